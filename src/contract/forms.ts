@@ -1,0 +1,68 @@
+/** The forms that requests and their answers take. Every family file of this folder is written in them. */
+
+/** Answer of every request that can fail. */
+export type BridgeResult<Payload extends object = object> =
+  ({ ok: true; error?: string } & Payload) | Failure<Payload>;
+
+/** A failure carries its message; many handlers repeat the payload's keys with empty values. */
+export type Failure<Payload extends object = object> = { ok: false; error: string } & Partial<Payload> &
+  FailureFlags;
+
+export interface FailureFlags {
+  canceled?: boolean;
+  busy?: boolean;
+  unavailable?: boolean;
+  nativeAlertShown?: boolean;
+  signedOut?: boolean;
+  offline?: boolean;
+}
+
+/** Answer of list requests: the records stand under the kind's own key. */
+export type ListResult<Key extends string, Item> = BridgeResult<
+  { count: number; loading?: false } & Record<Key, Item[]>
+>;
+
+/** Answer of saves that go through the document mutation path: the service's fields and the record under its key. */
+export type SavedDocument<Key extends string, Item, Fields extends object = object> = BridgeResult<
+  Fields & Record<Key, Item> & { queued: false; offline: false }
+>;
+
+/** One request: how many arguments it sends, and, as types only, what goes and what comes back. */
+export interface RequestForm<Argument, Answer> {
+  readonly args: 0 | 1;
+  /** Sent as its truth value. */
+  readonly as?: 'boolean';
+  /** Never set: they carry the types. */
+  readonly argument?: (argument: Argument) => void;
+  readonly answer?: () => Answer;
+}
+
+export const withoutArgument = <Answer>(): RequestForm<void, Answer> => ({ args: 0 });
+export const withArgument = <Argument, Answer>(): RequestForm<Argument, Answer> => ({ args: 1 });
+
+export type Requests = Record<string, RequestForm<never, unknown>>;
+export type ArgumentOf<Form> = Form extends RequestForm<infer Argument, unknown> ? Argument : never;
+export type AnswerOf<Form> = Form extends RequestForm<never, infer Answer> ? Answer : never;
+
+/** One event that the host sends to windows. */
+export interface EventForm<Payload> {
+  readonly as?: 'boolean' | 'none';
+  readonly payload?: () => Payload;
+}
+
+export const event = <Payload>(): EventForm<Payload> => ({});
+
+export type Events = Record<string, EventForm<unknown>>;
+export type PayloadOf<Form> = Form extends EventForm<infer Payload> ? Payload : never;
+
+/** What a page sees of a family of requests. A page must work without any member, so all are optional. */
+export type RequestMembers<Family> = {
+  [Name in keyof Family]?: ArgumentOf<Family[Name]> extends void
+    ? () => Promise<AnswerOf<Family[Name]>>
+    : (argument: ArgumentOf<Family[Name]>) => Promise<AnswerOf<Family[Name]>>;
+};
+
+/** What a page sees of events: `onAccountSelected(listener)` answers the way to stop. */
+export type EventMembers<Family> = {
+  [Name in keyof Family]?: (listener: (payload: PayloadOf<Family[Name]>) => void) => () => void;
+};
