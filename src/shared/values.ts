@@ -1,0 +1,46 @@
+/** Raw values from windows and tables, turned into the forms that services work with. */
+
+/** Trimmed text; nothing gives the empty text. */
+export const cleanText = (value: unknown): string => (value == null ? '' : String(value).trim());
+
+/** A number typed with thousands separators. Commas never are decimal marks; what does not read as a number is 0. */
+export function cleanNumber(value: unknown): number {
+  const number = Number.parseFloat(value == null ? '' : String(value).replaceAll(',', ''));
+  return Number.isFinite(number) ? number : 0;
+}
+
+/** The value as a plain number, without thousands separators; anything else is 0. */
+export function plainNumber(value: unknown): number {
+  const number = typeof value === 'string' && value.trim() === '' ? 0 : Number(value ?? 0);
+  return Number.isFinite(number) ? number : 0;
+}
+
+/** Amounts carry 4 decimals. */
+export const MONEY_DECIMALS = 4;
+
+/** Rounds halves up. The epsilon lifts values such as 1.005, which a binary number holds slightly too small. */
+export function round(value: number, decimals = MONEY_DECIMALS): number {
+  const scale = 10 ** decimals;
+  return Math.round((value + Number.EPSILON) * scale) / scale;
+}
+
+/** An object kept as JSON text in a column. Lists, numbers and broken texts give the fallback. */
+export function parseStoredJsonObject<Fallback = Record<string, unknown>>(
+  value: unknown,
+  fallback: Fallback = {} as Fallback,
+): Record<string, unknown> | Fallback {
+  if (isRecord(value)) return value;
+  if (typeof value !== 'string' || value.trim() === '') return fallback;
+  try {
+    const parsed: unknown = JSON.parse(value);
+    return isRecord(parsed) ? parsed : fallback;
+  } catch {
+    return fallback;
+  }
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date);
+
+/** The key under which names of materials and units are matched. */
+export const getBeginningInventoryMaterialKey = (value: unknown): string => cleanText(value).toLowerCase();
