@@ -4,9 +4,10 @@
 export type BridgeResult<Payload extends object = object> =
   ({ ok: true; error?: string } & Payload) | Failure<Payload>;
 
-/** A failure carries its message; many handlers repeat the payload's keys with empty values. */
-export type Failure<Payload extends object = object> = { ok: false; error: string } & Partial<Payload> &
-  FailureFlags;
+/** A failure carries its message, a canceled one none; many handlers repeat the payload's keys with empty values. */
+export type Failure<Payload extends object = object> = { ok: false; error?: string } & {
+  [Key in keyof Payload]?: Payload[Key] | null;
+} & FailureFlags;
 
 export interface FailureFlags {
   canceled?: boolean;
@@ -38,7 +39,9 @@ export interface RequestForm<Argument, Answer> {
 }
 
 export const withoutArgument = <Answer>(): RequestForm<void, Answer> => ({ args: 0 });
+/** An argument that may be left out is written `Settings | void`. */
 export const withArgument = <Argument, Answer>(): RequestForm<Argument, Answer> => ({ args: 1 });
+export const withTruthValue = <Answer>(): RequestForm<unknown, Answer> => ({ args: 1, as: 'boolean' });
 
 export type Requests = Record<string, RequestForm<never, unknown>>;
 export type ArgumentOf<Form> = Form extends RequestForm<infer Argument, unknown> ? Argument : never;
@@ -51,6 +54,8 @@ export interface EventForm<Payload> {
 }
 
 export const event = <Payload>(): EventForm<Payload> => ({});
+export const truthEvent = (): EventForm<boolean> => ({ as: 'boolean' });
+export const eventWithoutPayload = (): EventForm<void> => ({ as: 'none' });
 
 export type Events = Record<string, EventForm<unknown>>;
 export type PayloadOf<Form> = Form extends EventForm<infer Payload> ? Payload : never;

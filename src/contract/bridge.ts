@@ -1,0 +1,28 @@
+/** All families together: the bridge object `morvaneWindow`, and the list from which the desktop builds it. */
+
+import { applicationRequests } from './application.ts';
+import { hostEvents } from './events.ts';
+import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
+
+export const requests = {
+  ...applicationRequests,
+};
+export const events = hostEvents;
+
+export type BridgeRequests = typeof requests;
+export type BridgeEvents = typeof events;
+export type RequestName = keyof BridgeRequests;
+export type EventName = keyof BridgeEvents;
+
+export type Bridge = RequestMembers<BridgeRequests> & EventMembers<BridgeEvents>;
+
+/** Name, number of arguments and conversion of every member. */
+export const bridgeMembers = {
+  requests: Object.entries<RequestForm<never, unknown>>(requests).map(
+    ([name, { args, as }]): [name: string, args: 0 | 1, as?: 'boolean'] =>
+      as ? [name, args, as] : [name, args],
+  ),
+  events: Object.entries<EventForm<unknown>>(events).map(
+    ([name, { as }]): [name: string, as?: 'boolean' | 'none'] => (as ? [name, as] : [name]),
+  ),
+};

@@ -1,0 +1,175 @@
+/** Records that more than one family of requests or events carries. A family's own records stand in its own file. */
+
+/** What the program saves and deletes as one piece. */
+export type DocumentKind =
+  | 'purchase-invoice'
+  | 'sales-invoice'
+  | 'return-purchase-invoice'
+  | 'return-sales-invoice'
+  | 'transfer-operation'
+  | 'beginning-inventory'
+  | 'manufacturing-operation'
+  | 'manufacturing-bom'
+  | 'manufacturing-order'
+  | 'journal-entry'
+  | 'opening-entry'
+  | 'account-card'
+  | 'warehouse-card'
+  | 'material-card'
+  | 'material-group'
+  | 'currency'
+  | 'currency-bulletin'
+  | 'party-card'
+  | 'company-setting';
+
+/** Windows call the two kinds of returns by shorter names. */
+export type WindowDocumentKind =
+  | Exclude<DocumentKind, 'return-purchase-invoice' | 'return-sales-invoice'>
+  | 'purchase-return'
+  | 'sales-return';
+
+/** Where a posting, a currency lock, a settlement or a journal entry comes from. */
+export type PostingSourceType =
+  | 'purchase_invoice'
+  | 'sales_invoice'
+  | 'return_purchase_invoice'
+  | 'return_sales_invoice'
+  | 'realized_fx_settlement'
+  | 'receipt_voucher'
+  | 'payment_voucher'
+  | 'manufacturing'
+  | 'opening_entry'
+  | 'alvorta_journal'
+  | 'alvorta_payment';
+
+/** One company file of the catalog. `database` is its identity. */
+export interface CompanyFile {
+  name: string;
+  file: string;
+  database: string;
+  provider: string;
+  currencyName?: string;
+}
+
+export interface AccountCard {
+  id: number;
+  accountNumber: string;
+  accountName: string;
+  parentAccountName: string;
+  finalAccountName: string;
+  currencyName: string;
+  requireCostCenter: boolean;
+  defaultCostCenterId: number | '';
+  /** Code and name of the default cost centre, for display. */
+  defaultCostCenter: string;
+  partyType: string;
+  renewalDate: string;
+  notes: string;
+}
+
+export type CostCenterType = 'main' | 'child' | 'distribution' | 'aggregate';
+
+export interface CostCenter {
+  id: number;
+  centerCode: string;
+  centerName: string;
+  latinName: string;
+  parentId: number | '';
+  parentName: string;
+  centerType: CostCenterType;
+  notes: string;
+  isActive: boolean;
+}
+
+export interface MaterialCard {
+  id: number;
+  materialNumber: string;
+  materialName: string;
+  groupName: string;
+  unitName: string;
+  unit2Name: string;
+  unit2Factor: string;
+  unit3Name: string;
+  unit3Factor: string;
+  /** "1", "2" or "3". */
+  defaultUnit: string;
+  barcodes: string[];
+}
+
+export interface MaterialGroup {
+  id: number;
+  groupNumber: string;
+  groupName: string;
+  parentGroupName: string;
+}
+
+export interface WarehouseCard {
+  id: number;
+  warehouseNumber: string;
+  warehouseName: string;
+  keeperName: string;
+  phone: string;
+  address: string;
+  notes: string;
+  isActive: boolean;
+}
+
+export interface Currency {
+  id: number;
+  currencyName: string;
+  latinName: string;
+  symbol: string;
+  partsName: string;
+  latinPartsName: string;
+  partsPrecision: string;
+  /** Units of the currency for one unit of the base currency, with 10 decimals. */
+  rate: string;
+  isBase: boolean;
+}
+
+export type DocumentPatternGroup = 'invoices' | 'standardInvoices' | 'vouchers';
+
+export type DocumentPatternType =
+  | 'purchase'
+  | 'sales'
+  | 'purchaseReturn'
+  | 'salesReturn'
+  | 'readyProductIn'
+  | 'rawMaterialsOut'
+  | 'beginningInventory'
+  | 'endingInventory'
+  | 'opening'
+  | 'receipt'
+  | 'payment'
+  | 'journal';
+
+export type PatternAccountSlot = 'main' | 'discount' | 'addition' | 'cash';
+
+/** A document type that the firm defined, or one of the twelve that come with the program. */
+export interface DocumentPattern {
+  id: string;
+  group: DocumentPatternGroup;
+  isSystem: boolean;
+  isActive: boolean;
+  nameAr: string;
+  abbreviationAr: string;
+  nameEn: string;
+  abbreviationEn: string;
+  documentType: DocumentPatternType;
+  defaultCurrency: string;
+  defaultWarehouse: string;
+  defaultWarehouseId: string;
+  defaultCostCenter: string;
+  defaultCostCenterId: string;
+  defaultPaymentType: string;
+  taxRate: number;
+  visibleFields: string[];
+  invoiceProperties: string[];
+  accounts: Record<PatternAccountSlot, string>;
+  accountIds: Record<PatternAccountSlot, string>;
+}
+
+export interface DocumentPatternSettings {
+  version: number;
+  patterns: DocumentPattern[];
+}
