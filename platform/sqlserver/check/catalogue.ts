@@ -1,0 +1,136 @@
+/**
+ * What the checks and the plans may ask about a database: its tables, views, sequences and all that belongs to
+ * them. Names compare without letter case. Trees of stored texts (defaults, checks, views, trigger bodies) are
+ * made when first read.
+ */
+import type { Condition, Expression, Query, ReferentialAction, Statement } from '../tree/nodes.ts';
+import type { SqlType } from '../types.ts';
+
+export interface ColumnInfo {
+  /** column_id: 1 for the first, never used again after a drop. */
+  id: number;
+  name: string;
+  type: SqlType;
+  nullable: boolean;
+  identity: { seed: bigint; increment: bigint } | null;
+  default: DefaultInfo | null;
+}
+
+export interface DefaultInfo {
+  id: number;
+  name: string;
+  /** As the catalogue shows it: `((0))`, `(N'open')`. */
+  text: string;
+  readonly value: Expression;
+}
+
+export interface IndexInfo {
+  /** index_id: 1 clustered, from 2 on the others. */
+  id: number;
+  name: string;
+  kind: 'primary-key' | 'unique' | 'index';
+  /** Object of the constraint behind the index; 0 for a plain index. */
+  constraintId: number;
+  unique: boolean;
+  clustered: boolean;
+  columns: { column: ColumnInfo; descending: boolean }[];
+  include: ColumnInfo[];
+  filterText: string | null;
+  readonly filter: Condition | null;
+}
+
+export interface CheckInfo {
+  id: number;
+  name: string;
+  text: string;
+  disabled: boolean;
+  readonly condition: Condition;
+}
+
+export interface ForeignKeyInfo {
+  id: number;
+  name: string;
+  /** Object ids of the table that refers and of the one referred to. */
+  tableId: number;
+  targetId: number;
+  columns: ColumnInfo[];
+  targetColumns: ColumnInfo[];
+  onDelete: ReferentialAction;
+  onUpdate: ReferentialAction;
+  disabled: boolean;
+}
+
+export interface TriggerInfo {
+  id: number;
+  name: string;
+  events: ('insert' | 'update' | 'delete')[];
+  text: string;
+  readonly body: Statement[];
+}
+
+export interface TableInfo {
+  kind: 'table';
+  id: number;
+  /** The database it lives in; `tempdb` for #tables, table variables, INSERTED and DELETED. */
+  database: string;
+  schema: string;
+  name: string;
+  /** Its name in SQLite, unquoted; differs from `name` for temporary tables only. See `tableSql`. */
+  storedAs: string;
+  columns: ColumnInfo[];
+  indexes: IndexInfo[];
+  checks: CheckInfo[];
+  foreignKeys: ForeignKeyInfo[];
+  triggers: TriggerInfo[];
+}
+
+export interface ViewInfo {
+  kind: 'view';
+  id: number;
+  database: string;
+  schema: string;
+  name: string;
+  /** Names and types as they were settled when the view was made. */
+  columns: ColumnInfo[];
+  text: string;
+  readonly query: Query;
+}
+
+export interface SequenceInfo {
+  kind: 'sequence';
+  id: number;
+  database: string;
+  schema: string;
+  name: string;
+  type: SqlType;
+  start: bigint;
+  increment: bigint;
+}
+
+export type CatalogueObject = TableInfo | ViewInfo | SequenceInfo;
+
+/** The objects of one database. `resolve` in names.ts finds what a name means inside a batch. */
+export interface Catalogue {
+  /** Raised by every change of the schema and by its undoing; part of the key of a kept plan. */
+  readonly version: number;
+  /** A table, view or sequence of the schema dbo, or null. */
+  find(name: string): CatalogueObject | null;
+  byId(id: number): CatalogueObject | null;
+  objects(): CatalogueObject[];
+  /** Foreign keys of other tables, and of the table itself, that point to it. */
+  referencesTo(tableId: number): { table: TableInfo; key: ForeignKeyInfo }[];
+  /** Reads everything again after a rollback that took schema changes back. */
+  reload(): void;
+}
+
+export function quote(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
+}
+
+export function sameName(a: string, b: string): boolean {
+  return a === b || a.toLowerCase() === b.toLowerCase();
+}
+
+export function findColumn(table: { columns: ColumnInfo[] }, name: string): ColumnInfo | undefined {
+  return table.columns.find((column) => sameName(column.name, name));
+}
