@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest';
+import { isoToDisplayDate, todayIsoDate } from './dates.ts';
+import {
+  formatAmount,
+  formatAmountFixed2,
+  formatInverseRate10,
+  formatRate10,
+  formatRate5Text,
+  formatRateText,
+  parseAmount,
+  parseEntryDecimal,
+  parseNumberOrZero,
+} from './formats.ts';
+import { normalizeUnitName, preferredUnitLabel } from './units.ts';
+
+type Case = [value: unknown, expected: string | number];
+
+const tables: Record<string, [(value: unknown) => string | number, Case[]]> = {
+  parseNumberOrZero: [
+    parseNumberOrZero,
+    [
+      ['1,234', 1],
+      ['-2.5 kg', -2.5],
+      ['abc', 0],
+      [null, 0],
+    ],
+  ],
+  parseAmount: [
+    parseAmount,
+    [
+      ['1,234.50', 1234.5],
+      [' 7 ', 7],
+      ['', 0],
+    ],
+  ],
+  parseEntryDecimal: [
+    parseEntryDecimal,
+    [
+      ['1,234.5', 1234.5],
+      ['1,234,567', 1234567],
+      ['1,234', 1234],
+      ['1,5', 1.5],
+      ['12,5', 12.5],
+      ['0,125', 0.125],
+      ['-0,125', -0.125],
+      ['1,2,3', 123],
+      ['', 0],
+    ],
+  ],
+  formatAmount: [
+    formatAmount,
+    [
+      [0, ''],
+      ['', ''],
+      ['1,234', ''],
+      [1234, '1,234.00'],
+      [-0.5, '-0.50'],
+      [-0.001, '0.00'],
+      [1.005, '1.01'],
+    ],
+  ],
+  formatAmountFixed2: [
+    formatAmountFixed2,
+    [
+      ['1,234', '1,234.00'],
+      [0, '0.00'],
+      [-3, '-3.00'],
+    ],
+  ],
+  formatRateText: [
+    formatRateText,
+    [
+      ['abc', 'abc'],
+      [12, '12.00'],
+      ['1,234.5', '1234.50'],
+      ['0.1234567', '0.123457'],
+      [' ', ''],
+    ],
+  ],
+  'formatRateText, 5 decimals': [(value) => formatRateText(value, 5), [['0.123456', '0.12346']]],
+  'formatRateText, 1 decimal': [(value) => formatRateText(value, 1), [['2.25', '2.25']]],
+  formatRate5Text: [
+    formatRate5Text,
+    [
+      [3.75, '3.75000'],
+      ['1,5', '1.50000'],
+      ['1,234', '1.23400'],
+      ['0', '0'],
+      ['-2', '-2'],
+      ['abc', 'abc'],
+      ['', ''],
+    ],
+  ],
+  'formatRate5Text with a fallback': [(value) => formatRate5Text(value, '1.00000'), [['', '1.00000']]],
+  formatRate10: [
+    formatRate10,
+    [
+      ['3,5', '3.5000000000'],
+      [0, '0.00000'],
+      ['', '0.00000'],
+    ],
+  ],
+  formatInverseRate10: [
+    formatInverseRate10,
+    [
+      ['0.25', '4.0000000000'],
+      [4, '0.2500000000'],
+      ['x', '0.00000'],
+    ],
+  ],
+  isoToDisplayDate: [
+    isoToDisplayDate,
+    [
+      ['2026-05-15', '15/05/2026'],
+      ['2026-5-1', '2026-5-1'],
+      [' x ', ' x '],
+      [null, ''],
+    ],
+  ],
+  normalizeUnitName: [
+    normalizeUnitName,
+    [
+      [' KGS ', 'kg'],
+      ['كيلو  غرام', 'kg'],
+      ['علبة', 'علبة'],
+    ],
+  ],
+};
+
+for (const [name, [run, cases]] of Object.entries(tables)) {
+  test.each(cases)(`${name} of %j is %j`, (value, expected) => expect(run(value)).toBe(expected));
+}
+
+test('today is the local calendar date', () => {
+  expect(todayIsoDate(new Date(2026, 0, 5, 23, 59))).toBe('2026-01-05');
+});
+
+test('a unit keeps its preferred spelling only when both mean the same', () => {
+  expect(preferredUnitLabel('kg', 'كغ')).toBe('كغ');
+  expect(preferredUnitLabel(' علبة ', 'كغ')).toBe('علبة');
+});

@@ -1,0 +1,78 @@
+/** How windows show numbers, and how they read what people type: Latin digits, a point, commas between thousands. */
+
+import { cleanNumber, cleanText, plainNumber } from './values.ts';
+
+/** The number at the start of a text. Commas end it: "1,234" reads as 1. */
+export function parseNumberOrZero(value: unknown): number {
+  const number = Number.parseFloat(cleanText(value));
+  return Number.isFinite(number) ? number : 0;
+}
+
+/** An amount as typed or shown: "1,234.50" reads as 1234.5. */
+export const parseAmount = cleanNumber;
+
+/**
+ * The tolerant reading of entry grids, where people type a comma for thousands and for decimals:
+ * "1,234" is a thousand, "1,5" is one and a half, "0,125" an eighth.
+ */
+export function parseEntryDecimal(value: unknown): number {
+  const text = cleanText(value);
+  const commas = text.split(',').length - 1;
+  const isThousands = text.includes('.') || commas > 1 || (/,\d{3}$/.test(text) && !/^[+-]?0,/.test(text));
+  return parseNumberOrZero(isThousands ? text.replaceAll(',', '') : text.replace(',', '.'));
+}
+
+const formatters = new Map<string, Intl.NumberFormat>();
+
+function show(value: number, atLeast: number, atMost: number, useGrouping: boolean): string {
+  const key = `${atLeast} ${atMost} ${useGrouping}`;
+  let formatter = formatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.NumberFormat('en-US', {
+      minimumFractionDigits: atLeast,
+      maximumFractionDigits: atMost,
+      useGrouping,
+      signDisplay: 'negative', // no minus before a value that rounds to zero
+    });
+    formatters.set(key, formatter);
+  }
+  return formatter.format(value);
+}
+
+/** Amount columns: 2 decimals, and nothing for zero. */
+export function formatAmount(value: unknown): string {
+  const number = plainNumber(value);
+  return number === 0 ? '' : show(number, 2, 2, true);
+}
+
+/** Totals: 2 decimals, zero included. */
+export const formatAmountFixed2 = (value: unknown): string => show(parseAmount(value), 2, 2, true);
+
+/** A rate without grouping; what is no number stays as it was typed. */
+export function formatRateText(value: unknown, maximumDecimals = 6): string {
+  const text = cleanText(value);
+  const number = text === '' ? Number.NaN : Number(text.replaceAll(',', ''));
+  return Number.isFinite(number) ? show(number, 2, Math.max(2, maximumDecimals), false) : text;
+}
+
+/** In rate fields a comma is the decimal point. */
+const rateOf = (value: unknown): number => parseNumberOrZero(cleanText(value).replace(',', '.'));
+
+/** Rate fields: 5 decimals; what is no positive number stays as it was typed. */
+export function formatRate5Text(value: unknown, fallback = ''): string {
+  const text = cleanText(value);
+  if (text === '') return fallback;
+  const rate = rateOf(text);
+  return rate > 0 ? show(rate, 5, 5, false) : text;
+}
+
+export function formatRate10(value: unknown, fallback = '0.00000'): string {
+  const rate = rateOf(value);
+  return rate > 0 ? show(rate, 10, 10, false) : fallback;
+}
+
+/** The exchange rate that belongs to an equivalent rate, and the other way round. */
+export function formatInverseRate10(value: unknown, fallback = '0.00000'): string {
+  const rate = rateOf(value);
+  return rate > 0 ? show(1 / rate, 10, 10, false) : fallback;
+}
