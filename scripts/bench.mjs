@@ -1,0 +1,81 @@
+/** npm run bench: runs every `*.bench.ts` and prints one table. `npm run bench -- translation` runs some of them. */
+
+import { join } from 'node:path';
+import { readFileSync, readdirSync, rmSync } from 'node:fs';
+import { pathToFileURL } from 'node:url';
+import { build, hostOptions } from './build.mjs';
+import { Refusal, command, inProject } from './common.mjs';
+import { installBrowser, installPackages } from './install.mjs';
+
+await command(async () => {
+  const words = process.argv.slice(2);
+  await installPackages();
+  await build();
+  await installBrowser();
+
+  const rows = [];
+  const failed = [];
+  for (const path of benches(words)) {
+    console.log(path);
+    try {
+      const { default: bench } = await load(path);
+      await bench((name, value, budget = '') => rows.push([name, value, budget]));
+    } catch (error) {
+      failed.push(path);
+      console.error(error);
+    }
+  }
+  printTable([['', 'measured', 'budget'], ...rows]);
+  if (failed.length > 0) throw new Refusal(`Failed: ${failed.join(', ')}.`);
+  process.exit(0);
+});
+
+const benches = (words) =>
+  ['src', 'platform']
+    .flatMap((folder) =>
+      readdirSync(inProject(folder), { recursive: true }).map((path) => join(folder, path)),
+    )
+    .filter(
+      (path) =>
+        path.endsWith('.bench.ts') && (words.length === 0 || words.some((word) => path.includes(word))),
+    )
+    .sort();
+
+/** Bundled, since code that runs from single modules is slower than the program; files are found as from the sources. */
+async function load(path) {
+  const esbuild = await import('esbuild');
+  const outfile = inProject('build', `bench-${process.pid}.js`);
+  const keepAddress = {
+    name: 'keep-address',
+    setup: ({ onLoad }) =>
+      onLoad({ filter: /\.ts$/ }, ({ path: file }) => ({
+        contents: readFileSync(file, 'utf8').replaceAll(
+          'import.meta.url',
+          JSON.stringify(pathToFileURL(file).href),
+        ),
+        loader: 'ts',
+      })),
+  };
+  await esbuild.build({
+    ...hostOptions,
+    entryPoints: [path],
+    outfile,
+    sourcemap: 'inline',
+    plugins: [keepAddress],
+  });
+  try {
+    return await import(`${pathToFileURL(outfile)}?${path}`);
+  } finally {
+    rmSync(outfile);
+  }
+}
+
+function printTable(rows) {
+  const widths = [0, 1, 2].map((column) => Math.max(...rows.map((row) => row[column].length)));
+  console.log();
+  for (const [name, value, budget] of rows) {
+    console.log(
+      `${name.padEnd(widths[0])}  ${value.padStart(widths[1])}  ${budget.padStart(widths[2])}`.trimEnd(),
+    );
+  }
+}

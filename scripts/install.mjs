@@ -1,0 +1,128 @@
+/** Brings a machine with nothing but Node.js to the point where the program can be built, run and tested. */
+
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { Refusal, inProject, run } from './common.mjs';
+
+const isWindows = process.platform === 'win32';
+const canInstallSystemPackages = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+
+/** Windows signs in to SQL Server through its own ODBC driver; other systems don't need this package. */
+const windowsDriver = 'msnodesqlv8@5.5.0';
+
+export async function installPackages() {
+  requireNodeVersion();
+  if (arePackagesMissing(readJson('package-lock.json'), readJson('node_modules/.package-lock.json'))) {
+    console.log('Installing packages. This takes a minute or two.');
+    await installCompileTools();
+    await npm('ci', '--include=dev', '--no-audit', '--no-fund');
+  } else if (wasBuiltForAnotherNode()) {
+    console.log('Node.js has changed: building the native packages again.');
+    await npm('rebuild');
+  }
+  if (isWindows && !existsSync(inProject('node_modules/msnodesqlv8'))) {
+    await npm('install', '--no-save', '--no-package-lock', '--no-audit', '--no-fund', windowsDriver);
+  }
+}
+
+function requireNodeVersion() {
+  const wanted = readJson('package.json').engines.node.replace('>=', '');
+  const [major, minor] = wanted.split('.').map(Number);
+  const [ownMajor, ownMinor] = process.versions.node.split('.').map(Number);
+  if (ownMajor < major || (ownMajor === major && ownMinor < minor)) {
+    throw new Refusal(`Node.js ${process.versions.node} is too old: install Node.js ${wanted} or later.`);
+  }
+}
+
+/** npm notes what it has installed in a lock file of its own; other systems' optional packages are missing there. */
+export function arePackagesMissing(wanted, installed) {
+  if (!installed) return true;
+  return Object.entries(wanted.packages).some(([path, { version, optional }]) => {
+    if (path === '') return false;
+    const found = installed.packages[path];
+    return found ? found.version !== version : !optional;
+  });
+}
+
+/** A native package works with the Node.js interface that it was compiled for, and crashes with others. */
+function wasBuiltForAnotherNode() {
+  const note = inProject('node_modules/.built-for');
+  const own = nodeInterface();
+  if (existsSync(note)) return readFileSync(note, 'utf8') !== own;
+  writeFileSync(note, own);
+  return false;
+}
+
+const nodeInterface = () => `${process.platform}-${process.arch}-${process.versions.modules}`;
+
+async function npm(...args) {
+  const ownNpm = process.env.npm_execpath;
+  const { code, output } = ownNpm?.endsWith('npm-cli.js')
+    ? await run(process.execPath, [ownNpm, ...args], { quiet: true })
+    : await run('npm', args, { quiet: true, shell: isWindows });
+  if (code !== 0) throw new Refusal(`${output.trim()}\n\n${explainNpm(output)}`);
+  writeFileSync(inProject('node_modules/.built-for'), nodeInterface());
+}
+
+/** npm's report is long; this is its last line, for the user. */
+export function explainNpm(output, missing = missingTools()) {
+  const isCompileError = output.includes('gyp ERR!');
+  if (isCompileError && isWindows) {
+    return 'better-sqlite3 could not be compiled: install Python 3 and the C++ tools of Visual Studio, and try again.';
+  }
+  if (isCompileError && missing.length > 0) {
+    return `better-sqlite3 could not be compiled: install ${missing.join(', ')}, and try again.`;
+  }
+  if (/ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|ERR_SOCKET_TIMEOUT/.test(output)) {
+    return 'No way to the npm registry: connect this computer to the network, or set its proxy, and try again.';
+  }
+  if (/EACCES|EPERM|EROFS/.test(output)) {
+    return `No right to write ${inProject('node_modules')}: allow this user to write there, or move the project elsewhere.`;
+  }
+  if (output.includes('ENOSPC')) return 'The disk is full: free some space and try again.';
+  return 'The packages could not be installed: the reason stands above.';
+}
+
+const compileTools = ['python3', 'make', 'g++'];
+const missingTools = () =>
+  compileTools.filter(
+    (tool) => !(process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, tool))),
+  );
+
+/** Without them the packages may still come ready-made, so only a failed installation asks the user for them. */
+async function installCompileTools() {
+  if (canInstallSystemPackages && missingTools().length > 0) await installSystemPackages(missingTools());
+}
+
+async function installSystemPackages(names) {
+  console.log(`Installing ${names.join(', ')}.`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const install = () =>
+    run('apt-get', ['install', '-y', '--no-install-recommends', ...names], { quiet: true, env });
+  let result = await install();
+  if (result.code !== 0) {
+    await run('apt-get', ['update'], { quiet: true, env });
+    result = await install();
+  }
+  if (result.code !== 0) {
+    throw new Refusal(
+      `${result.output.trim()}\n\nDebian's packages ${names.join(', ')} could not be installed: the reason stands above.`,
+    );
+  }
+}
+
+/** The browser shows the windows and prints. Answers whether there is one. */
+export async function installBrowser() {
+  const { findBrowser } = await import(pathToFileURL(inProject('build/browser.js')));
+  if (findBrowser()) return true;
+  if (canInstallSystemPackages) await installSystemPackages(['chromium']);
+  return findBrowser() !== null;
+}
+
+export const noBrowser =
+  'No browser was found: install Chromium, Chrome or Edge, or name one in MORVANE_BROWSER.';
+
+function readJson(path) {
+  return existsSync(inProject(path)) ? JSON.parse(readFileSync(inProject(path), 'utf8')) : null;
+}

@@ -1,0 +1,13 @@
+/** npm start: installs what is missing, builds what has changed, runs the program. */
+
+import { build } from './build.mjs';
+import { command } from './common.mjs';
+import { installBrowser, installPackages, noBrowser } from './install.mjs';
+import { runProgram } from './program.mjs';
+
+await command(async () => {
+  await installPackages();
+  await build();
+  if (!(await installBrowser())) console.error(noBrowser);
+  await runProgram('host');
+});
