@@ -1,0 +1,217 @@
+/** The pool of connections to one database, and the client that it gives out for one piece of work. */
+import { EventEmitter } from 'node:events';
+import type sql from 'mssql';
+import { prepareSqlServerStatement } from '../dialect/prepare.ts';
+import {
+  parseSqlServerUrl,
+  type SqlServerConfiguration,
+  type SqlServerPoolOptions,
+} from './connection-url.ts';
+import { bindValue, driverConfiguration, loadDriver, type Driver } from './driver.ts';
+import { nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
+
+export type SqlRow = Record<string, unknown>;
+
+export interface QueryResult<Row = SqlRow> {
+  /** Of the first result set. */
+  rows: Row[];
+  /** Rows returned, or rows changed where none are returned. */
+  rowCount: number;
+  recordsets: SqlRow[][];
+}
+
+const emptyResult = (): QueryResult<never> => ({ rows: [], rowCount: 0, recordsets: [] });
+
+export class SqlServerPool {
+  readonly url: string;
+  readonly configuration: SqlServerConfiguration;
+  #connecting: Promise<sql.ConnectionPool> | null = null;
+  readonly #events = new EventEmitter();
+
+  constructor(url: string, options: SqlServerPoolOptions = {}) {
+    this.url = url;
+    this.configuration = parseSqlServerUrl(url, options);
+    // Without a listener an error of an idle connection would end the process.
+    this.#events.on('error', () => undefined);
+  }
+
+  on(event: 'error', handler: (error: Error) => void): this {
+    this.#events.on(event, handler);
+    return this;
+  }
+
+  async connect(): Promise<SqlServerClient> {
+    return new SqlServerClient(await loadDriver(), await this.#open());
+  }
+
+  async query<Row = SqlRow>(statement: string, values?: readonly unknown[]): Promise<QueryResult<Row>> {
+    return (await this.connect()).query<Row>(statement, values);
+  }
+
+  async end(): Promise<void> {
+    const pool = await this.#connecting?.catch(() => null);
+    this.#connecting = null;
+    await pool?.close();
+  }
+
+  #open(): Promise<sql.ConnectionPool> {
+    this.#connecting ??= this.#connectDriver().catch((error: unknown) => {
+      this.#connecting = null;
+      throw error;
+    });
+    return this.#connecting;
+  }
+
+  async #connectDriver(): Promise<sql.ConnectionPool> {
+    const driver = await loadDriver();
+    const pool = new driver.ConnectionPool(driverConfiguration(this.configuration));
+    pool.on('error', (error: Error) => this.#events.emit('error', error));
+    return pool.connect();
+  }
+}
+
+export class SqlServerClient {
+  readonly dialect = 'sqlserver';
+  readonly #driver: Driver;
+  readonly #pool: sql.ConnectionPool;
+  readonly #enqueue = createSqlServerRequestQueue();
+  #transaction: sql.Transaction | null = null;
+  #afterCommit: (() => void)[] = [];
+
+  constructor(driver: Driver, pool: sql.ConnectionPool) {
+    this.#driver = driver;
+    this.#pool = pool;
+  }
+
+  get inTransaction(): boolean {
+    return this.#transaction !== null;
+  }
+
+  /** Runs once what is written now has been committed; never after a rollback. Outside a transaction it runs at once. */
+  afterCommit(action: () => void): void {
+    if (this.#transaction) this.#afterCommit.push(action);
+    else action();
+  }
+
+  /** Statements of one client run one at a time, in the order of the calls. */
+  query<Row = SqlRow>(statement: string, values: readonly unknown[] = []): Promise<QueryResult<Row>> {
+    return this.#enqueue(() => this.executeQuery<Row>(statement, values));
+  }
+
+  async executeQuery<Row = SqlRow>(
+    statement: string,
+    values: readonly unknown[] = [],
+  ): Promise<QueryResult<Row>> {
+    const control = /^\s*(?:(BEGIN(?:\s+TRANSACTION)?)|(COMMIT)|(ROLLBACK))\s*;?\s*$/i.exec(statement);
+    if (control?.[1]) return this.#begin();
+    if (control?.[2]) return this.#commit();
+    if (control?.[3]) return this.#rollback();
+
+    const request = this.#transaction?.request() ?? this.#pool.request();
+    let bound = 0;
+    const prepared = prepareSqlServerStatement(
+      {
+        input: (name, value) => {
+          bound += 1;
+          bindValue(this.#driver, request, name, value);
+        },
+      },
+      statement,
+      values,
+    );
+    const isLock = /^EXEC(?:UTE)?\s+sp_getapplock\b/i.test(prepared);
+    const text = isLock ? answerLockResult(prepared) : prepared;
+    try {
+      // A statement with parameters runs as a procedure of its own, with which its SET options end.
+      const answer = bound ? await request.query(text) : await request.batch(text);
+      const result = normalizeSqlServerResult<Row>(answer);
+      if (isLock) assertLockGranted(result.rows[0] as SqlRow | undefined);
+      return result;
+    } catch (error) {
+      nameLostConnection(error);
+      if (logFailedStatements) console.error('[Morvane SQL Server] Query failed:\n%s', text);
+      if (error instanceof Error) Object.assign(error, { failedSql: text });
+      throw error;
+    }
+  }
+
+  /** Nothing to give back: a client holds a connection only while a transaction is open. */
+  release(): void {}
+
+  async #begin(): Promise<QueryResult<never>> {
+    if (this.#transaction) throw new Error('A SQL Server transaction is already active');
+    this.#transaction = this.#pool.transaction();
+    await this.#transaction.begin(this.#driver.ISOLATION_LEVEL.READ_COMMITTED);
+    return emptyResult();
+  }
+
+  async #commit(): Promise<QueryResult<never>> {
+    const transaction = this.#transaction;
+    if (!transaction) throw new Error('No SQL Server transaction is active');
+    const actions = this.#forgetTransaction();
+    await transaction.commit();
+    for (const action of actions) action();
+    return emptyResult();
+  }
+
+  async #rollback(): Promise<QueryResult<never>> {
+    const transaction = this.#transaction;
+    this.#forgetTransaction();
+    await transaction?.rollback();
+    return emptyResult();
+  }
+
+  #forgetTransaction(): (() => void)[] {
+    const actions = this.#afterCommit;
+    this.#transaction = null;
+    this.#afterCommit = [];
+    return actions;
+  }
+}
+
+let logFailedStatements = false;
+
+/** For development: the texts of failed statements go to the error stream. */
+export function setFailedStatementLog(on: boolean): void {
+  logFailedStatements = on;
+}
+
+/** The procedure tells a refusal by its return code alone, which no driver hands over. */
+const answerLockResult = (statement: string): string =>
+  `DECLARE @result INT; ${statement.replace(/^EXEC(?:UTE)?\s+/i, 'EXEC @result = ')}; SELECT @result AS result`;
+
+const lockRefusals: Record<number, [reason: string, number?: number]> = {
+  [-1]: ['another user holds it for too long', 1222],
+  [-2]: ['the request was cancelled'],
+  [-3]: ['the request was chosen as the deadlock victim', SQL_SERVER_DEADLOCK],
+};
+
+function assertLockGranted(row: SqlRow | undefined): void {
+  const result = Number(row?.result);
+  if (result >= 0) return;
+  const [reason, number] = lockRefusals[result] ?? ['the request is invalid'];
+  throw Object.assign(new Error(`SQL Server did not grant the lock: ${reason}`), number && { number });
+}
+
+export type RequestQueue = <Result>(task: () => Promise<Result>) => Promise<Result>;
+
+export function createSqlServerRequestQueue(): RequestQueue {
+  let last: Promise<unknown> = Promise.resolve();
+  return (task) => {
+    const result = last.then(task);
+    last = result.catch(() => undefined);
+    return result;
+  };
+}
+
+export function normalizeSqlServerResult<Row = SqlRow>({
+  recordsets,
+  rowsAffected,
+}: {
+  recordsets: unknown;
+  rowsAffected: readonly number[];
+}): QueryResult<Row> {
+  const sets = recordsets as SqlRow[][];
+  const rows = sets[0];
+  return { rows: (rows ?? []) as Row[], rowCount: rows?.length ?? rowsAffected[0] ?? 0, recordsets: sets };
+}

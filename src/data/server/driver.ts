@@ -1,0 +1,102 @@
+/**
+ * The npm package `mssql`: over ODBC on Windows, over its JavaScript driver elsewhere.
+ * Here alone stands what the two do differently, and how values travel.
+ */
+import { hostname } from 'node:os';
+import type sql from 'mssql';
+import type { SqlServerConfiguration } from './connection-url.ts';
+
+export type Driver = typeof sql;
+
+export interface SignIn {
+  user: string;
+  password: string;
+}
+
+let localSignIn: (() => SignIn | null) | null = null;
+
+/** Windows knows its user; the JavaScript driver has to be told who signs in without a SQL login. */
+export function setLocalSignIn(signIn: typeof localSignIn): void {
+  localSignIn = signIn;
+}
+
+let loading: Promise<Driver> | null = null;
+
+/** Loaded with the first connection, since loading it takes longer than showing a window. */
+export function loadDriver(): Promise<Driver> {
+  loading ??= (process.platform === 'win32' ? import('mssql/msnodesqlv8') : import('mssql')).then(
+    ({ default: driver }) => {
+      driver.valueHandler.set(driver.Date, (value: Date | null) => value && value.toISOString().slice(0, 10));
+      return driver;
+    },
+  );
+  return loading;
+}
+
+export interface ServerAddress {
+  host: string;
+  port?: number;
+  /** The name means this computer. */
+  local: boolean;
+}
+
+/** Reads a server name as SQL Server's own tools write it: `.`, `(local)`, `host,1433`, `tcp:host`. */
+export function readServerAddress(server: string): ServerAddress {
+  const [, name = '', port] = /^(?:tcp:)?\s*(.*?)\s*(?:,\s*(\d+)\s*)?$/i.exec(server) ?? [];
+  const local = ['.', '(local)', 'localhost', '127.0.0.1', hostname().toLowerCase()].includes(
+    name.toLowerCase(),
+  );
+  return { host: local ? '127.0.0.1' : name, ...(port && { port: Number(port) }), local };
+}
+
+export function driverConfiguration(configuration: SqlServerConfiguration): sql.config {
+  const { server, port: _port, connectionString, ...rest } = configuration;
+  const shared = {
+    ...rest,
+    pool: { ...rest.pool, acquireTimeoutMillis: rest.requestTimeout },
+    // Costs nothing in the JavaScript driver; over ODBC it is one short question before each request.
+    validateConnection: 'socket' as const,
+  };
+  if (connectionString) return { ...shared, server, connectionString } as sql.config;
+  const address = readServerAddress(server);
+  const port = address.port ?? (address.local ? Number(process.env.MSSQL_TCP_PORT) || undefined : undefined);
+  return {
+    ...shared,
+    ...(!rest.user && localSignIn?.()),
+    server: address.host,
+    ...(port && { port }),
+  };
+}
+
+/**
+ * One rule for the SQL type of every value:
+ * whole numbers INT or BIGINT, fractions FLOAT, texts and null NVARCHAR, booleans BIT, dates DATETIMEOFFSET.
+ * Texts have one declared length, or the server would keep a plan for every length that was ever sent.
+ */
+export function bindValue(driver: Driver, request: sql.Request, name: string, value: unknown): void {
+  switch (typeof value) {
+    case 'number':
+      if (!Number.isFinite(value)) throw new Error('A number sent to SQL Server must be finite');
+      if (!Number.isInteger(value)) request.input(name, driver.Float, value);
+      else if (Math.abs(value) < 2 ** 31) request.input(name, driver.Int, value);
+      else if (Number.isSafeInteger(value)) request.input(name, driver.BigInt, value);
+      else request.input(name, driver.Float, value);
+      return;
+    case 'bigint':
+      request.input(name, driver.BigInt, value);
+      return;
+    case 'boolean':
+      request.input(name, driver.Bit, value);
+      return;
+    case 'undefined':
+    case 'string': {
+      const text = value ?? null;
+      request.input(name, driver.NVarChar(text && text.length > 4000 ? driver.MAX : 4000), text);
+      return;
+    }
+    default:
+      if (value === null) request.input(name, driver.NVarChar(4000), null);
+      else if (value instanceof Date) request.input(name, driver.DateTimeOffset, value);
+      else throw new Error('Only numbers, texts, booleans, dates and null can be sent to SQL Server');
+  }
+}

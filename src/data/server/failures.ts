@@ -1,0 +1,62 @@
+/** What the errors of SQL Server and of a lost connection look like. */
+
+interface FailureFields {
+  message?: unknown;
+  number?: unknown;
+  code?: unknown;
+  state?: unknown;
+  originalError?: unknown;
+  precedingErrors?: unknown;
+  info?: unknown;
+}
+
+const fieldsOf = (error: unknown): FailureFields =>
+  typeof error === 'object' && error !== null ? (error as FailureFields) : {};
+
+/** An error of the server itself, not of the road to it. ODBC numbers the lost connections too, with a state 08…. */
+function isServerError(error: unknown): boolean {
+  const { number, code, state } = fieldsOf(error);
+  if (code === 'ELOGIN') return true;
+  return Number(number) > 0 && !(typeof state === 'string' && state.startsWith('08'));
+}
+
+const networkCodes = new Set([
+  'ECONNREFUSED',
+  'ECONNRESET',
+  'ECONNABORTED',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'ENOTFOUND',
+  'ETIMEDOUT',
+  'EAI_AGAIN',
+]);
+const networkWords = /connect|network|timeout|getaddrinfo|database provider url/;
+
+/** The server can't be reached, so that a sign-in or a heartbeat may go on offline. */
+export function isOfflineNetworkError(error: unknown): boolean {
+  // Table names travel in the server's messages, and some of them hold these words.
+  if (isServerError(error)) return false;
+  const { code, message } = fieldsOf(error);
+  if (networkCodes.has(String(code ?? '').toUpperCase())) return true;
+  return networkWords.test(String(message ?? error).toLowerCase());
+}
+
+/** Some failures of a lost connection don't speak of a connection at all. */
+export function nameLostConnection(error: unknown): void {
+  if (!(error instanceof Error) || isServerError(error)) return;
+  const { code } = fieldsOf(error);
+  if (code === 'EINVALIDSTATE' || error.message.startsWith('Failed to cancel request')) {
+    error.message = `SQL Server connection lost: ${error.message}`;
+  }
+}
+
+export const SQL_SERVER_DEADLOCK = 1205;
+
+export function isSqlServerDeadlockError(error: unknown): boolean {
+  const { number, code, originalError, precedingErrors, message } = fieldsOf(error);
+  const original = fieldsOf(originalError);
+  const preceding: unknown = Array.isArray(precedingErrors) ? precedingErrors[0] : undefined;
+  const numbers = [number, code, original.number, fieldsOf(original.info).number, fieldsOf(preceding).number];
+  if (numbers.some((value) => Number(value) === SQL_SERVER_DEADLOCK)) return true;
+  return /\b1205\b|deadlock victim|was deadlocked on/i.test(String(message || error));
+}

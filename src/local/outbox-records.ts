@@ -1,0 +1,113 @@
+/** The outbox: saves and deletes that earlier releases queued on this desktop and that never reached the server. */
+import type { DocumentKind } from '../contract/records.ts';
+import { normalizeCurrencyCode } from '../shared/currencies.ts';
+import { cleanText, isRecord } from '../shared/values.ts';
+import { currentTime, serializeStoredJson } from './protected-storage.ts';
+import type { LocalDatabase } from './tables.ts';
+
+export type StoredRecord = Record<string, unknown>;
+export type SyncState = 'pending' | 'syncing' | 'synced' | 'failed' | 'conflict';
+
+export interface OfflineOutboxOperation {
+  id: string;
+  databaseName: string;
+  documentType: DocumentKind;
+  kind: 'save' | 'delete';
+  localId: string;
+  isNew?: boolean;
+  payload?: StoredRecord;
+  record?: StoredRecord;
+  rollbackRecord?: StoredRecord | null;
+  targetId?: string;
+  voucherType?: string;
+  baseRevision?: number;
+  remoteRevision?: number;
+  status: Exclude<SyncState, 'synced'>;
+  conflict?: StoredRecord | null;
+  lastError?: string;
+  createdAt: string;
+  updatedAt?: string;
+}
+
+export interface OfflineIdMapping {
+  id?: number | string;
+  number?: string;
+  revision?: number;
+}
+
+export interface OfflineOutbox {
+  version: number;
+  idMappings: Record<string, OfflineIdMapping>;
+  operations: OfflineOutboxOperation[];
+}
+
+const OFFLINE_OUTBOX_VERSION = 1;
+
+export const getEmptyOfflineOutbox = (): OfflineOutbox => ({
+  version: OFFLINE_OUTBOX_VERSION,
+  idMappings: {},
+  operations: [],
+});
+
+export const isOfflineLocalId = (value: unknown): boolean => String(value ?? '').startsWith('offline:');
+
+export const getOfflineMappingKey = (databaseName: string, documentType: string, localId: unknown): string =>
+  `${databaseName.trim()}::${documentType}::${String(localId ?? '')}`;
+
+export function getQueuedDocumentMapping(
+  outbox: OfflineOutbox,
+  databaseName: string,
+  documentType: string,
+  id: unknown,
+): OfflineIdMapping | null {
+  if (!isOfflineLocalId(id)) return null;
+  return outbox.idMappings[getOfflineMappingKey(databaseName, documentType, id)] ?? null;
+}
+
+/** Of several queued saves of one currency only the last counts. */
+export function deduplicateCurrencyOutboxOperations(
+  operations: readonly OfflineOutboxOperation[],
+): OfflineOutboxOperation[] {
+  const currencyKey = (operation: OfflineOutboxOperation): string => {
+    if (operation.documentType !== 'currency' || operation.kind !== 'save') return '';
+    const name = operation.payload?.currencyName || operation.record?.currencyName;
+    const currency = normalizeCurrencyCode(name, '').toUpperCase();
+    return currency && `${cleanText(operation.databaseName)}::${currency}`;
+  };
+  const last = new Map(operations.map((operation) => [currencyKey(operation), operation]));
+  return operations.filter((operation) => {
+    const key = currencyKey(operation);
+    return !key || last.get(key) === operation;
+  });
+}
+
+/** The id by which an operation's document is known on this desktop. */
+export const operationLocalId = (operation: OfflineOutboxOperation): string =>
+  cleanText(operation.localId) || cleanText(operation.record?.id) || cleanText(operation.id);
+
+/** Operations without company or kind can be neither shown nor sent, so they are left out. */
+export function insertOutboxRows(store: LocalDatabase, outbox: OfflineOutbox, verb = 'INSERT'): void {
+  const insertOperation = store.prepare(
+    `${verb} INTO local_sync_operations
+     (id, database_name, document_type, local_id, status, created_at, operation_json) VALUES (?, ?, ?, ?, ?, ?, ?)`,
+  );
+  const operations = Array.isArray(outbox.operations) ? outbox.operations.filter(isRecord) : [];
+  for (const operation of deduplicateCurrencyOutboxOperations(operations as OfflineOutboxOperation[])) {
+    if (!operation.id || !operation.databaseName || !operation.documentType) continue;
+    insertOperation.run(
+      String(operation.id),
+      cleanText(operation.databaseName),
+      cleanText(operation.documentType),
+      operationLocalId(operation),
+      cleanText(operation.status) || 'pending',
+      cleanText(operation.createdAt) || currentTime(),
+      serializeStoredJson(operation),
+    );
+  }
+  const insertMapping = store.prepare(
+    `${verb} INTO local_id_mappings (mapping_key, mapping_json) VALUES (?, ?)`,
+  );
+  for (const [key, mapping] of Object.entries(outbox.idMappings ?? {})) {
+    insertMapping.run(key, serializeStoredJson(mapping));
+  }
+}
