@@ -1,0 +1,108 @@
+/** What SQL texts ask about the objects of a database, and errors that a text raises itself. */
+import type Sqlite from 'better-sqlite3';
+import { findColumn, sameName, type CatalogueObject } from '../../check/catalogue.ts';
+import { findObject } from '../../check/names.ts';
+import type { CompileContext } from '../../context.ts';
+import { SqlError, type SqlType } from '../../types.ts';
+import { runningContext } from '../bindings.ts';
+
+export function registerSessionFunctions(sqlite: Sqlite.Database): void {
+  const options = { safeIntegers: true };
+  sqlite.function('raise_error', options, (number: bigint, message: string) => {
+    throw new SqlError(Number(number), message);
+  });
+  sqlite.function('object_id', options, (name: string | null, type: string | null) => {
+    const id = name === null ? null : objectId(name, type?.trim().toUpperCase() ?? null, runningContext());
+    return id === null ? null : BigInt(id);
+  });
+  sqlite.function('object_name', options, (id: bigint | null) => {
+    return id === null ? null : objectName(Number(id), runningContext());
+  });
+  sqlite.function('col_length', options, (table: string | null, column: string | null) => {
+    const found = table === null || column === null ? null : findByText(table, runningContext());
+    if (!found || found.kind === 'sequence') return null;
+    const type = findColumn(found, column!.trim())?.type;
+    return type ? BigInt(bytesOf(type)) : null;
+  });
+}
+
+const typeCodes: Record<CatalogueObject['kind'], string> = { table: 'U', view: 'V', sequence: 'SO' };
+
+function objectId(text: string, type: string | null, context: CompileContext): number | null {
+  const found = findByText(text, context);
+  if (found) return type === null || typeCodes[found.kind] === type ? found.id : null;
+  const name = nameParts(text).at(-1)!;
+  const part = partsOfTables(context).find((each) => sameName(each.name, name));
+  return part && (type === null || part.type === type) ? part.id : null;
+}
+
+function objectName(id: number, context: CompileContext): string | null {
+  const { catalogue } = context.database;
+  return catalogue.byId(id)?.name ?? partsOfTables(context).find((part) => part.id === id)?.name ?? null;
+}
+
+/** Constraints and triggers: objects of their own by name and id. */
+function partsOfTables(context: CompileContext): { id: number; name: string; type: string }[] {
+  return context.database.catalogue.objects().flatMap((table) => {
+    if (table.kind !== 'table') return [];
+    const as = (type: string) => (part: { id: number; name: string }) => ({
+      id: part.id,
+      name: part.name,
+      type,
+    });
+    return [
+      ...table.triggers.map(as('TR')),
+      ...table.foreignKeys.map(as('F')),
+      ...table.checks.map(as('C')),
+      ...table.columns.flatMap((column) => (column.default ? [column.default] : [])).map(as('D')),
+      ...table.indexes
+        .filter((index) => index.constraintId !== 0)
+        .map(({ constraintId: id, name, kind }) => ({
+          id,
+          name,
+          type: kind === 'primary-key' ? 'PK' : 'UQ',
+        })),
+    ];
+  });
+}
+
+function findByText(text: string, context: CompileContext): CatalogueObject | null {
+  const parts = nameParts(text);
+  return parts.length > 3 ? null : findObject({ at: 0, parts }, context);
+}
+
+/** `[dbo].[my notes]`, `dbo.notes`, `"notes"` as a list of names. */
+function nameParts(text: string): string[] {
+  const parts = text.trim().match(/\[(?:[^\]]|\]\])*\]|"(?:[^"]|"")*"|[^."[]+|(?<=\.)(?=\.)/g) ?? [''];
+  return parts.map((part) => {
+    if (part.startsWith('[')) return part.slice(1, -1).replaceAll(']]', ']');
+    return part.startsWith('"') ? part.slice(1, -1).replaceAll('""', '"') : part.trim();
+  });
+}
+
+function bytesOf(type: SqlType): number {
+  switch (type.name) {
+    case 'bit':
+      return 1;
+    case 'smallint':
+      return 2;
+    case 'date':
+      return 3;
+    case 'int':
+      return 4;
+    case 'bigint':
+    case 'float':
+    case 'datetime':
+    case 'datetime2':
+      return 8;
+    case 'datetimeoffset':
+      return 10;
+    case 'numeric':
+      return type.precision < 10 ? 5 : type.precision < 20 ? 9 : type.precision < 29 ? 13 : 17;
+    case 'nvarchar':
+      return type.length === 'max' ? -1 : type.length * 2;
+    case 'varchar':
+    case 'varbinary':
+      return type.length === 'max' ? -1 : type.length;
+  }
+}

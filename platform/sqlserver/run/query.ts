@@ -1,0 +1,154 @@
+/** Reading statements and single values as plans: one prepared SQLite statement each. */
+import type Sqlite from 'better-sqlite3';
+import { convertTo } from '../check/conversion.ts';
+import { checkExpression } from '../check/expression.ts';
+import { checkQuery, newScope } from '../check/query.ts';
+import type { CheckedQuery } from '../check/scope.ts';
+import type { CompileContext, ExecutionContext, Plan, PlannedValue } from '../context.ts';
+import type { Condition, Expression, ObjectName, Query, QueryBody, SelectItem } from '../tree/nodes.ts';
+import { SqlError, type ResultColumn, type SqlType, type StoredValue } from '../types.ts';
+import { bindings } from './bindings.ts';
+import { planSelectInto } from './writing.ts';
+
+type Rows = (context: ExecutionContext) => StoredValue[][];
+
+/** Prepared when first run: a temporary table may not be there before. */
+function reader(sql: string): Rows {
+  let statement: Sqlite.Statement<[Record<string, StoredValue>], StoredValue[]> | null = null;
+  return (context) => {
+    statement ??= context.database.sqlite
+      .prepare<[Record<string, StoredValue>], StoredValue[]>(sql)
+      .raw()
+      .safeIntegers();
+    return statement.all(bindings(context));
+  };
+}
+
+export function planQuery(query: Query, context: CompileContext): Plan {
+  const into = intoOf(query.body);
+  if (into) return planSelectInto(query, into, context);
+  const scope = newScope(context);
+  const checked = checkQuery(query, scope);
+  const { reads, exclusive } = scope.compilation;
+  const run = checked.assigned
+    ? assigning(query, checked, checked.assigned, context)
+    : answering(checked, resultColumns(checked));
+  return { reads, writes: exclusive, run };
+}
+
+function intoOf(body: QueryBody): ObjectName | null {
+  return body.kind === 'select' ? body.into : intoOf(body.left);
+}
+
+/** A column that holds the bare NULL only is an INT. */
+export function resultColumns(checked: CheckedQuery): ResultColumn[] {
+  return checked.columns.map(({ name, type, nullable, identity }) => ({
+    name,
+    type: type ?? { name: 'int' },
+    nullable,
+    ...(identity && { identity }),
+  }));
+}
+
+function answering(checked: CheckedQuery, columns: ResultColumn[]): Plan['run'] {
+  const read = reader(checked.sql);
+  return (context) => {
+    const rows = read(context);
+    const { output } = context;
+    output.columns(columns);
+    for (const row of rows) output.row(row);
+    context.rowCount = BigInt(rows.length);
+    output.done(rows.length);
+  };
+}
+
+// ── SELECT @x = … ────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Each row is assigned in turn, so the last one stays. Without a row the variables keep their values. */
+function assigning(
+  query: Query,
+  checked: CheckedQuery,
+  variables: string[],
+  context: CompileContext,
+): Plan['run'] {
+  const items = query.body.kind === 'select' ? query.body.items : [];
+  if (readsAssigned(items)) {
+    if (checked.single && query.body.kind === 'select' && !query.body.from.length) {
+      return oneAfterTheOther(query, items, context);
+    }
+    throw new SqlError(
+      102,
+      'A variable that SELECT assigns from a table may not stand in its own expressions: aggregate the rows instead.',
+      15,
+    );
+  }
+  const read = reader(checked.sql);
+  return (running) => {
+    const rows = read(running);
+    const last = rows[rows.length - 1];
+    variables.forEach((name, index) => {
+      if (last) running.variables.get(name.toLowerCase())!.value = last[index]!;
+    });
+    running.rowCount = BigInt(rows.length);
+    running.output.done(rows.length);
+  };
+}
+
+function readsAssigned(items: SelectItem[]): boolean {
+  const assigned = new Set<string>();
+  return items.some((item) => {
+    if (item.kind !== 'assign') return false;
+    assigned.add(item.variable.toLowerCase());
+    return readsVariable(item.expression, assigned);
+  });
+}
+
+function readsVariable(node: unknown, names: ReadonlySet<string>): boolean {
+  if (Array.isArray(node)) return node.some((each) => readsVariable(each, names));
+  if (typeof node !== 'object' || node === null) return false;
+  const { kind, name } = node as { kind?: string; name?: string };
+  if (kind === 'variable') return names.has(name!.toLowerCase());
+  return Object.values(node).some((each) => readsVariable(each, names));
+}
+
+/** SELECT @a = 1, @b = @a + 1: later values see the earlier ones. */
+function oneAfterTheOther(query: Query, items: SelectItem[], context: CompileContext): Plan['run'] {
+  const steps = items.map((item) => {
+    const body = { ...query.body, items: [item] } as QueryBody;
+    const checked = checkQuery({ ...query, body }, newScope(context));
+    return { name: checked.assigned![0]!.toLowerCase(), read: reader(checked.sql) };
+  });
+  return (running) => {
+    let count = 0;
+    for (const { name, read } of steps) {
+      const [row] = read(running);
+      if (row) running.variables.get(name)!.value = row[0]!;
+      count = row ? 1 : 0;
+    }
+    running.rowCount = BigInt(count);
+    running.output.done(count);
+  };
+}
+
+// ── values apart from a query ────────────────────────────────────────────────────────────────────────────────
+
+export function planValue(expression: Expression, context: CompileContext, as?: SqlType): PlannedValue {
+  const scope = newScope(context);
+  const checked = checkExpression(expression, scope);
+  const value = as ? convertTo(checked, as) : checked;
+  const read = reader(`select ${value.sql}`);
+  return {
+    type: value.type ?? { name: 'int' },
+    reads: scope.compilation.reads,
+    value: (running) => read(running)[0]![0]!,
+  };
+}
+
+export function planCondition(
+  condition: Condition,
+  context: CompileContext,
+): { reads: Plan['reads']; holds(context: ExecutionContext): boolean } {
+  const scope = newScope(context);
+  const read = reader(`select ${scope.compilation.checks.condition(condition, scope)}`);
+  return { reads: scope.compilation.reads, holds: (running) => read(running)[0]![0] === 1n };
+}
