@@ -11,7 +11,9 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
 
 function candidates(env: NodeJS.ProcessEnv): string[] {
   if (process.platform === 'win32') {
-    const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].filter((root) => root != null);
+    const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].filter(
+      (root) => root != null,
+    );
     return [
       'Google\\Chrome\\Application\\chrome.exe',
       'Chromium\\Application\\chrome.exe',

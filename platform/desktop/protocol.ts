@@ -53,13 +53,15 @@ export interface FolderView {
   places: { name: string; path: string }[];
   entries: { name: string; path: string; folder: boolean }[];
   note: string;
+  /** What the field shall hold from now on; null: what the user typed. */
+  path: string | null;
 }
 
 export type Command =
   | { do: 'welcome'; name: string; bridge: BridgeMembers; storage: Record<string, string> }
   | { do: 'look'; window: number; look: Partial<WindowLook> }
   | { do: 'load'; window: number; page: number; address: string }
-  | { do: 'panel'; window: number; owner: number | null; panel: Panel; shown: boolean }
+  | { do: 'panel'; window: number; owner: number | null; panel: Panel }
   | { do: 'folder'; window: number; view: FolderView }
   | { do: 'gone'; window: number }
   | { do: 'order'; windows: number[] }

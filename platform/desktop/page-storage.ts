@@ -1,0 +1,42 @@
+/** What the pages keep from one start to the next, in a file of the user's folder. */
+
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+export function createPageStorage(file: string) {
+  const list = new Map<string, string>(Object.entries(read(file)));
+  let changed = false;
+  function write() {
+    if (!changed) return;
+    changed = false;
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(list)));
+    renameSync(`${file}.new`, file);
+  }
+  return {
+    all: () => Object.fromEntries(list),
+    /** Without a key everything goes, without a value the key goes. */
+    change(key: string | null, value: string | null) {
+      if (key == null) list.clear();
+      else if (value == null) list.delete(key);
+      else list.set(key, value);
+      if (changed) return;
+      changed = true;
+      setImmediate(() => {
+        try {
+          write();
+        } catch (error) {
+          console.error('The settings of the pages could not be written', error);
+        }
+      });
+    },
+  };
+}
+
+function read(file: string): Record<string, string> {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, string>;
+  } catch {
+    return {};
+  }
+}

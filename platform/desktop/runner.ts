@@ -1,0 +1,104 @@
+/** Runs the browser that shows the surface: starts it, and finds out how it ended. */
+
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { findBrowser } from './browser.ts';
+
+export interface Runner {
+  /** Shows an address that nobody else may learn: command lines can be read by other users. */
+  start(address: string): void;
+  /** Shows a further window of the same browser. */
+  show(address: string): void;
+  /** How the browser that was started last has ended; null while it runs. */
+  readonly ended: { code: number | null } | null;
+  /** The surface stands: the file with its address is needed no longer. */
+  settled(): void;
+  stop(patience: number): Promise<void>;
+}
+
+export function createRunner(userData: string, appId: string, failed: (reason: string) => void): Runner {
+  const profile = join(userData, 'browser');
+  const leadOn = join(userData, 'desktop.html');
+  const isRoot = process.platform === 'linux' && process.getuid?.() === 0;
+  let browser: ChildProcess | null = null;
+  let ended: Runner['ended'] = null;
+
+  function run(address: string): ChildProcess | null {
+    const program = findBrowser();
+    if (!program) {
+      failed('No browser was found: the desktop needs Chromium, Chrome or Edge');
+      return null;
+    }
+    const options = [
+      `--app=${address}`,
+      `--user-data-dir=${profile}`,
+      '--start-maximized',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-sync',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-background-timer-throttling',
+      ...(process.platform === 'linux' ? [`--class=${appId}`] : []),
+      ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ];
+    return spawn(program, options, { stdio: 'ignore' });
+  }
+
+  return {
+    start(address) {
+      mkdirSync(profile, { recursive: true, mode: 0o700 });
+      preparePrinting(profile);
+      rmSync(leadOn, { force: true });
+      const script = `<script>location.replace(${JSON.stringify(address)})</script>`;
+      writeFileSync(leadOn, `<!doctype html><meta charset="utf-8">${script}`, { mode: 0o600 });
+      ended = null;
+      const started = run(pathToFileURL(leadOn).href);
+      browser = started;
+      started?.on('error', (error) => failed(`The browser could not be started: ${error.message}`));
+      started?.on('exit', (code) => {
+        if (browser !== started) return;
+        browser = null;
+        ended = { code };
+        if (code !== 0) failed(`The browser ended with ${code == null ? 'a signal' : `error ${code}`}`);
+      });
+    },
+    show(address) {
+      run(address)?.on('error', (error) => console.error('The browser could not be started', error));
+    },
+    get ended() {
+      return ended;
+    },
+    settled: () => rmSync(leadOn, { force: true }),
+    async stop(patience) {
+      const last = browser;
+      rmSync(leadOn, { force: true });
+      if (!last) return;
+      await new Promise<void>((done) => {
+        const force = setTimeout(() => last.kill('SIGKILL'), patience);
+        last.on('exit', () => {
+          clearTimeout(force);
+          done();
+        });
+      });
+    },
+  };
+}
+
+/** Prints without the browser's own head and foot lines, and with colours behind the text. */
+function preparePrinting(profile: string) {
+  const file = join(profile, 'Default', 'Preferences');
+  let settings: { printing?: { print_preview_sticky_settings?: { appState?: string } } } = {};
+  try {
+    settings = JSON.parse(readFileSync(file, 'utf8')) as typeof settings;
+  } catch {
+    // a new profile
+  }
+  if (settings.printing?.print_preview_sticky_settings?.appState) return;
+  const appState = JSON.stringify({ version: 2, isHeaderFooterEnabled: false, isCssBackgroundEnabled: true });
+  settings.printing = { ...settings.printing, print_preview_sticky_settings: { appState } };
+  mkdirSync(join(profile, 'Default'), { recursive: true });
+  writeFileSync(file, JSON.stringify(settings));
+}

@@ -1,0 +1,36 @@
+/** A copy of the page as it stands, without scripts, to be printed elsewhere. */
+
+export function copyDocument(): string {
+  const copy = document.documentElement.cloneNode(true) as HTMLElement;
+  for (const element of copy.querySelectorAll('script, link[rel="modulepreload"], base, noscript'))
+    element.remove();
+  const twins = <T extends Element>(selector: string) => {
+    const copies = copy.querySelectorAll<T>(selector);
+    return [...document.querySelectorAll<T>(selector)].map((own, index) => [own, copies[index]!] as const);
+  };
+
+  for (const [own, twin] of twins<HTMLInputElement>('input')) {
+    twin.toggleAttribute('checked', own.checked);
+    if (own.type !== 'file' && own.type !== 'password') twin.setAttribute('value', own.value);
+  }
+  for (const [own, twin] of twins<HTMLTextAreaElement>('textarea')) twin.textContent = own.value;
+  for (const [own, twin] of twins<HTMLOptionElement>('option'))
+    twin.toggleAttribute('selected', own.selected);
+  for (const [own, twin] of twins<HTMLCanvasElement>('canvas')) {
+    const picture = document.createElement('img');
+    for (const { name, value } of twin.attributes) picture.setAttribute(name, value);
+    picture.src = own.toDataURL();
+    twin.replaceWith(picture);
+  }
+  // Rules added by script stand in no text.
+  for (const [own, twin] of twins<HTMLStyleElement>('style'))
+    if (own.sheet) twin.textContent = textOf(own.sheet);
+  for (const sheet of document.adoptedStyleSheets) {
+    const style = document.createElement('style');
+    style.textContent = textOf(sheet);
+    copy.querySelector('head')?.append(style);
+  }
+  return `<!doctype html>${copy.outerHTML}`;
+}
+
+const textOf = (sheet: CSSStyleSheet) => [...sheet.cssRules].map((rule) => rule.cssText).join('\n');

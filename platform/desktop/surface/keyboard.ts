@@ -1,0 +1,117 @@
+/** Keeps the keyboard where the user works: pages that open in the background must not take it. */
+
+import type { Place } from './sides.ts';
+
+const tabbable =
+  'a[href],button,input,select,textarea,summary,iframe,[tabindex],[contenteditable]:not([contenteditable="false"])';
+
+export function guardKeyboard(place: Place) {
+  let noted: HTMLElement | SVGElement | null = null;
+  let selectNoted = false;
+  const focusWindow = window.focus.bind(window);
+  const focusElement = HTMLElement.prototype.focus;
+
+  function note(element: HTMLElement | SVGElement, select: boolean) {
+    noted = element;
+    selectNoted = select;
+  }
+
+  window.focus = () => {
+    if (place.isActive()) focusWindow();
+  };
+  for (const prototype of [HTMLElement.prototype, SVGElement.prototype]) {
+    const focus = prototype.focus;
+    prototype.focus = function (this: HTMLElement | SVGElement, options?: FocusOptions) {
+      if (place.isActive()) focus.call(this, options);
+      else note(this, false);
+    };
+  }
+  for (const prototype of [HTMLInputElement.prototype, HTMLTextAreaElement.prototype]) {
+    const select = prototype.select;
+    prototype.select = function (this: HTMLInputElement | HTMLTextAreaElement) {
+      if (place.isActive()) select.call(this);
+      else note(this, true);
+    };
+  }
+
+  /** The browser forgets the field when another window gets the keyboard; its caret it remembers. */
+  function restore() {
+    if (!noted?.isConnected) return;
+    focusElement.call(noted as HTMLElement, { preventScroll: true });
+    if (selectNoted && 'select' in noted) (noted as HTMLInputElement).select();
+    selectNoted = false;
+  }
+
+  addEventListener(
+    'focusin',
+    (event) => {
+      if (!place.isActive()) {
+        if (!place.isShown()) return place.returnKeyboard();
+        place.activate();
+      }
+      note(event.target as HTMLElement, false);
+    },
+    true,
+  );
+
+  // A control that cancels the press leaves the field its keyboard, also in a window that was not active before.
+  addEventListener(
+    'mousedown',
+    (event) =>
+      void setTimeout(() => {
+        if (event.defaultPrevented && document.activeElement === document.body) restore();
+      }),
+    true,
+  );
+
+  addEventListener('keydown', (event) => {
+    if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.defaultPrevented) turnRound(event);
+  });
+  addEventListener('focus', () => place.focusMoved());
+  addEventListener('blur', () => place.focusMoved());
+
+  return {
+    takeKeyboard(again: boolean) {
+      if (!document.hasFocus() || document.activeElement === document.body) {
+        focusWindow();
+        if (again) restore();
+      }
+    },
+  };
+}
+
+/** From the last field to the first and back: the browser would go on into the next window. */
+function turnRound(event: KeyboardEvent) {
+  const stops = tabStops();
+  const [first, last] = [stops[0], stops.at(-1)];
+  if (!first || !last) return event.preventDefault();
+  const now = document.activeElement;
+  const atEnd = event.shiftKey ? now === first || now === document.body : now === last;
+  if (!atEnd) return;
+  event.preventDefault();
+  const next = event.shiftKey ? last : first;
+  next.focus();
+  if (next instanceof HTMLInputElement) next.select();
+}
+
+function tabStops(): HTMLElement[] {
+  const stops = [...document.querySelectorAll<HTMLElement>(tabbable)].filter(
+    (element) =>
+      element.tabIndex >= 0 &&
+      !element.matches(':disabled,[inert] *') &&
+      element.checkVisibility({ visibilityProperty: true }) &&
+      !isPassedRadio(element),
+  );
+  const numbered = stops.filter((element) => element.tabIndex > 0).sort((a, b) => a.tabIndex - b.tabIndex);
+  return [...numbered, ...stops.filter((element) => element.tabIndex === 0)];
+}
+
+/** Of a group of radio buttons, Tab stops at the chosen one only. */
+function isPassedRadio(element: HTMLElement): boolean {
+  if (!(element instanceof HTMLInputElement) || element.type !== 'radio' || element.checked || !element.name)
+    return false;
+  const group = document.querySelectorAll<HTMLInputElement>(
+    `input[type=radio][name="${CSS.escape(element.name)}"]`,
+  );
+  return [...group].some((other) => other.form === element.form && other.checked);
+}

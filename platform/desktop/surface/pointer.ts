@@ -1,0 +1,73 @@
+/** The pointer in a window: it activates it, moves it by its header and sizes it by its edges. */
+
+import type { Edge, Place } from './sides.ts';
+
+const border = 4;
+const controls = 'button,input,select,textarea,a,label,[role="button"],[role="menuitem"],[contenteditable]';
+
+export function followPointer(place: Place) {
+  const style = document.createElement('style');
+  const sizes = { ns: ['n', 's'], ew: ['e', 'w'], nesw: ['ne', 'sw'], nwse: ['nw', 'se'] };
+  style.textContent = Object.entries(sizes)
+    .flatMap(([cursor, edges]) => edges.map((edge) => [cursor, `:root[data-window-edge="${edge}"]`] as const))
+    .map(([cursor, root]) => `${root}, ${root} * { cursor: ${cursor}-resize !important }`)
+    .join('\n');
+
+  const headerOf = (event: Event) => {
+    const target = event.target instanceof Element ? event.target : null;
+    const header = target?.closest('[data-window-drag]') ?? null;
+    const control = target?.closest(controls);
+    return header && (!control || !header.contains(control)) ? header : null;
+  };
+  const edgeOf = ({ clientX: x, clientY: y }: PointerEvent): Edge => {
+    if (!place.canSize()) return '';
+    const vertical = y < border ? 'n' : y >= innerHeight - border ? 's' : '';
+    return `${vertical}${x < border ? 'w' : x >= innerWidth - border ? 'e' : ''}`;
+  };
+
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      if (!place.isFocusable()) return event.preventDefault(); // the click still comes, the keyboard stays
+      place.activate();
+      if (event.button !== 0) return;
+      const edge = edgeOf(event);
+      const header = headerOf(event);
+      if (edge === '' && (!header || !place.canMove())) return;
+      if (edge !== '') event.stopImmediatePropagation();
+      follow(event, edge, edge === '' && header ? header : document.documentElement);
+    },
+    true,
+  );
+
+  function follow(press: PointerEvent, edge: Edge, holder: Element) {
+    const move = place.drag(edge, { x: press.screenX, y: press.screenY });
+    holder.setPointerCapture(press.pointerId);
+    const moved = (event: Event) => {
+      const { screenX, screenY, buttons } = event as PointerEvent;
+      if (buttons === 0) return end();
+      move({ x: screenX, y: screenY });
+    };
+    const end = () => {
+      holder.removeEventListener('pointermove', moved);
+      holder.removeEventListener('lostpointercapture', end);
+    };
+    holder.addEventListener('pointermove', moved);
+    holder.addEventListener('lostpointercapture', end);
+  }
+
+  addEventListener(
+    'pointermove',
+    (event) => {
+      if (event.buttons !== 0) return;
+      const edge = edgeOf(event);
+      if (edge !== '' && !style.isConnected) document.head.append(style);
+      if (edge !== (document.documentElement.dataset.windowEdge ?? '')) {
+        if (edge === '') delete document.documentElement.dataset.windowEdge;
+        else document.documentElement.dataset.windowEdge = edge;
+      }
+    },
+    true,
+  );
+  addEventListener('dblclick', (event) => headerOf(event) && place.toggleMaximized());
+}

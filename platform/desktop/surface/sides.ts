@@ -1,0 +1,47 @@
+/** What the surface and the pages in its frames give each other. They share one thread and call directly. */
+
+import type { BridgeMembers } from '../protocol.ts';
+
+export type Edge = '' | 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
+
+/** A page, as the surface calls it. Data arrives as text and is parsed by the page that gets it. */
+export interface PageSide {
+  /** The window became active: take the keyboard, and with `restore` go back to the field that had it. */
+  takeKeyboard(restore: boolean): void;
+  shownChanged(): void;
+  event(name: string, data: string): void;
+  answer(request: number, failed: boolean, data: string): void;
+  stored(change: StorageEventInit): void;
+  /** A frame of the clock, while the browser draws none. */
+  tick(): void;
+  copy(): string;
+}
+
+/** A window's place on the surface, as its page calls it. */
+export interface Place {
+  readonly bridge: BridgeMembers | null;
+  readonly storage: Map<string, string>;
+  isActive(): boolean;
+  isShown(): boolean;
+  isFocusable(): boolean;
+  canMove(): boolean;
+  canSize(): boolean;
+  /** The user turned to this window. */
+  activate(): void;
+  /** The keyboard came here without being asked for. */
+  returnKeyboard(): void;
+  /** Tells the surface that the browser's focus has moved. */
+  focusMoved(): void;
+  loaded(): void;
+  request(number: number, name: string, data: string): void;
+  store(key: string | null, value: string | null): void;
+  alert(message: string): void;
+  print(copy: string): void;
+  /** Moves the window, or sizes it by an edge; answers what follows the pointer. */
+  drag(edge: Edge, pointer: { x: number; y: number }): (pointer: { x: number; y: number }) => void;
+  toggleMaximized(): void;
+}
+
+export interface Surface {
+  join(frame: Element | null, load: number, page: PageSide): Place | null;
+}

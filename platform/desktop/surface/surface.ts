@@ -1,0 +1,372 @@
+/** The surface: draws the windows as the host describes them, and reports what the user does with them. */
+
+import type { Command, WindowLook } from '../protocol.ts';
+import { openLink } from './link.ts';
+import { dragged, takenDown } from './moving.ts';
+import { createPanel, type PanelView } from './panels.ts';
+import type { PageSide, Place, Surface } from './sides.ts';
+
+interface Pane {
+  readonly id: number;
+  readonly element: HTMLIFrameElement;
+  readonly veil: HTMLElement;
+  look: WindowLook;
+  load: number;
+  joined: number;
+  page: PageSide | null;
+  /** Something was typed into the page that stands there now. */
+  typedIn: boolean;
+}
+
+const panes = new Map<number, Pane>();
+const panels = new Map<number, PanelView & { owner: number | null }>();
+const storage = new Map<string, string>();
+const strip = Object.assign(document.createElement('div'), { className: 'dock desktop-strip' });
+const notices = Object.assign(document.createElement('div'), { className: 'toasts desktop-notices' });
+strip.setAttribute('role', 'group');
+strip.setAttribute('aria-label', 'النوافذ المصغرة');
+let bridge: (Command & { do: 'welcome' })['bridge'] = { requests: [], events: [] };
+let active: number | null = null;
+let order: number[] = [];
+let here = document.hasFocus();
+let leaving = false;
+const pointer = { x: innerWidth / 2, y: innerHeight / 2 };
+
+const link = openLink({ width: innerWidth, height: innerHeight, here }, obey);
+
+function obey(command: Command, data: string) {
+  switch (command.do) {
+    case 'welcome':
+      bridge = command.bridge;
+      for (const [key, value] of Object.entries(command.storage)) storage.set(key, value);
+      document.title = command.name;
+      return document.body.append(strip, notices);
+    case 'look':
+      return draw(command.window, command.look);
+    case 'load': {
+      const pane = panes.get(command.window);
+      if (!pane) return;
+      pane.load = command.page;
+      pane.typedIn = false;
+      const join = command.address.includes('?') ? '&' : '?';
+      // `src` would add a step back, and a surface with a history may not close itself.
+      return pane.element.contentWindow?.location.replace(`${command.address}${join}load=${command.page}`);
+    }
+    case 'panel': {
+      const view = createPanel(command.panel, pointer, (answer) =>
+        link.say({ say: 'answer', window: command.window, answer }),
+      );
+      panels.set(command.window, { ...view, owner: command.owner });
+      view.element.addEventListener('pointerdown', () => turnTo(command.window), true);
+      document.body.append(view.element);
+      return placePanels();
+    }
+    case 'folder':
+      return panels.get(command.window)?.showFolder(command.view);
+    case 'gone':
+      panes.get(command.window)?.element.remove();
+      panes.get(command.window)?.veil.remove();
+      panes.delete(command.window);
+      panels.get(command.window)?.element.remove();
+      panels.delete(command.window);
+      placePanels();
+      return drawStrip();
+    case 'order':
+      order = command.windows;
+      for (const [index, id] of order.entries()) {
+        const level = String(100 + index * 2);
+        const element = panes.get(id)?.element ?? panels.get(id)?.element;
+        if (element) element.style.zIndex = level;
+        const veil = panes.get(id)?.veil;
+        if (veil) veil.style.zIndex = String(101 + index * 2);
+      }
+      return;
+    case 'active':
+      return setActive(command.window, true);
+    case 'copy': {
+      const pane = panes.get(command.window);
+      const copy = pane?.load === command.page ? (pane.page?.copy() ?? null) : null;
+      return link.say({ say: 'copy', ask: command.ask }, JSON.stringify(copy));
+    }
+    case 'opened': {
+      const notice = Object.assign(document.createElement('div'), {
+        className: 'toast',
+        textContent: command.what,
+      });
+      notice.setAttribute('role', 'status');
+      notice.dataset.opened = command.what;
+      return notices.append(notice);
+    }
+    case 'leave':
+      leaving = true;
+      return link.leave();
+    case 'event': {
+      const pane = panes.get(command.window);
+      return pane?.joined === command.page ? pane.page?.event(command.event, data) : undefined;
+    }
+    case 'answer': {
+      const pane = panes.get(command.window);
+      return pane?.joined === command.page
+        ? pane.page?.answer(command.request, command.failed, data)
+        : undefined;
+    }
+  }
+}
+
+// ---- Windows
+
+function draw(id: number, change: Partial<WindowLook>) {
+  const panel = panels.get(id);
+  if (panel) {
+    if (change.shown != null) panel.element.toggleAttribute('data-hidden', !change.shown);
+    return;
+  }
+  const pane = panes.get(id) ?? addPane(id, change as WindowLook);
+  const { look, element, veil } = pane;
+  Object.assign(look, change);
+  for (const { style } of [element, veil]) {
+    style.left = `${look.bounds.x}px`;
+    style.top = `${look.bounds.y}px`;
+    style.width = `${look.bounds.width}px`;
+    style.height = `${look.bounds.height}px`;
+  }
+  element.style.opacity = look.opacity === 1 ? '' : String(look.opacity);
+  element.toggleAttribute('data-maximized', look.maximized);
+  element.title = '';
+  element.setAttribute('aria-label', look.title);
+  if (change.shown != null) {
+    element.toggleAttribute('data-hidden', !look.shown);
+    if (pane.joined === pane.load) pane.page?.shownChanged();
+  }
+  if (change.bounds || change.shown != null) placePanels();
+  if (change.inStrip != null || change.title != null) drawStrip();
+}
+
+function addPane(id: number, look: WindowLook): Pane {
+  const element = document.createElement('iframe');
+  element.dataset.windowId = String(id);
+  element.dataset.route = look.route;
+  element.tabIndex = -1;
+  element.toggleAttribute('data-hidden', true);
+  element.toggleAttribute('data-transparent', look.backdrop === 'transparent');
+  element.style.background = look.backdrop;
+  const veil = Object.assign(document.createElement('div'), { className: 'desktop-veil', hidden: true });
+  veil.addEventListener('pointerdown', (event) => {
+    event.preventDefault();
+    turnTo(id);
+  });
+  const pane: Pane = { id, element, veil, look: { ...look }, load: 0, joined: 0, page: null, typedIn: false };
+  panes.set(id, pane);
+  element.addEventListener('load', () => checkLoad(pane));
+  document.body.append(element, veil);
+  return pane;
+}
+
+/** A page in which our first script did not run is no page of ours: an error of the server or of the browser. */
+function checkLoad(pane: Pane) {
+  if (pane.load === 0 || pane.joined === pane.load) return;
+  let message = 'The page could not be reached';
+  try {
+    const page = pane.element.contentWindow!;
+    if (new URLSearchParams(page.location.search).get('load') !== String(pane.load)) return;
+    message = page.document.body.textContent || message;
+  } catch {
+    // the browser's own error page, which nobody may read
+  }
+  link.say({ say: 'failed', window: pane.id, page: pane.load, message });
+}
+
+function drawStrip() {
+  const small = [...panes.values()].filter((pane) => pane.look.inStrip);
+  strip.replaceChildren(
+    ...small.map((pane) => {
+      const button = Object.assign(document.createElement('button'), {
+        className: 'dock__window',
+        tabIndex: -1,
+      });
+      const sign = Object.assign(document.createElement('span'), { className: 'icon icon--restore' });
+      sign.setAttribute('aria-hidden', 'true');
+      const title = Object.assign(document.createElement('span'), {
+        className: 'cut',
+        textContent: pane.look.title,
+      });
+      button.append(sign, title);
+      button.title = pane.look.title;
+      button.onclick = () => link.say({ say: 'restore', window: pane.id });
+      return button;
+    }),
+  );
+  strip.hidden = small.length === 0;
+}
+
+// ---- Questions
+
+function placePanels() {
+  for (const pane of panes.values()) {
+    const question = [...panels.values()].find((panel) => panel.owner === pane.id);
+    pane.veil.hidden = !question || !pane.look.shown;
+    pane.veil.toggleAttribute('data-clear', question?.light ?? false);
+  }
+  for (const panel of panels.values()) {
+    const owner = panes.get(panel.owner ?? 0);
+    panel.place(
+      owner?.look.shown ? owner.look.bounds : { x: 0, y: 0, width: innerWidth, height: innerHeight },
+    );
+  }
+}
+
+const questionOf = (id: number): number | undefined =>
+  order.findLast((other) => panels.has(other) && panels.get(other)!.owner === id);
+
+// ---- Keyboard
+
+/** The user turned to a window, or to the question that keeps it from taking input. */
+function turnTo(id: number) {
+  const next = questionOf(id) ?? id;
+  link.say({ say: 'focus', window: next, seen: link.seen });
+  setActive(next, next !== id);
+}
+
+function setActive(id: number | null, restore: boolean) {
+  if (active !== id) {
+    const last = active;
+    active = id;
+    const before = panes.get(last ?? 0)?.element;
+    before?.removeAttribute('data-active');
+    if (before) before.tabIndex = -1;
+    panels.get(last ?? 0)?.left();
+    const now = panes.get(id ?? 0)?.element;
+    now?.setAttribute('data-active', '');
+    if (now) now.tabIndex = 0;
+  }
+  giveKeyboard(restore);
+}
+
+function giveKeyboard(restore: boolean) {
+  if (active == null) return;
+  panels.get(active)?.takeKeyboard();
+  const pane = panes.get(active);
+  if (!pane) return;
+  if (pane.page && pane.joined === pane.load) pane.page.takeKeyboard(restore);
+  else pane.element.focus();
+}
+
+function checkHere() {
+  setTimeout(() => {
+    if (document.hasFocus() === here) return;
+    here = !here;
+    link.say({ say: 'here', here });
+  });
+}
+
+addEventListener('blur', checkHere);
+addEventListener('focus', () => {
+  checkHere();
+  if (document.activeElement === document.body) giveKeyboard(true);
+});
+addEventListener('pointerdown', (event) => {
+  // The bare surface and the strip take no keyboard.
+  if (!(event.target as Element).closest('.desktop-panel')) event.preventDefault();
+});
+addEventListener('mousedown', (event) => {
+  if (!(event.target as Element).closest('.desktop-panel')) event.preventDefault();
+});
+
+// ---- The surface itself
+
+addEventListener('resize', () => {
+  link.say({ say: 'area', width: innerWidth, height: innerHeight });
+  placePanels();
+});
+addEventListener('pagehide', () => link.say({ say: 'leaving' }));
+addEventListener('beforeunload', (event) => {
+  const open = [...panes.values()].some((pane) => pane.typedIn && pane.look.shown);
+  if (open && !leaving) event.preventDefault();
+});
+for (const name of ['contextmenu', 'dragover', 'drop']) {
+  addEventListener(name, (event) => event.preventDefault());
+}
+
+let clock: Worker | null = null;
+document.addEventListener('visibilitychange', () => {
+  clock?.terminate();
+  clock = document.hidden ? new Worker('/desktop/tick.js') : null;
+  if (clock) clock.onmessage = () => panes.forEach((pane) => pane.page?.tick());
+});
+
+// ---- What pages get
+
+const surface: Surface = {
+  join(frame, load, page) {
+    const pane = [...panes.values()].find(({ element }) => element === frame);
+    if (!pane || pane.load !== load) return null;
+    pane.page = page;
+    pane.joined = load;
+    link.say({ say: 'standing', window: pane.id, page: load });
+    if (active === pane.id) queueMicrotask(() => active === pane.id && page.takeKeyboard(true));
+    return placeOf(pane, load);
+  },
+};
+
+function placeOf(pane: Pane, load: number): Place {
+  const { id, look } = pane;
+  const window = id;
+  const watch = pane.element.contentWindow;
+  watch?.addEventListener('input', () => void (pane.typedIn = true), true);
+  watch?.addEventListener(
+    'pointermove',
+    (event) => {
+      pointer.x = look.bounds.x + event.clientX;
+      pointer.y = look.bounds.y + event.clientY;
+    },
+    true,
+  );
+  return {
+    bridge: look.bridge ? bridge : null,
+    storage,
+    isActive: () => active === id,
+    isShown: () => look.shown,
+    isFocusable: () => look.focusable,
+    canMove: () => look.movable,
+    canSize: () => look.resizable && !look.maximized,
+    activate: () => turnTo(id),
+    returnKeyboard: () => giveKeyboard(true),
+    focusMoved: checkHere,
+    loaded: () => link.say({ say: 'loaded', window, page: load }),
+    request: (request, name, data) => link.say({ say: 'request', window, page: load, request, name }, data),
+    store: (key, value) => store(id, key, value),
+    alert: (message) => link.say({ say: 'alert', window, message }),
+    print: (copy) => link.say({ say: 'print', window }, JSON.stringify(copy)),
+    drag(edge, from) {
+      let start = { ...look.bounds };
+      const origin = { ...from };
+      return (to) => {
+        const by = { x: to.x - origin.x, y: to.y - origin.y };
+        if (look.maximized) {
+          if (!look.resizable || Math.hypot(by.x, by.y) < 6) return;
+          start = takenDown(look.normalBounds, { width: innerWidth }, pointer);
+          Object.assign(origin, to);
+          look.maximized = false;
+        } else if (by.x === 0 && by.y === 0) return;
+        const area = { width: innerWidth, height: innerHeight };
+        const bounds = dragged(start, edge, { x: to.x - origin.x, y: to.y - origin.y }, look.limits, area);
+        draw(id, { bounds, normalBounds: bounds });
+        link.say({ say: 'bounds', window, bounds, seen: link.seen });
+      };
+    },
+    toggleMaximized: () => look.resizable && link.say({ say: 'maximize', window }),
+  };
+}
+
+function store(from: number, key: string | null, value: string | null) {
+  const oldValue = key == null ? null : (storage.get(key) ?? null);
+  if (key == null) storage.clear();
+  else if (value == null) storage.delete(key);
+  else storage.set(key, value);
+  link.say({ say: 'storage', key, value });
+
+  for (const pane of panes.values())
+    if (pane.id !== from) pane.page?.stored({ key, oldValue, newValue: value });
+}
+
+Object.defineProperty(window, 'desktop', { value: surface });
