@@ -1,0 +1,62 @@
+/** SET options of a session. */
+import { findObject } from '../check/names.ts';
+import type { ExecutionContext } from '../context.ts';
+import { parseBatch } from '../tree/parse.ts';
+import type { FlowStatement, ObjectName } from '../tree/nodes.ts';
+import { SqlError } from '../types.ts';
+
+export function setOption(
+  { names, value }: Extract<FlowStatement, { kind: 'set-option' }>,
+  context: ExecutionContext,
+): void {
+  const { session } = context;
+  if (names[0] === 'IDENTITY_INSERT') return setIdentityInsert(names[1]!, value === 'ON', context);
+  if (names[0] === 'LOCK_TIMEOUT') {
+    session.lockTimeout = Number(value);
+    return;
+  }
+  for (const name of names) {
+    if (name === 'NOCOUNT') session.nocount = value === 'ON';
+    else if (value === 'ON') session.options.add(name);
+    else session.options.delete(name);
+  }
+}
+
+function nameOf(written: string): ObjectName {
+  const [statement] = parseBatch(`drop table ${written}`).statements;
+  if (statement?.kind !== 'drop-table') throw new SqlError(102, `Incorrect syntax near '${written}'.`, 15);
+  return statement.names[0]!;
+}
+
+function setIdentityInsert(written: string, on: boolean, context: ExecutionContext): void {
+  const { session } = context;
+  const name = nameOf(written);
+  const table = findObject(name, context);
+  if (table?.kind !== 'table') {
+    throw new SqlError(
+      1088,
+      `Cannot find the object "${missingName(name)}" because it does not exist or you do not have permissions.`,
+    );
+  }
+  const full = `${table.database}.${table.name}`.toLowerCase();
+  if (!table.columns.some((column) => column.identity)) {
+    throw new SqlError(
+      8106,
+      `Table '${table.name}' does not have the identity property. Cannot perform SET operation.`,
+    );
+  }
+  if (!on) {
+    if (session.identityInsert === full) session.identityInsert = null;
+    return;
+  }
+  if (session.identityInsert !== null && session.identityInsert !== full) {
+    const [database, other] = session.identityInsert.split('.');
+    throw new SqlError(
+      8107,
+      `IDENTITY_INSERT is already ON for table '${database}.dbo.${other}'. Cannot perform SET operation for table '${table.name}'.`,
+    );
+  }
+  session.identityInsert = full;
+}
+
+const missingName = (name: ObjectName): string => name.parts.join('.');

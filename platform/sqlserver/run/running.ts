@@ -1,0 +1,79 @@
+/** One run of a batch: what its statements work with, and the context that compiling and running see. */
+import type { TableInfo } from '../check/catalogue.ts';
+import type { ExecutionContext, OpenDatabase, SessionState, Variable } from '../context.ts';
+import type { Owner } from '../locks.ts';
+import type { Server } from '../server.ts';
+import type { Transactions } from '../transactions.ts';
+import type { ObjectName, Statement } from '../tree/nodes.ts';
+import type { Output } from '../types.ts';
+import { attach } from './server/attach.ts';
+
+export interface Running {
+  server: Server;
+  owner: Owner;
+  transactions: Transactions;
+  context: ExecutionContext;
+}
+
+export interface ContextParts {
+  server: Server;
+  owner: Owner;
+  transactions: Transactions;
+  session: SessionState;
+  database: OpenDatabase;
+  output: Output;
+  variables: Map<string, Variable>;
+  tables: Map<string, TableInfo>;
+  changed: ExecutionContext['changed'];
+  triggerLevel: number;
+  runBody(
+    body: Statement[],
+    changed: { inserted: TableInfo; deleted: TableInfo },
+    name: ObjectName,
+    outer: Running,
+  ): void;
+  /** Told of every other database that a statement names: such a batch isn't kept. */
+  foreign?: () => void;
+}
+
+export function newRunning(parts: ContextParts): Running {
+  const { server, owner, transactions, session, database } = parts;
+  const context: ExecutionContext = {
+    session,
+    database,
+    output: quietable(parts.output, session),
+    variables: parts.variables,
+    tables: parts.tables,
+    changed: parts.changed,
+    triggerLevel: parts.triggerLevel,
+    rowCount: 0n,
+    get transactionCount() {
+      return transactions.number === 0n ? 0 : 1;
+    },
+    findDatabase(name) {
+      if (name.toLowerCase() === database.name.toLowerCase()) return database;
+      parts.foreign?.();
+      return server.databases.find(name);
+    },
+    schemaOf: (other) => (other === database ? 'main' : attach(database, other)),
+    runBody: (body, changed, name) => parts.runBody(body, changed, name, running),
+    markChanged(changedDatabase, table) {
+      owner.written = true;
+      server.locks.markChanged(owner, changedDatabase.name, table);
+    },
+    afterTransaction: (work) => transactions.afterTransaction(work),
+  };
+  const running: Running = { server, owner, transactions, context };
+  return running;
+}
+
+/** NOCOUNT takes the counts away; results stay. */
+function quietable(output: Output, session: SessionState): Output {
+  return {
+    columns: (columns) => output.columns(columns),
+    row: (values) => output.row(values),
+    done: (count) => (session.nocount ? output.done() : output.done(count)),
+    error: (error) => output.error(error),
+    message: (text) => output.message(text),
+  };
+}

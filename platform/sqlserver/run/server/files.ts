@@ -1,0 +1,44 @@
+/** Opening SQLite files the way the server needs them. */
+import { statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import { registerFunctions } from '../functions/register.ts';
+import { registerSessionFunctions } from '../functions/session.ts';
+
+export function openFile(path: string, mustExist = true): Sqlite.Database {
+  const sqlite = new Sqlite(path, { fileMustExist: mustExist, timeout: 1000 });
+  try {
+    sqlite.pragma('journal_mode = wal');
+    sqlite.pragma('synchronous = full');
+    sqlite.pragma('foreign_keys = off');
+    sqlite.pragma('temp_store = memory');
+    sqlite.pragma('cache_size = -32000');
+    sqlite.defaultSafeIntegers(true);
+    registerFunctions(sqlite);
+    registerSessionFunctions(sqlite);
+  } catch (error) {
+    sqlite.close();
+    throw error;
+  }
+  return sqlite;
+}
+
+/** A database name as a file name on any system. */
+export function fileNameOf(database: string): string {
+  return database.replace(
+    /[^\p{L}\p{N}_$ .-]|^\.|\.$/gu,
+    (character) => `%${character.codePointAt(0)!.toString(16)}`,
+  );
+}
+
+/** Size in pages of 8 kB, as the catalogue counts. */
+export function pagesOf(path: string): number {
+  try {
+    return Math.ceil(statSync(path).size / 8192);
+  } catch {
+    return 0;
+  }
+}
+
+export const logFileOf = (path: string): string =>
+  join(dirname(path), `${basename(path).replace(/\.mdf$/i, '')}_log.ldf`);

@@ -1,0 +1,82 @@
+/** Who may open a session, and on which database. */
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { OpenDatabase } from './context.ts';
+import type { Server } from './server.ts';
+import { newSession } from './sessions.ts';
+import { SqlError, type Session } from './types.ts';
+
+export const localLogin = 'local';
+
+export interface Credentials {
+  user: string;
+  password: string;
+  database: string;
+}
+
+/** Whoever can read this file is the local user. Made on the first start. */
+export function readLocalKey(folder: string): string {
+  const path = join(folder, 'local.key');
+  if (!existsSync(path)) {
+    writeFileSync(path, randomBytes(32).toString('base64url'), { mode: 0o600, flag: 'wx' });
+  }
+  const key = readFileSync(path, 'utf8').trim();
+  if (key.length < 32) throw new Error(`${path} holds no key. Delete it to have a new one made.`);
+  return key;
+}
+
+const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
+
+export async function prepareLogins(
+  { databases: { logins } }: Server,
+  saPassword: string | null,
+): Promise<void> {
+  // Nobody knows these passwords: `sa` is off and the local user has a key.
+  const unknown = () => logins.deriveKey(randomBytes(32).toString('base64'));
+  if (logins.idOf('sa') === null) logins.create('sa', await unknown(), 'sysadmin');
+  if (logins.idOf(localLogin) === null) logins.create(localLogin, await unknown(), 'sysadmin');
+  logins.enable('sa', saPassword !== null);
+  if (saPassword !== null) logins.setPassword('sa', await logins.deriveKey(saPassword));
+}
+
+export type SignIn = (credentials: Credentials, cut: () => void) => Promise<Session>;
+
+export function newSignIn(server: Server, localKey: string): SignIn {
+  const { logins } = server.databases;
+  const localDigest = digest(localKey);
+  return async ({ user, password, database: wanted }, cut) => {
+    const failed = (...causes: SqlError[]): SqlError =>
+      new SqlError(18456, `Login failed for user '${user}'.`, 14, causes);
+    const right =
+      user.toLowerCase() === localLogin
+        ? timingSafeEqual(digest(password), localDigest)
+        : await logins.isRight(user, password);
+    if (!right) throw failed();
+    const name = wanted || 'master';
+    const database = openFor(server, user, name);
+    if (!database) {
+      throw failed(
+        new SqlError(4060, `Cannot open database "${name}" requested by the login. The login failed.`, 11),
+      );
+    }
+    return newSession(server, user, database, cut);
+  };
+}
+
+function openFor({ databases, sessions }: Server, user: string, name: string): OpenDatabase | null {
+  const row = databases.row(name);
+  if (row) {
+    const mayOpen =
+      databases.logins.isMember('sysadmin', user) === 1 || row.owner.toLowerCase() === user.toLowerCase();
+    if (!mayOpen) return null;
+    const used = [...sessions.values()].some((session) => session.database.name === row.name);
+    if (row.access === 'single_user' && used) return null;
+  }
+  try {
+    return databases.find(name);
+  } catch (error) {
+    if (error instanceof SqlError) return null;
+    throw error;
+  }
+}

@@ -1,0 +1,215 @@
+/**
+ * One session's way to its database: reading waits for open changes of others, writing takes the write turn, a
+ * statement that fails leaves no trace, and a commit is on the disk before it is answered.
+ */
+import type Sqlite from 'better-sqlite3';
+import type { TableInfo } from './check/catalogue.ts';
+import type { OpenDatabase, Plan, SessionState } from './context.ts';
+import { Cancelled, requireGrant, type Locks, type Owner, type WaitEnd } from './locks.ts';
+import { sqliteFailure } from './run/server/failures.ts';
+
+/** Work that may have to wait for other sessions. Whoever runs it awaits what it yields. */
+export type Waiting<T = void> = Generator<Promise<WaitEnd>, T, WaitEnd>;
+
+export async function runToEnd<T>(work: Waiting<T>): Promise<T> {
+  let step = work.next();
+  while (!step.done) {
+    let end: WaitEnd;
+    try {
+      end = await step.value;
+    } catch (error) {
+      step = work.throw(error);
+      continue;
+    }
+    step = work.next(end);
+  }
+  return step.value;
+}
+
+interface Marks {
+  begin: Sqlite.Statement;
+  commit: Sqlite.Statement;
+  rollback: Sqlite.Statement;
+  save: Sqlite.Statement;
+  release: Sqlite.Statement;
+  undo: Sqlite.Statement;
+}
+
+const marksOf = new WeakMap<Sqlite.Database, Marks>();
+
+function marks(sqlite: Sqlite.Database): Marks {
+  let found = marksOf.get(sqlite);
+  if (!found) {
+    found = {
+      begin: sqlite.prepare('begin'),
+      commit: sqlite.prepare('commit'),
+      rollback: sqlite.prepare('rollback'),
+      save: sqlite.prepare('savepoint one_statement'),
+      release: sqlite.prepare('release one_statement'),
+      undo: sqlite.prepare('rollback to one_statement'),
+    };
+    marksOf.set(sqlite, found);
+  }
+  return found;
+}
+
+/** Temporary tables that no session uses any more; dropped when no transaction is open on their connection. */
+const forsaken = new WeakMap<Sqlite.Database, string[]>();
+
+export function forsakeTables(database: OpenDatabase, tables: Iterable<TableInfo>): void {
+  const names = forsaken.get(database.sqlite) ?? [];
+  for (const table of tables) names.push(table.storedAs);
+  forsaken.set(database.sqlite, names);
+  if (!database.sqlite.inTransaction) dropForsaken(database.sqlite);
+}
+
+function dropForsaken(sqlite: Sqlite.Database): void {
+  const names = forsaken.get(sqlite);
+  if (!names?.length) return;
+  forsaken.delete(sqlite);
+  for (const name of names) sqlite.exec(`drop table if exists temp."${name.replaceAll('"', '""')}"`);
+}
+
+let lastNumber = 0n;
+
+export type Transactions = ReturnType<typeof newTransactions>;
+
+export function newTransactions(owner: Owner, database: OpenDatabase, session: SessionState, locks: Locks) {
+  const { sqlite } = database;
+  let number = 0n;
+  /** A SQLite transaction of this session is open. */
+  let writing = false;
+  let versions = new Map<OpenDatabase, number>();
+  let temporary = new Map(session.temporary);
+  let after: ((committed: boolean) => void)[] = [];
+  let closed = false;
+
+  function open(databases: OpenDatabase[]): void {
+    for (const one of databases) if (!versions.has(one)) versions.set(one, one.catalogue.version);
+    if (writing) return;
+    marks(sqlite).begin.run();
+    writing = true;
+    temporary = new Map(session.temporary);
+  }
+
+  function close(committed: boolean): void {
+    if (writing && sqlite.inTransaction) marks(sqlite).rollback.run();
+    if (!committed && writing) {
+      for (const [one, version] of versions) if (one.catalogue.version !== version) one.catalogue.reload();
+      session.temporary.clear();
+      for (const [name, table] of temporary) session.temporary.set(name, table);
+    }
+    const waiting = after;
+    after = [];
+    writing = false;
+    versions = new Map();
+    number = 0n;
+    try {
+      for (const work of waiting) work(committed);
+      dropForsaken(sqlite);
+    } finally {
+      locks.endTransaction(owner);
+    }
+  }
+
+  function commit(): void {
+    if (writing) {
+      try {
+        marks(sqlite).commit.run();
+      } catch (error) {
+        close(false);
+        throw sqliteFailure(error, database.name);
+      }
+    }
+    close(true);
+  }
+
+  /** A lock may be granted in the very moment in which the session ends. */
+  function resume(end: WaitEnd): void {
+    if (closed) throw new Cancelled();
+    requireGrant(end, owner.id);
+  }
+
+  function* takeTurns(databases: OpenDatabase[]): Waiting {
+    for (const one of databases) {
+      const end = locks.takeTurn(owner, one.name, session.lockTimeout);
+      if (end !== 'granted') resume(yield end);
+    }
+  }
+
+  return {
+    get number(): bigint {
+      return number;
+    },
+    begin(): void {
+      if (number === 0n) number = ++lastNumber;
+    },
+    commit,
+    rollback: () => close(false),
+    /** The session is gone. */
+    abandon(): void {
+      closed = true;
+      locks.leave(owner);
+      close(false);
+    },
+
+    afterTransaction(work: (committed: boolean) => void): void {
+      after.push(work);
+    },
+
+    *read(reads: Plan['reads']): Waiting {
+      if (reads.length === 0) return;
+      const end = locks.read(owner, reads, session.lockTimeout);
+      if (end !== 'granted') resume(yield end);
+    },
+
+    /** Takes the write turn of each database, then runs one statement at once: all of it or nothing. */
+    *write(databases: OpenDatabase[], statement: () => void): Waiting {
+      try {
+        yield* takeTurns(databases);
+        runWhole(databases, statement);
+      } catch (error) {
+        if (number === 0n) locks.endTransaction(owner);
+        throw error;
+      }
+    },
+
+    /** Work outside SQLite's transactions while nobody else writes to the database. */
+    *alone(one: OpenDatabase, work: () => Waiting | void): Waiting {
+      try {
+        yield* takeTurns([one]);
+        yield* work() ?? [];
+      } finally {
+        if (number === 0n) locks.endTransaction(owner);
+      }
+    },
+  };
+
+  function runWhole(databases: OpenDatabase[], statement: () => void): void {
+    const single = number === 0n;
+    open(databases);
+    const { save, release, undo } = marks(sqlite);
+    if (!single) save.run();
+    const versionsBefore = new Map([...versions.keys()].map((one) => [one, one.catalogue.version]));
+    const temporaryBefore = new Map(session.temporary);
+    try {
+      statement();
+      if (!single) release.run();
+    } catch (error) {
+      const failure = sqliteFailure(error, database.name);
+      // A full disk makes SQLite take the whole transaction back.
+      if (single || !sqlite.inTransaction) close(false);
+      else {
+        undo.run();
+        release.run();
+        for (const [one, version] of versionsBefore) {
+          if (one.catalogue.version !== version) one.catalogue.reload();
+        }
+        session.temporary.clear();
+        for (const [name, table] of temporaryBefore) session.temporary.set(name, table);
+      }
+      throw failure;
+    }
+    if (single) commit();
+  }
+}
