@@ -473,7 +473,8 @@ export function createModel(parts: ModelParts) {
 
     userFocused(id: number, seen: number) {
       const win = byId.get(id);
-      if (!win || seen < focusCommand || front(win) !== win || !takesKeyboard(win)) return;
+      if (seen < focusCommand) return;
+      if (!win || front(win) !== win || !takesKeyboard(win)) return tellActive();
       raise(win);
       activate(win);
       draw();
