@@ -3,7 +3,7 @@ import { convertSql, keySql } from '../run/functions/sql.ts';
 import type { Condition } from '../tree/nodes.ts';
 import type { SqlType } from '../types.ts';
 import type { Checked } from './scope.ts';
-import { assertConverts, commonType, sameType } from './types.ts';
+import { asNumeric, assertConverts, commonType, isNumber, sameType } from './types.ts';
 
 type Comparison = Extract<Condition, { kind: 'compare' }>['operator'];
 
@@ -19,14 +19,24 @@ export function convertTo(
   return { type, nullable: value.nullable, sql: convertSql(value.sql, value.type, type, { storing }) };
 }
 
-/** What to compare, sort and group a value by. */
-export function key(value: Checked): string {
+/** What to sort a value by. */
+export function orderKey(value: Checked): string {
   return value.type ? keySql(value.sql, value.type) : value.sql;
+}
+
+/** What to group a value by and to test it for equality: decimals of one scale are stored in one way only. */
+export function equalityKey(value: Checked): string {
+  return value.type?.name === 'numeric' ? value.sql : orderKey(value);
 }
 
 export function comparison(operator: Comparison, left: Checked, right: Checked): string {
   const type = comparedType(left, right);
-  return `(${comparedBy(left, type)} ${operator} ${comparedBy(right, type)})`;
+  if (operator === '=' || operator === '<>') {
+    return `(${comparedBy(left, type)} ${operator} ${comparedBy(right, type)})`;
+  }
+  if (type?.name === 'numeric') return decimalOrder(operator, left, right, type);
+  const [first, second] = [left, right].map((side) => orderKey(type ? convertTo(side, type) : side));
+  return `(${first} ${operator} ${second})`;
 }
 
 /** The type in which two values are compared; null when neither has one. */
@@ -36,8 +46,42 @@ export function comparedType(left: Checked, right: Checked): SqlType | null {
   return commonType([left.type, right.type]);
 }
 
+/** One side of an equality. */
 export function comparedBy(value: Checked, type: SqlType | null): string {
-  return type ? key(convertTo(value, type)) : value.sql;
+  return type ? equalityKey(convertTo(value, type)) : value.sql;
+}
+
+type Numeric = Extract<SqlType, { name: 'numeric' }>;
+
+/**
+ * Decimals beyond 63 bits are texts, which SQLite sorts behind every number. A side that never gets there is compared
+ * as it is, so that an index on it serves, and the other side is held within 63 bits.
+ */
+function decimalOrder(operator: Comparison, left: Checked, right: Checked, type: Numeric): string {
+  const [first, second] = [convertTo(left, type).sql, convertTo(right, type).sql];
+  const [leftFits, rightFits] = [left, right].map((side) => staysNumber(side.type, type));
+  if (leftFits && rightFits) return `(${first} ${operator} ${second})`;
+  if (leftFits) return `(${first} ${operator} ${heldWithin(second)})`;
+  if (rightFits) return `(${heldWithin(first)} ${operator} ${second})`;
+  const keys = `${keySql(first, type)} ${operator} ${keySql(second, type)}`;
+  const bothNumbers = `typeof(${first}) = 'integer' and typeof(${second}) = 'integer'`;
+  return first.length + second.length > longestRepeated
+    ? `(${keys})`
+    : `(case when ${bothNumbers} then ${first} ${operator} ${second} else ${keys} end)`;
+}
+
+const longestRepeated = 200;
+const digitsOfNumber = 18;
+
+function staysNumber(type: SqlType | null, common: Numeric): boolean {
+  if (!type || type.name === 'bigint' || !isNumber(type) || type.name === 'float') return false;
+  const own = asNumeric(type);
+  return own.precision - own.scale + common.scale <= digitsOfNumber;
+}
+
+function heldWithin(sql: string): string {
+  if (/^-?\d{1,18}$/.test(sql)) return sql;
+  return `(case typeof(${sql}) when 'text' then iif(${sql} like '-%', -9223372036854775807, 9223372036854775807) else ${sql} end)`;
 }
 
 export function textSql(value: string): string {

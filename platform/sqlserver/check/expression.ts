@@ -6,8 +6,9 @@ import { findObject, missingObject } from './names.ts';
 import { nextValueSql } from '../run/counters.ts';
 import { aggregateSql, arithmeticSql, convertSql, negateSql } from '../run/functions/sql.ts';
 import type { Expression, Query, WindowFrame } from '../tree/nodes.ts';
+import { someNode } from '../tree/walk.ts';
 import { SqlError, type SqlType } from '../types.ts';
-import { comparison, convertTo, key, textSql } from './conversion.ts';
+import { comparison, convertTo, equalityKey, orderKey, textSql } from './conversion.ts';
 import { scalarFunction } from './functions.ts';
 import { resolveColumn, type Checked, type Scope } from './scope.ts';
 import { isVariantFunction, sessionFunction, sessionValue } from './session-functions.ts';
@@ -185,7 +186,7 @@ function call(expression: Of<'call'>, scope: Scope): Checked {
   const ofSession = sessionFunction(name, given);
   if (ofSession) return ofSession;
 
-  const found = scalarFunction(name, given, expression.at);
+  const found = scalarFunction(name, given);
   if (!found) throw new SqlError(195, `'${expression.name}' is not a recognized built-in function name.`, 15);
   const texts = given.map((argument, index) => {
     const type = found.convert[index];
@@ -298,12 +299,10 @@ function aggregatedArgument(expression: Expression, scope: Scope): Checked {
   return argument;
 }
 
-function holdsSubquery(node: unknown): boolean {
-  if (Array.isArray(node)) return node.some(holdsSubquery);
-  if (typeof node !== 'object' || node === null) return false;
-  const { kind } = node as { kind?: string };
-  if (kind === 'subquery' || kind === 'in-query' || kind === 'exists') return true;
-  return Object.values(node).some(holdsSubquery);
+const subqueryKinds = new Set(['subquery', 'in-query', 'exists']);
+
+function holdsSubquery(expression: Expression): boolean {
+  return someNode(expression, (node) => subqueryKinds.has(node.kind ?? ''));
 }
 
 function assertAggregateAllowed(scope: Scope): void {
@@ -341,10 +340,10 @@ function window(expression: Of<'window'>, scope: Scope): Checked {
     throw new SqlError(4108, 'Windowed functions can only appear in the SELECT or ORDER BY clauses.', 15);
   }
   const called = expression.function;
-  const partition = expression.partitionBy.map((item) => key(checkExpression(item, scope)));
+  const partition = expression.partitionBy.map((item) => equalityKey(checkExpression(item, scope)));
   const order = expression.orderBy.map((item) => {
     const value = checkExpression(item.expression, scope);
-    return `${key(value)}${item.descending ? ' desc' : ''}`;
+    return `${orderKey(value)}${item.descending ? ' desc' : ''}`;
   });
   const over = [
     partition.length ? `partition by ${partition.join(', ')}` : '',

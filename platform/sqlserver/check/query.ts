@@ -4,10 +4,11 @@
  */
 import type { CompileContext } from '../context.ts';
 import type { CommonTable, Expression, OrderItem, Query, QueryBody, Select } from '../tree/nodes.ts';
-import { SqlError, type SqlType } from '../types.ts';
+import { someNode } from '../tree/walk.ts';
+import { SqlError } from '../types.ts';
 import { sameName } from './catalogue.ts';
 import { checkCondition } from './condition.ts';
-import { convertTo, key } from './conversion.ts';
+import { convertTo, equalityKey, orderKey } from './conversion.ts';
 import { checkExpression } from './expression.ts';
 import { namedColumns } from './columns.ts';
 import {
@@ -25,6 +26,7 @@ import {
   type ScopeColumn,
   type ScopeTable,
 } from './scope.ts';
+import { namesOneRow } from './single-row.ts';
 import { checkSources } from './sources.ts';
 import { commonType, sameType } from './types.ts';
 
@@ -114,7 +116,9 @@ function checkBody(body: QueryBody, scope: Scope, use: QueryUse): Part {
   const sides = [asTypes(left, columns, false), asTypes(right, columns, body.right.kind === 'union')];
   const shared = { columns, single: false, assigned: null, limited: false };
   if (body.all) return { ...shared, sql: sides.join(' union all ') };
-  if (columns.every(comparesAsStored)) return { ...shared, sql: sides.join(' union ') };
+  if (columns.every((column) => needsNoKey(column, equalityKey))) {
+    return { ...shared, sql: sides.join(' union ') };
+  }
   return { ...shared, sql: distinctRows(sides.join(' union all '), columns) };
 }
 
@@ -130,12 +134,15 @@ function asTypes(part: Part, columns: CheckedColumn[], nested: boolean): string 
   return converts || nested || part.limited ? `select ${texts.join(', ')} from (${part.sql})` : part.sql;
 }
 
-function comparesAsStored(column: { type: SqlType | null }): boolean {
-  return key({ type: column.type, nullable: true, sql: 'x' }) === 'x';
+type KeyOf = (value: Checked) => string;
+
+/** Whether SQLite groups or sorts such a column rightly by itself. */
+function needsNoKey({ type }: CheckedColumn, keyOf: KeyOf): boolean {
+  return keyOf({ type, nullable: true, sql: 'x' }) === 'x';
 }
 
-function columnKey(column: CheckedColumn, index: number): string {
-  return key({ type: column.type, nullable: true, sql: `c${index + 1}` });
+function columnKey({ type }: CheckedColumn, index: number, keyOf: KeyOf): string {
+  return keyOf({ type, nullable: true, sql: `c${index + 1}` });
 }
 
 function columnNames(columns: unknown[]): string {
@@ -143,7 +150,8 @@ function columnNames(columns: unknown[]): string {
 }
 
 function distinctRows(sql: string, columns: CheckedColumn[]): string {
-  return `select ${columnNames(columns)} from (${sql}) group by ${columns.map(columnKey).join(', ')}`;
+  const keys = columns.map((column, index) => columnKey(column, index, equalityKey));
+  return `select ${columnNames(columns)} from (${sql}) group by ${keys.join(', ')}`;
 }
 
 function orderUnion(part: Part, orderBy: OrderItem[]): Part {
@@ -157,7 +165,7 @@ function orderUnion(part: Part, orderBy: OrderItem[]): Part {
         15,
       );
     }
-    return `${columnKey(part.columns[index]!, index)}${item.descending ? ' desc' : ''}`;
+    return `${columnKey(part.columns[index]!, index, orderKey)}${item.descending ? ' desc' : ''}`;
   });
   return {
     ...part,
@@ -234,11 +242,11 @@ function checkSelect(select: Select, orderBy: OrderItem[], outer: Scope, use: Qu
   if (having && !groups.length) sql += `, ${having} as kept`;
   if (from) sql += ` from ${from}`;
   if (where) sql += ` where ${where}`;
-  if (groups.length) sql += ` group by ${groups.map(key).join(', ')}`;
+  if (groups.length) sql += ` group by ${groups.map(equalityKey).join(', ')}`;
   if (having && groups.length) sql += ` having ${having}`;
 
   if (select.distinct) {
-    sql = columns.every(comparesAsStored)
+    sql = columns.every((column) => needsNoKey(column, equalityKey))
       ? sql.replace('select', 'select distinct')
       : distinctRows(sql, columns);
   }
@@ -248,7 +256,7 @@ function checkSelect(select: Select, orderBy: OrderItem[], outer: Scope, use: Qu
     sql += ` order by ${order.map((term) => orderSql(term, columns, select.distinct)).join(', ')}`;
   }
   if (top) sql += ` limit ${top}`;
-  const single = oneRow || top === '1' || !select.from.length;
+  const single = oneRow || top === '1' || !select.from.length || namesOneRow(select, scope);
   return { columns, sql, single, assigned, limited: order.length > 0 || top !== null };
 }
 
@@ -261,7 +269,7 @@ function checkGroup(expression: Expression, scope: Scope): Checked {
       15,
     );
   }
-  if (!readsColumn(expression)) {
+  if (!someNode(expression, (node) => node.kind === 'column')) {
     throw new SqlError(
       164,
       'Each GROUP BY expression must contain at least one column that is not an outer reference.',
@@ -269,12 +277,6 @@ function checkGroup(expression: Expression, scope: Scope): Checked {
     );
   }
   return group;
-}
-
-function readsColumn(node: unknown): boolean {
-  if (Array.isArray(node)) return node.some(readsColumn);
-  if (typeof node !== 'object' || node === null) return false;
-  return (node as { kind?: string }).kind === 'column' || Object.values(node).some(readsColumn);
 }
 
 function selectItems(select: Select, scope: Scope): Item[] {
@@ -396,9 +398,9 @@ function orderSql(term: OrderTerm, columns: CheckedColumn[], onlyListed: boolean
         15,
       );
     }
-    return `${key(term.value)}${direction}`;
+    return `${orderKey(term.value)}${direction}`;
   }
   const column = columns[term.index]!;
-  if (comparesAsStored(column)) return `${term.index + 1}${direction}`;
-  return `${onlyListed ? columnKey(column, term.index) : key(term.value)}${direction}`;
+  if (needsNoKey(column, orderKey)) return `${term.index + 1}${direction}`;
+  return `${onlyListed ? columnKey(column, term.index, orderKey) : orderKey(term.value)}${direction}`;
 }

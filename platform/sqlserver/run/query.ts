@@ -6,6 +6,7 @@ import { checkQuery, newScope } from '../check/query.ts';
 import type { CheckedQuery } from '../check/scope.ts';
 import type { CompileContext, ExecutionContext, Plan, PlannedValue } from '../context.ts';
 import type { Condition, Expression, ObjectName, Query, QueryBody, SelectItem } from '../tree/nodes.ts';
+import { someNode } from '../tree/walk.ts';
 import { SqlError, type ResultColumn, type SqlType, type StoredValue } from '../types.ts';
 import { bindings } from './bindings.ts';
 import { planSelectInto } from './writing.ts';
@@ -99,16 +100,11 @@ function readsAssigned(items: SelectItem[]): boolean {
   return items.some((item) => {
     if (item.kind !== 'assign') return false;
     assigned.add(item.variable.toLowerCase());
-    return readsVariable(item.expression, assigned);
+    return someNode(
+      item.expression,
+      ({ kind, name }) => kind === 'variable' && assigned.has(String(name).toLowerCase()),
+    );
   });
-}
-
-function readsVariable(node: unknown, names: ReadonlySet<string>): boolean {
-  if (Array.isArray(node)) return node.some((each) => readsVariable(each, names));
-  if (typeof node !== 'object' || node === null) return false;
-  const { kind, name } = node as { kind?: string; name?: string };
-  if (kind === 'variable') return names.has(name!.toLowerCase());
-  return Object.values(node).some((each) => readsVariable(each, names));
 }
 
 /** SELECT @a = 1, @b = @a + 1: later values see the earlier ones. */
