@@ -32,10 +32,8 @@ export async function prepareLogins(
   { databases: { logins } }: Server,
   saPassword: string | null,
 ): Promise<void> {
-  // Nobody knows these passwords: `sa` is off and the local user has a key.
-  const unknown = () => logins.deriveKey(randomBytes(32).toString('base64'));
-  if (logins.idOf('sa') === null) logins.create('sa', await unknown(), 'sysadmin');
-  if (logins.idOf(localLogin) === null) logins.create(localLogin, await unknown(), 'sysadmin');
+  if (logins.idOf('sa') === null) logins.create('sa', null, 'sysadmin');
+  if (logins.idOf(localLogin) === null) logins.create(localLogin, null, 'sysadmin');
   logins.enable('sa', saPassword !== null);
   if (saPassword !== null) logins.setPassword('sa', await logins.deriveKey(saPassword));
 }

@@ -64,7 +64,7 @@ export function openDatabases(folder: string) {
     openFile: open,
 
     /** The system's own and the users', as sys.databases lists them. */
-    list(): Pick<DatabaseRow, 'id' | 'name' | 'path' | 'logical' | 'owner'>[] & { state: string }[] {
+    list(): (Pick<DatabaseRow, 'id' | 'name' | 'path' | 'logical' | 'owner'> & { state: string })[] {
       const system = systemDatabases.map((name, place) => ({
         id: place + 1,
         name,

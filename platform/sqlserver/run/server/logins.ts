@@ -77,11 +77,12 @@ export function openLogins(master: Sqlite.Database) {
       return { salt, hash: await derive(password, salt, keyLength) };
     },
 
-    create(name: string, key: { salt: Buffer; hash: Buffer }, roles = ''): void {
+    /** Without a key nobody signs in with a password. */
+    create(name: string, key: { salt: Buffer; hash: Buffer } | null, roles = ''): void {
       if (find.get(name)) throw new SqlError(15025, `The server principal '${name}' already exists.`);
       master
         .prepare('insert into "$logins" (id, name, salt, hash, enabled, roles) values (?, ?, ?, ?, 1, ?)')
-        .run(nextId(), name, key.salt, key.hash, roles);
+        .run(nextId(), name, key?.salt ?? null, key?.hash ?? null, roles);
     },
 
     setPassword(name: string, key: { salt: Buffer; hash: Buffer }): void {

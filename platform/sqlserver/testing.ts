@@ -1,0 +1,89 @@
+/**
+ * A server for tests, in their own process, on a free port and a folder of its own.
+ *
+ *   const server = await sharedTestServer();              // one for all tests of a file
+ *   const database = await server.newDatabase();          // empty, only this test's
+ *   const pool = await new sql.ConnectionPool(server.config(database)).connect();
+ */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sql from 'mssql';
+import { startServer } from './listen.ts';
+import { localLogin } from './sign-in.ts';
+
+export interface TestServer {
+  port: number;
+  user: string;
+  password: string;
+  folder: string;
+  /** Settings for `new sql.ConnectionPool(…)`. */
+  config(database?: string): sql.config;
+  newDatabase(name?: string): Promise<string>;
+  /** Another database with all that this one holds now: dearer to build than to copy. */
+  copyDatabase(source: string, name?: string): Promise<string>;
+  dropDatabase(name: string): Promise<void>;
+  stop(): Promise<void>;
+}
+
+export async function startTestServer(): Promise<TestServer> {
+  const folder = mkdtempSync(join(tmpdir(), 'sql-server-'));
+  const server = await startServer({ folder, port: 0, saPassword: null });
+  let last = 0;
+  let master: Promise<sql.ConnectionPool> | null = null;
+
+  const config = (database = 'master'): sql.config => ({
+    server: '127.0.0.1',
+    port: server.port,
+    user: localLogin,
+    password: server.localKey,
+    database,
+    options: { encrypt: false, trustServerCertificate: true },
+    pool: { min: 0, max: 10 },
+  });
+  const run = async (text: string): Promise<void> => {
+    master ??= new sql.ConnectionPool({ ...config(), pool: { max: 1 } }).connect();
+    await (await master).request().batch(text);
+  };
+  const newName = (): string => `test${++last}`;
+
+  return {
+    port: server.port,
+    user: localLogin,
+    password: server.localKey,
+    folder,
+    config,
+    async newDatabase(name = newName()) {
+      await run(`CREATE DATABASE [${name}]`);
+      return name;
+    },
+    async copyDatabase(source, name = newName()) {
+      const copy = join(folder, `${source}.bak`);
+      await run(`BACKUP DATABASE [${source}] TO DISK = N'${copy}' WITH COPY_ONLY, INIT`);
+      await run(
+        `RESTORE DATABASE [${name}] FROM DISK = N'${copy}' WITH MOVE N'${source}' TO N'${join(folder, `${name}.mdf`)}', RECOVERY`,
+      );
+      return name;
+    },
+    async dropDatabase(name) {
+      await run(`ALTER DATABASE [${name}] SET SINGLE_USER WITH ROLLBACK IMMEDIATE; DROP DATABASE [${name}]`);
+    },
+    async stop() {
+      await (await master)?.close();
+      await server.stop();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+const shared = Symbol.for('shared SQL Server of this test process');
+
+/** Started by whoever asks first; it ends with the process. */
+export function sharedTestServer(): Promise<TestServer> {
+  const place = globalThis as { [shared]?: Promise<TestServer> };
+  place[shared] ??= startTestServer().then((server) => {
+    process.once('exit', () => rmSync(server.folder, { recursive: true, force: true }));
+    return server;
+  });
+  return place[shared];
+}
