@@ -3,11 +3,12 @@
  * them. Names compare without letter case. Trees of stored texts (defaults, checks, views, trigger bodies) are
  * made when first read.
  */
+import type Sqlite from 'better-sqlite3';
 import type { Condition, Expression, Query, ReferentialAction, Statement } from '../tree/nodes.ts';
 import type { SqlType } from '../types.ts';
 
 export interface ColumnInfo {
-  /** column_id: 1 for the first, never used again after a drop. */
+  /** column_id: 1 for the first. */
   id: number;
   name: string;
   type: SqlType;
@@ -33,8 +34,11 @@ export interface IndexInfo {
   constraintId: number;
   unique: boolean;
   clustered: boolean;
-  columns: { column: ColumnInfo; descending: boolean }[];
-  include: ColumnInfo[];
+  /** The key of one whole-number column that SQLite uses as its row address; it has no index of its own. */
+  rowAddress: boolean;
+  /** Column ids, here as in keys: records never change, an altered table is a new record. */
+  columns: { column: number; descending: boolean }[];
+  include: number[];
   filterText: string | null;
   readonly filter: Condition | null;
 }
@@ -53,8 +57,8 @@ export interface ForeignKeyInfo {
   /** Object ids of the table that refers and of the one referred to. */
   tableId: number;
   targetId: number;
-  columns: ColumnInfo[];
-  targetColumns: ColumnInfo[];
+  columns: number[];
+  targetColumns: number[];
   onDelete: ReferentialAction;
   onUpdate: ReferentialAction;
   disabled: boolean;
@@ -121,6 +125,23 @@ export interface Catalogue {
   referencesTo(tableId: number): { table: TableInfo; key: ForeignKeyInfo }[];
   /** Reads everything again after a rollback that took schema changes back. */
   reload(): void;
+
+  /** Writing, for the schema statements: rows first, then the copy in memory. */
+  newId(): number;
+  /** Any object's name: tables, views, sequences, constraints and triggers share one set of names. */
+  isTaken(name: string): boolean;
+  put(object: CatalogueObject, store: Store): void;
+  remove(object: CatalogueObject, store: Store): void;
+  /** Last value given by an identity column (by table id) or a sequence; null before the first. */
+  readonly counters: Map<number, bigint | null>;
+  /** Counters not yet written to the file. */
+  readonly changedCounters: Set<number>;
+}
+
+/** How to reach the catalogue tables of a database: its own connection, or another one that has it attached. */
+export interface Store {
+  sqlite: Sqlite.Database;
+  schema: string;
 }
 
 export function quote(name: string): string {
@@ -129,6 +150,12 @@ export function quote(name: string): string {
 
 export function sameName(a: string, b: string): boolean {
   return a === b || a.toLowerCase() === b.toLowerCase();
+}
+
+export function columnById(table: { columns: ColumnInfo[] }, id: number): ColumnInfo {
+  const column = table.columns.find((each) => each.id === id);
+  if (!column) throw new Error(`column ${id} is missing in the catalogue`);
+  return column;
 }
 
 export function findColumn(table: { columns: ColumnInfo[] }, name: string): ColumnInfo | undefined {

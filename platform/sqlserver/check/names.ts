@@ -61,9 +61,18 @@ export function requireSource(name: ObjectName, context: CompileContext) {
 
 /** The table's quoted name in SQLite on the connection of the batch. Columns are called quote(column.name). */
 export function tableSql(table: TableInfo, context: CompileContext): string {
-  if (table.database === 'tempdb') return `temp.${quote(table.storedAs)}`;
-  const database =
-    table.database === context.database.name ? context.database : context.findDatabase(table.database);
+  return `${schemaSql(table, context)}.${quote(table.storedAs)}`;
+}
+
+/** What stands before the names of the table and its indexes. */
+export function schemaSql(table: TableInfo, context: CompileContext): string {
+  if (table.database === 'tempdb') return 'temp';
+  return quote(context.schemaOf(databaseOf(table, context)));
+}
+
+export function databaseOf(table: { database: string }, context: CompileContext): OpenDatabase {
+  if (table.database === context.database.name || table.database === 'tempdb') return context.database;
+  const database = context.findDatabase(table.database);
   if (!database) throw new SqlError(911, `Database '${table.database}' does not exist.`);
-  return `${quote(context.schemaOf(database))}.${quote(table.storedAs)}`;
+  return database;
 }

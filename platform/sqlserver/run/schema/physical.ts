@@ -1,0 +1,86 @@
+/** The SQLite tables and indexes behind the records of the catalogue. */
+import { columnById, quote, type ColumnInfo, type IndexInfo, type TableInfo } from '../../check/catalogue.ts';
+import { checkCondition } from '../../check/condition.ts';
+import { schemaSql, tableSql } from '../../check/names.ts';
+import type { CompileContext } from '../../context.ts';
+import { SqlError } from '../../types.ts';
+import { keySql } from '../functions/sql.ts';
+import { duplicateValues, isDuplicate } from '../writing/duplicates.ts';
+import { columnScope } from './definition.ts';
+import { refusal } from './refusal.ts';
+
+export function createTable(table: TableInfo, context: CompileContext): void {
+  const address = table.indexes.find((index) => index.rowAddress)?.columns[0]!.column;
+  const columns = table.columns.map(
+    (column) => quote(column.name) + (column.id === address ? ' integer primary key' : ''),
+  );
+  context.database.sqlite.exec(`create table ${tableSql(table, context)} (${columns.join(', ')})`);
+  for (const index of table.indexes) createIndex(table, index, context);
+}
+
+/** Index names are free for every table on a real server, and so that a renamed one needs nothing here. */
+export function indexName(table: TableInfo, index: IndexInfo): string {
+  return `ix ${table.id} ${index.id}`;
+}
+
+/**
+ * SQLite lets any number of NULLs into a unique index, SQL Server one. So the rows that hold a NULL in a unique key
+ * have a second index of their own, in which NULL is a value like others; look-ups use the first.
+ */
+export function createIndex(table: TableInfo, index: IndexInfo, context: CompileContext): void {
+  if (index.rowAddress) return;
+  const keys = index.columns.map(({ column, descending }) => ({
+    column: columnById(table, column),
+    descending,
+  }));
+  const filter = index.filter ? checkCondition(index.filter, columnScope(table, context)) : null;
+  const create = (suffix: string, parts: string[], where: string | null) => {
+    const schema = schemaSql(table, context);
+    const unique = index.unique ? 'unique ' : '';
+    context.database.sqlite.exec(
+      `create ${unique}index ${schema}.${quote(indexName(table, index) + suffix)} ` +
+        `on ${quote(table.storedAs)} (${parts.join(', ')})${where ? ` where ${where}` : ''}`,
+    );
+  };
+  const ordered = keys.map(({ column, descending }) => keyOf(column) + (descending ? ' desc' : ''));
+  const nullable = keys.map(({ column }) => column).filter((column) => column.nullable);
+  try {
+    create('', ordered, filter);
+    if (index.unique && nullable.length) {
+      const withNull = nullable.map((column) => `${quote(column.name)} is null`).join(' or ');
+      create(
+        ' null',
+        keys.map(({ column }) =>
+          column.nullable ? `ifnull(${keyOf(column)}, ${noValue(column)})` : keyOf(column),
+        ),
+        filter ? `(${filter}) and (${withNull})` : withNull,
+      );
+    }
+  } catch (error) {
+    if (!isDuplicate(error)) throw error;
+    const message = `The CREATE UNIQUE INDEX statement terminated because a duplicate key was found for the object name '${table.schema}.${table.name}' and the index name '${index.name}'. The duplicate key value is ${duplicateValues(table, index, context)}.`;
+    throw index.constraintId ? refusal(1505, message) : new SqlError(1505, message);
+  }
+}
+
+function keyOf(column: ColumnInfo): string {
+  return keySql(quote(column.name), column.type);
+}
+
+/** Stands for NULL among the keys of a column: of a storage class that its values never have. */
+function noValue(column: ColumnInfo): string {
+  return 'length' in column.type ? '0' : "x''";
+}
+
+export function dropIndex(table: TableInfo, index: IndexInfo, context: CompileContext): void {
+  const schema = schemaSql(table, context);
+  for (const suffix of ['', ' null']) {
+    context.database.sqlite.exec(`drop index if exists ${schema}.${quote(indexName(table, index) + suffix)}`);
+  }
+}
+
+export function hasRows(table: TableInfo, context: CompileContext): boolean {
+  return (
+    context.database.sqlite.prepare(`select 1 from ${tableSql(table, context)} limit 1`).get() !== undefined
+  );
+}

@@ -1,0 +1,114 @@
+/** AFTER triggers: each runs once for a statement and sees its rows as the tables INSERTED and DELETED. */
+import type Sqlite from 'better-sqlite3';
+import { quote, type TableInfo, type TriggerInfo } from '../../check/catalogue.ts';
+import type { ExecutionContext } from '../../context.ts';
+import { SqlError } from '../../types.ts';
+import type { Effect, Row } from './rows.ts';
+
+/** INSERTED and DELETED of one table at one depth of nesting, with the statements that fill and empty them. */
+interface Images {
+  inserted: TableInfo;
+  deleted: TableInfo;
+  create: () => void;
+  statements: { fill: Record<'inserted' | 'deleted', Sqlite.Statement>; empty: Sqlite.Statement[] } | null;
+}
+
+const deepest = 32;
+const images = new WeakMap<Sqlite.Database, WeakMap<TableInfo, Images[]>>();
+
+/** Triggers that run right now, the innermost last. Running never pauses, so one list serves all sessions. */
+const running: TriggerInfo[] = [];
+
+export function fireTriggers(effects: Effect[], context: ExecutionContext): void {
+  // Cascades first: the table that the statement named comes last.
+  for (const effect of [...effects].reverse()) {
+    for (const trigger of effect.table.triggers) {
+      if (trigger.events.includes(effect.event)) fire(trigger, effect, context);
+    }
+  }
+}
+
+function fire(trigger: TriggerInfo, effect: Effect, context: ExecutionContext): void {
+  const innermost = running[running.length - 1];
+  if (innermost?.id === trigger.id && innermost.name === trigger.name) return; // RECURSIVE_TRIGGERS is off
+  if (running.length >= deepest) {
+    throw new SqlError(
+      217,
+      `Maximum stored procedure, function, trigger, or view nesting level exceeded (limit ${deepest}).`,
+    );
+  }
+  const changed = imagesOf(effect.table, running.length, context.database.sqlite);
+  fill(changed, effect, context.database.sqlite);
+  running.push(trigger);
+  try {
+    const name = { at: 0, parts: [effect.table.schema, trigger.name] };
+    context.runBody(trigger.body, { inserted: changed.inserted, deleted: changed.deleted }, name);
+  } finally {
+    running.pop();
+  }
+  for (const statement of changed.statements!.empty) statement.run();
+}
+
+function imagesOf(table: TableInfo, level: number, sqlite: Sqlite.Database): Images {
+  let ofConnection = images.get(sqlite);
+  if (!ofConnection) images.set(sqlite, (ofConnection = new WeakMap<TableInfo, Images[]>()));
+  let ofTable = ofConnection.get(table);
+  if (!ofTable) ofConnection.set(table, (ofTable = []));
+  return (ofTable[level] ??= makeImages(table, level, sqlite));
+}
+
+function makeImages(table: TableInfo, level: number, sqlite: Sqlite.Database): Images {
+  const image = (name: 'inserted' | 'deleted'): TableInfo => ({
+    ...table,
+    database: 'tempdb',
+    name,
+    storedAs: `${name} ${table.database} ${table.id} ${level}`,
+    columns: table.columns.map((column) => ({ ...column, identity: null, default: null })),
+    indexes: [],
+    checks: [],
+    foreignKeys: [],
+    triggers: [],
+  });
+  const inserted = image('inserted');
+  const deleted = image('deleted');
+  const columns = table.columns.map((column) => quote(column.name)).join(', ');
+  return {
+    inserted,
+    deleted,
+    statements: null,
+    create() {
+      for (const { storedAs } of [inserted, deleted]) {
+        sqlite.exec(`drop table if exists temp.${quote(storedAs)}`);
+        sqlite.exec(`create table temp.${quote(storedAs)} (${columns})`);
+      }
+    },
+  };
+}
+
+function fill(changed: Images, effect: Effect, sqlite: Sqlite.Database): void {
+  if (!changed.statements) {
+    changed.create();
+    const into = (table: TableInfo) =>
+      sqlite.prepare(
+        `insert into temp.${quote(table.storedAs)} values (${table.columns.map(() => '?').join(', ')})`,
+      );
+    changed.statements = {
+      fill: { inserted: into(changed.inserted), deleted: into(changed.deleted) },
+      empty: [changed.inserted, changed.deleted].map((table) =>
+        sqlite.prepare(`delete from temp.${quote(table.storedAs)}`),
+      ),
+    };
+  }
+  try {
+    for (const statement of changed.statements.empty) statement.run();
+  } catch (error) {
+    // The tables went with the rollback of the transaction that made them.
+    if (!(error instanceof Error && error.message.startsWith('no such table'))) throw error;
+    changed.create();
+  }
+  const put = (rows: Row[], statement: Sqlite.Statement) => {
+    for (const row of rows) statement.run(row);
+  };
+  put(effect.inserted, changed.statements.fill.inserted);
+  put(effect.deleted, changed.statements.fill.deleted);
+}
