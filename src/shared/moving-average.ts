@@ -1,0 +1,225 @@
+/**
+ * Moving weighted-average costing: walks the stock events of a company once, in their order, and values each
+ * movement at what its warehouse and material were worth at that moment.
+ */
+import { compareInventoryEvents, COSTING_EPSILON as EPSILON, type StockCostEvent } from './stock-events.ts';
+
+export interface StockCostBalance extends Pick<
+  StockCostEvent,
+  | 'warehouseId'
+  | 'warehouseKey'
+  | 'warehouseName'
+  | 'materialId'
+  | 'materialKey'
+  | 'itemName'
+  | 'baseUnitName'
+> {
+  quantity: number;
+  value: number;
+  lastKnownUnitCost: number;
+  asOfDate: string;
+}
+
+/** A replayed event with its cost. Values are signed, in base currency. */
+export interface StockCostMovement {
+  event: StockCostEvent;
+  quantityDelta: number;
+  unitCostBase: number;
+  valueDeltaBase: number;
+  balanceQuantity: number;
+  balanceValueBase: number;
+  averageCostBase: number;
+  /** Where the unit cost came from. */
+  costSource: string;
+}
+
+const SCALE = 1e10;
+
+/** Ten decimals, as everywhere in costing; written out, since it runs millions of times. */
+const round = (value: number): number => Math.round((value + Number.EPSILON) * SCALE) / SCALE;
+
+interface ManufacturingGroup {
+  inputValue: number;
+  extraCost: number;
+}
+
+interface OutputTotals {
+  quantity: number;
+  percent: number;
+}
+
+/** What one replay remembers between its events. */
+interface Memory {
+  /** Unit costs of the lines that returns name; not yet replayed ones are undefined. */
+  costs: Map<string, number | undefined>;
+  transfers: Map<string, number>;
+  operations: Map<string, ManufacturingGroup>;
+  outputs: Map<string, OutputTotals>;
+}
+
+export function replayMovingWeightedAverage(events: readonly StockCostEvent[]): {
+  movements: StockCostMovement[];
+  balances: StockCostBalance[];
+} {
+  const sorted = [...events].sort(compareInventoryEvents);
+  const memory: Memory = {
+    costs: new Map(
+      sorted.filter((event) => event.originalCostKey).map((event) => [event.originalCostKey, undefined]),
+    ),
+    transfers: new Map(),
+    operations: new Map(),
+    outputs: sumOutputs(sorted),
+  };
+  const movements: StockCostMovement[] = [];
+  const balances: StockCostBalance[] = [];
+  const byWarehouse = new Map<string, Map<string, StockCostBalance>>();
+  for (const event of sorted) {
+    const quantity = Math.abs(event.baseQuantity);
+    if (!(quantity > EPSILON) || !event.materialKey || !event.warehouseKey) continue;
+
+    let byMaterial = byWarehouse.get(event.warehouseKey);
+    if (!byMaterial) byWarehouse.set(event.warehouseKey, (byMaterial = new Map()));
+    let balance = byMaterial.get(event.materialKey);
+    if (!balance) {
+      balance = openBalance(event);
+      byMaterial.set(event.materialKey, balance);
+      balances.push(balance);
+    }
+    const movement = move(event, quantity, balance, memory);
+    remember(event, movement, memory);
+    movements.push(movement);
+  }
+  return { movements, balances };
+}
+
+const openBalance = (event: StockCostEvent): StockCostBalance => ({
+  warehouseId: event.warehouseId,
+  warehouseKey: event.warehouseKey,
+  warehouseName: event.warehouseName,
+  materialId: event.materialId,
+  materialKey: event.materialKey,
+  itemName: event.itemName,
+  baseUnitName: event.baseUnitName,
+  quantity: 0,
+  value: 0,
+  lastKnownUnitCost: 0,
+  asOfDate: '',
+});
+
+/** Outputs share their operation's cost, so their sums are needed before the first one is reached. */
+function sumOutputs(events: readonly StockCostEvent[]): Map<string, OutputTotals> {
+  const outputs = new Map<string, OutputTotals>();
+  for (const event of events) {
+    if (event.sourceType !== 'manufacturing_output' || !event.manufacturingGroupKey) continue;
+    const totals = outputs.get(event.manufacturingGroupKey) ?? { quantity: 0, percent: 0 };
+    totals.quantity += Math.abs(event.baseQuantity);
+    totals.percent += Math.max(event.allocationPercent, 0);
+    outputs.set(event.manufacturingGroupKey, totals);
+  }
+  return outputs;
+}
+
+/** Applies one movement to its balance. */
+function move(
+  event: StockCostEvent,
+  quantity: number,
+  balance: StockCostBalance,
+  memory: Memory,
+): StockCostMovement {
+  const sign = event.direction === 'out' ? -1 : 1;
+  const { quantity: quantityBefore, value: valueBefore } = balance;
+  let [unitCost, costSource] = chooseUnitCost(event, quantity, balance, memory);
+  unitCost = round(unitCost);
+  const quantityDelta = round(sign * quantity);
+  let valueDelta = round(sign * quantity * unitCost);
+  let quantityAfter = round(quantityBefore + quantityDelta);
+  let valueAfter = round(valueBefore + valueDelta);
+
+  if (Math.abs(quantityAfter) <= EPSILON) {
+    quantityAfter = 0;
+    // Nothing in stock is worth nothing: the last movement takes along what rounding left.
+    if (Math.abs(valueAfter) > EPSILON) {
+      valueDelta = round(-valueBefore);
+      unitCost = round(Math.abs(valueDelta) / quantity);
+      costSource = `${costSource}:zero-balance-adjustment`;
+    }
+    valueAfter = 0;
+  }
+
+  balance.quantity = quantityAfter;
+  balance.value = valueAfter;
+  if (unitCost > EPSILON) balance.lastKnownUnitCost = unitCost;
+  if (event.postingDate) balance.asOfDate = event.postingDate;
+  if (event.warehouseName) balance.warehouseName = event.warehouseName;
+  if (event.itemName) balance.itemName = event.itemName;
+  if (event.baseUnitName) balance.baseUnitName = event.baseUnitName;
+  return {
+    event,
+    quantityDelta,
+    unitCostBase: unitCost,
+    valueDeltaBase: valueDelta,
+    balanceQuantity: quantityAfter,
+    balanceValueBase: valueAfter,
+    averageCostBase: quantityAfter > EPSILON ? round(valueAfter / quantityAfter) : balance.lastKnownUnitCost,
+    costSource,
+  };
+}
+
+/** The first that applies: the returned line's cost, the transfer's, the operation's, the document's own, the average. */
+function chooseUnitCost(
+  event: StockCostEvent,
+  quantity: number,
+  balance: StockCostBalance,
+  memory: Memory,
+): [unitCost: number, costSource: string] {
+  const original = event.originalCostKey ? memory.costs.get(event.originalCostKey) : undefined;
+  if (original !== undefined) return [Math.max(original, 0), 'original-linked-cost'];
+
+  if (event.sourceType === 'transfer_in' && event.transferGroupKey) {
+    const transferred = memory.transfers.get(event.transferGroupKey);
+    if (transferred !== undefined) return [transferred, 'transfer-source-cost'];
+  }
+  if (event.sourceType === 'manufacturing_output' && event.manufacturingGroupKey) {
+    return [getOutputValue(event, quantity, memory) / quantity, 'manufacturing-actual-cost'];
+  }
+  if (event.hasExplicitUnitCost) {
+    return [Math.max(event.explicitUnitCostBase, 0), event.explicitCostSource || 'document-cost'];
+  }
+  return getRunningCost(balance, Math.max(event.fallbackUnitCostBase, 0));
+}
+
+/** An output's share of what its operation consumed and spent, by percentage, else by quantity. */
+function getOutputValue(event: StockCostEvent, quantity: number, memory: Memory): number {
+  const group = memory.operations.get(event.manufacturingGroupKey);
+  const outputs = memory.outputs.get(event.manufacturingGroupKey);
+  const totalCost = group ? group.inputValue + group.extraCost : event.extraCostBase;
+  const percent = Math.max(event.allocationPercent, 0);
+  return outputs && outputs.percent > EPSILON && percent > 0
+    ? (totalCost * percent) / outputs.percent
+    : (totalCost * quantity) / Math.max(outputs?.quantity ?? 0, quantity);
+}
+
+function getRunningCost(balance: StockCostBalance, fallback: number): [unitCost: number, costSource: string] {
+  const { quantity, value, lastKnownUnitCost } = balance;
+  const hasStock = quantity > EPSILON;
+  const isKnown = lastKnownUnitCost > EPSILON;
+  const average = hasStock && Math.abs(value) > EPSILON ? Math.max(value / quantity, 0) : null;
+  const unitCost = average ?? (isKnown ? lastKnownUnitCost : fallback);
+  if (hasStock) return [unitCost, 'weighted-average'];
+  if (isKnown) return [unitCost, 'last-known-cost'];
+  return [unitCost, fallback > EPSILON ? 'document-fallback-cost' : 'safe-zero-fallback'];
+}
+
+/** Keeps what later returns, incoming halves and outputs ask for. */
+function remember(event: StockCostEvent, movement: StockCostMovement, memory: Memory): void {
+  if (memory.costs.has(event.sourceCostKey)) memory.costs.set(event.sourceCostKey, movement.unitCostBase);
+  if (event.sourceType === 'transfer_out' && event.transferGroupKey) {
+    memory.transfers.set(event.transferGroupKey, movement.unitCostBase);
+  }
+  if (event.sourceType === 'manufacturing_input' && event.manufacturingGroupKey) {
+    const group = memory.operations.get(event.manufacturingGroupKey) ?? { inputValue: 0, extraCost: 0 };
+    group.inputValue = round(group.inputValue + Math.abs(movement.valueDeltaBase));
+    group.extraCost = Math.max(group.extraCost, event.extraCostBase);
+    memory.operations.set(event.manufacturingGroupKey, group);
+  }
+}
