@@ -1,8 +1,9 @@
 /** What this desktop remembers of its user between runs: the last company, and who may sign in without the server. */
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CompanyFile } from '../contract/records.ts';
 import { isRecord } from '../shared/values.ts';
+import { replaceFile } from './files.ts';
 import {
   getLocalPlace,
   getProviderStorageHash,
@@ -82,11 +83,5 @@ export function removeLegacyRuntimeCacheFiles(): void {
   }
 }
 
-/** Beside the old file and then in its place, so that a crash leaves one of the two whole. */
-function writeLocalState(state: LocalState): void {
-  const path = getLocalStatePath();
-  const text = serializeStoredJson(state);
-  mkdirSync(getLocalPlace().userDataFolder, { recursive: true });
-  writeFileSync(`${path}.new`, text, { mode: 0o600, flush: true });
-  renameSync(`${path}.new`, path);
-}
+const writeLocalState = (state: LocalState): void =>
+  replaceFile(getLocalStatePath(), serializeStoredJson(state));

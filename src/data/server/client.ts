@@ -75,6 +75,8 @@ export class SqlServerClient {
   readonly #driver: Driver;
   readonly #pool: sql.ConnectionPool;
   readonly #enqueue = createSqlServerRequestQueue();
+  /** Tables that the open transaction has seen to, by name; empty again when it ends. */
+  readonly preparedInTransaction = new Set<string>();
   #transaction: sql.Transaction | null = null;
   #afterCommit: (() => void)[] = [];
 
@@ -165,6 +167,7 @@ export class SqlServerClient {
     const actions = this.#afterCommit;
     this.#transaction = null;
     this.#afterCommit = [];
+    this.preparedInTransaction.clear();
     return actions;
   }
 }

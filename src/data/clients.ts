@@ -1,0 +1,54 @@
+/** How services reach a database: one client for one piece of work. */
+import { getCompanyPool, getDatabasePool } from './server/runtime.ts';
+import type { SqlServerClient, SqlServerPool } from './server/client.ts';
+import { requireActiveDatabaseName } from './session.ts';
+
+type Work<Result> = (client: SqlServerClient) => Promise<Result>;
+
+export const withCompanyClient = <Result>(databaseName: string, work: Work<Result>): Promise<Result> =>
+  withClient(getCompanyPool(databaseName), work);
+
+export const withActiveCompanyClient = <Result>(work: Work<Result>): Promise<Result> =>
+  withCompanyClient(requireActiveDatabaseName(), work);
+
+/** The catalog lists the company files. */
+export const withCatalogClient = <Result>(work: Work<Result>): Promise<Result> =>
+  withClient(getDatabasePool(), work);
+
+/** All that `work` writes is committed together, or nothing of it. */
+export const withCompanyTransaction = <Result>(databaseName: string, work: Work<Result>): Promise<Result> =>
+  withCompanyClient(databaseName, (client) => inTransaction(client, () => work(client)));
+
+/** Joins the client's transaction when one is open. */
+export async function inTransaction<Result>(
+  client: SqlServerClient,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  if (client.inTransaction) return work();
+  try {
+    await client.query('BEGIN');
+    const result = await work();
+    await client.query('COMMIT');
+    return result;
+  } catch (error) {
+    await rollBack(client);
+    throw error;
+  }
+}
+
+/** The first error is the one to tell; after a deadlock the server has rolled back already. */
+async function rollBack(client: SqlServerClient): Promise<void> {
+  await client.query('ROLLBACK').catch(() => undefined);
+}
+
+async function withClient<Result>(pool: SqlServerPool, work: Work<Result>): Promise<Result> {
+  const client = await pool.connect();
+  try {
+    const result = await work(client);
+    if (client.inTransaction) throw new Error('The work ended without COMMIT');
+    return result;
+  } finally {
+    // A transaction that was left open would keep its locks, and stop every other desktop.
+    if (client.inTransaction) await rollBack(client);
+  }
+}

@@ -1,0 +1,119 @@
+/** The tables by which several desktops share a company file: a receipt for every save, and the log of changes. */
+import type { DocumentKind } from '../../contract/records.ts';
+import { isRecord, plainNumber } from '../../shared/values.ts';
+import { quoteSqlServerIdentifier } from '../dialect/text.ts';
+import { isCompanySchemaReady, markCompanySchemaReady, prepareCompanySchema } from '../prepared.ts';
+import type { SqlRow, SqlServerClient } from '../server/client.ts';
+import { columnExists, tableExists } from '../server/probes.ts';
+import { documentTable } from './document-kinds.ts';
+import type { MutationContext } from './mutation-context.ts';
+
+const infrastructure = [
+  `CREATE TABLE IF NOT EXISTS morvane_sync_mutations (
+     operation_id TEXT PRIMARY KEY,
+     document_type TEXT NOT NULL,
+     document_key TEXT NOT NULL,
+     remote_id TEXT,
+     revision BIGINT NOT NULL DEFAULT 1,
+     response_json JSONB NOT NULL DEFAULT '{}'::jsonb,
+     user_name TEXT,
+     device_id TEXT,
+     committed_at TIMESTAMPTZ NOT NULL DEFAULT NOW()
+   )`,
+  `CREATE TABLE IF NOT EXISTS morvane_change_log (
+     change_id BIGSERIAL PRIMARY KEY,
+     document_type TEXT NOT NULL,
+     document_id TEXT NOT NULL,
+     revision BIGINT NOT NULL DEFAULT 1,
+     action TEXT NOT NULL,
+     operation_id TEXT,
+     user_name TEXT,
+     device_id TEXT,
+     changed_at TIMESTAMPTZ NOT NULL DEFAULT NOW()
+   )`,
+  `CREATE INDEX IF NOT EXISTS morvane_change_log_document_idx
+     ON morvane_change_log (document_type, document_id, change_id DESC)`,
+];
+
+async function ensureInfrastructure(client: SqlServerClient): Promise<void> {
+  for (const statement of infrastructure) await client.query(statement);
+}
+
+/** Gives the kind's table its revision column. Answers how many tables the kind has by now: none or one. */
+export async function ensureMultiUserDocumentTriggers(
+  client: SqlServerClient,
+  kind: string,
+): Promise<number> {
+  const table = documentTable(kind);
+  if (!table || !(await tableExists(client, table))) return 0;
+  if (!(await columnExists(client, table, 'revision'))) {
+    await client.query(
+      `ALTER TABLE ${quoteSqlServerIdentifier(table)} ADD revision BIGINT NOT NULL DEFAULT 1`,
+    );
+  }
+  return 1;
+}
+
+export async function ensureMultiUserSchema(client: SqlServerClient, kind: string): Promise<number> {
+  await ensureInfrastructure(client);
+  return ensureMultiUserDocumentTriggers(client, kind);
+}
+
+/** Once per company, kind and process. Answers whether the kind's table exists; `force` looks at it again. */
+export async function ensureMultiUserDocumentSchema(
+  client: SqlServerClient,
+  databaseName: string,
+  kind: DocumentKind,
+  { force = false } = {},
+): Promise<boolean> {
+  const mark = `multi-user:${kind}`;
+  if (!force && isCompanySchemaReady(client, databaseName, mark)) return true;
+  await prepareCompanySchema(client, databaseName, 'multi-user', () => ensureInfrastructure(client));
+  const exists = (await ensureMultiUserDocumentTriggers(client, kind)) > 0;
+  if (exists) markCompanySchemaReady(client, databaseName, mark);
+  return exists;
+}
+
+export async function findMutationReceipt(
+  client: SqlServerClient,
+  operationId: string,
+): Promise<SqlRow | null> {
+  if (!operationId) return null;
+  const { rows } = await client.query(
+    `SELECT operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id,
+       committed_at
+     FROM morvane_sync_mutations WHERE operation_id = $1 LIMIT 1`,
+    [operationId],
+  );
+  return rows[0] ?? null;
+}
+
+export async function recordFallbackMutationReceipt(
+  client: SqlServerClient,
+  context: MutationContext,
+  response: unknown,
+): Promise<SqlRow | null> {
+  const { operationId } = context;
+  if (!operationId) return null;
+  const existing = await findMutationReceipt(client, operationId);
+  if (existing) return existing;
+  const fields = isRecord(response) ? response : {};
+  const remoteId = String(fields.id ?? '');
+  const revision = plainNumber(fields.revision) || 1;
+  await client.query(
+    `INSERT INTO morvane_sync_mutations
+       (operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
+    [
+      operationId,
+      context.documentType,
+      context.documentKey,
+      remoteId || null,
+      revision,
+      JSON.stringify({ ...fields, ...(remoteId && { id: remoteId }), revision }),
+      context.userName || null,
+      context.deviceId || null,
+    ],
+  );
+  return findMutationReceipt(client, operationId);
+}

@@ -1,0 +1,30 @@
+/** The one save or delete that a flow of work carries out. Every step of that flow sees it, and no other flow does. */
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { DocumentKind } from '../../contract/records.ts';
+
+export interface MutationContext {
+  operationId: string;
+  documentType: DocumentKind;
+  /** Of the record that is changed; a generated one for a new record. */
+  documentKey: string;
+  userName: string;
+  deviceId: string;
+  /** Of the current attempt, in the order in which they were resolved. */
+  affectedMaterialIds: number[];
+  stockValidationComplete: boolean;
+  stockValidationResult?: unknown;
+}
+
+const flows = new AsyncLocalStorage<MutationContext>();
+
+export const runWithMutationContext = <Result>(context: MutationContext, work: () => Result): Result =>
+  flows.run(context, work);
+
+export const getMutationContext = (): MutationContext | undefined => flows.getStore();
+
+export function resetStockMutationAttempt(context: MutationContext): MutationContext {
+  context.affectedMaterialIds = [];
+  context.stockValidationComplete = false;
+  context.stockValidationResult = undefined;
+  return context;
+}

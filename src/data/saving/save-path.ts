@@ -1,0 +1,182 @@
+/** The one road of every save and delete that a window asks for: straight into the open company's database. */
+import { randomUUID } from 'node:crypto';
+import type { DocumentKind } from '../../contract/records.ts';
+import { getLocalDeviceId } from '../../local/revisions.ts';
+import { normalizeCurrencyRatesForStorage } from '../../shared/currency-rates.ts';
+import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
+import { withCompanyClient } from '../clients.ts';
+import { broadcastAccountingDocumentChange } from '../notices.ts';
+import { requireActiveDatabaseName, session } from '../session.ts';
+import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
+import { getOfflineDocumentDescriptor, getWindowAccountingDocumentType } from './document-kinds.ts';
+import {
+  executeOfflineDocumentDeleteRaw,
+  executeOfflineDocumentSaveRaw,
+  getOfflineDeleteDescriptorPayload,
+  type DocumentExecution,
+  type DocumentOperation,
+  type DocumentRecord,
+} from './document-services.ts';
+import { ensureMultiUserDocumentSchema, recordFallbackMutationReceipt } from './multi-user-tables.ts';
+import {
+  resetStockMutationAttempt,
+  runWithMutationContext,
+  type MutationContext,
+} from './mutation-context.ts';
+
+/** The service's fields, and the record once more under the key of its kind. */
+export type DocumentMutationResult = DocumentRecord & { queued: false; offline: false };
+
+let scheduleAccountingEngineRefresh: (kind: DocumentKind) => void = () => undefined;
+
+/** The accounting engine brings its figures up to date after a save. */
+export function setAccountingEngineRefresh(schedule: typeof scheduleAccountingEngineRefresh): void {
+  scheduleAccountingEngineRefresh = schedule;
+}
+
+const newOperationId = (): string => `direct:${randomUUID()}`;
+
+export async function saveSqlServerDocument(
+  documentType: DocumentKind,
+  record: object,
+): Promise<DocumentMutationResult> {
+  const payload = { ...normalizeCurrencyRatesForStorage(documentType, record as DocumentRecord) };
+  const databaseName = requireActiveDatabaseName();
+  const requestedId = cleanText(payload.id ?? payload.accountId ?? payload.settingKey);
+  const execution = await executeOfflineDocumentSave({
+    id: newOperationId(),
+    databaseName,
+    documentType,
+    kind: 'save',
+    localId: requestedId || newOperationId(),
+    isNew: !requestedId,
+    payload,
+  });
+  const response = getMutationResultResponse(execution);
+  broadcastAccountingDocumentChange({
+    documentType: getWindowAccountingDocumentType(documentType),
+    database: databaseName,
+    documentId: (response.id ?? response.accountId ?? requestedId) as string | number,
+    revision: plainNumber(response.revision),
+    action: requestedId ? 'update' : 'create',
+  });
+  scheduleAccountingEngineRefresh(documentType);
+  return formatSqlServerDocumentResult(execution);
+}
+
+export async function deleteSqlServerDocument(
+  documentType: DocumentKind,
+  targetId: string | number,
+  record: object = {},
+): Promise<DocumentMutationResult> {
+  const databaseName = requireActiveDatabaseName();
+  const documentId = cleanText(targetId);
+  const execution = await executeOfflineDocumentDelete({
+    id: newOperationId(),
+    databaseName,
+    documentType,
+    kind: 'delete',
+    localId: documentId,
+    targetId,
+    payload: { ...record },
+  });
+  broadcastAccountingDocumentChange({
+    documentType: getWindowAccountingDocumentType(documentType),
+    database: databaseName,
+    documentId,
+    action: 'delete',
+  });
+  scheduleAccountingEngineRefresh(documentType);
+  return formatSqlServerDocumentResult(execution);
+}
+
+export const executeOfflineDocumentSave = (operation: DocumentOperation): Promise<DocumentExecution> =>
+  executeConcurrentCloudMutation(operation, () => executeOfflineDocumentSaveRaw(operation));
+
+export const executeOfflineDocumentDelete = (operation: DocumentOperation): Promise<DocumentExecution> =>
+  executeConcurrentCloudMutation(operation, () => executeOfflineDocumentDeleteRaw(operation));
+
+/** Runs the work so that other desktops can save at the same moment. */
+export async function executeConcurrentCloudMutation(
+  operation: DocumentOperation,
+  work: () => Promise<DocumentExecution>,
+): Promise<DocumentExecution> {
+  const { databaseName, documentType } = operation;
+  getOfflineDocumentDescriptor(documentType, getOfflineDeleteDescriptorPayload(operation));
+  const hadTable = await withCompanyClient(databaseName, (client) =>
+    ensureMultiUserDocumentSchema(client, databaseName, documentType),
+  );
+  const context: MutationContext = {
+    operationId: operation.id,
+    documentType,
+    documentKey:
+      cleanText(operation.payload.id) || cleanText(operation.targetId) || cleanText(operation.localId),
+    userName: session.activeUserName,
+    deviceId: getLocalDeviceId(),
+    affectedMaterialIds: [],
+    stockValidationComplete: false,
+  };
+  const execution = await runWithSqlServerDeadlockRetry(
+    () => runWithMutationContext(resetStockMutationAttempt(context), work),
+    {
+      onRetry: (error, retry, delay) =>
+        console.warn('Retrying SQL Server mutation after deadlock', {
+          operationId: context.operationId,
+          documentType,
+          retry,
+          delay,
+          message: (error as Error).message,
+        }),
+    },
+  );
+  return applyMutationRevision(execution, await writeReceipt(databaseName, context, execution, hadTable));
+}
+
+/** The document is saved by now. A failure here must not be told as one, or the user saves it twice. */
+async function writeReceipt(
+  databaseName: string,
+  context: MutationContext,
+  execution: DocumentExecution,
+  hadTable: boolean,
+): Promise<{ revision?: unknown }> {
+  try {
+    const receipt = await withCompanyClient(databaseName, async (client) => {
+      if (!hadTable) {
+        await ensureMultiUserDocumentSchema(client, databaseName, context.documentType, { force: true });
+      }
+      return recordFallbackMutationReceipt(client, context, getMutationResultResponse(execution));
+    });
+    return receipt ?? {};
+  } catch (error) {
+    console.error(`Could not write the receipt of the saved document (${context.operationId}):`, error);
+    return {};
+  }
+}
+
+const responseIn = ({ descriptor, result }: DocumentExecution): DocumentRecord | null => {
+  const response = result[descriptor.responseKey];
+  return isRecord(response) ? response : null;
+};
+
+/** The record that was saved or deleted. */
+export const getMutationResultResponse = (execution: DocumentExecution): DocumentRecord =>
+  responseIn(execution) ?? execution.result;
+
+export function applyMutationRevision(
+  execution: DocumentExecution,
+  receipt: { revision?: unknown },
+): DocumentExecution {
+  const revision = plainNumber(receipt.revision) || 1;
+  const response = responseIn(execution);
+  const result = response
+    ? { ...execution.result, [execution.descriptor.responseKey]: { ...response, revision } }
+    : { ...execution.result, revision };
+  return { ...execution, result };
+}
+
+export const formatSqlServerDocumentResult = (execution: DocumentExecution): DocumentMutationResult => ({
+  ...execution.result,
+  [execution.descriptor.responseKey]: getMutationResultResponse(execution),
+  queued: false,
+  offline: false,
+});

@@ -1,0 +1,190 @@
+/** Prepares a SQL Server for the program with `sqlcmd`. Every step can run again without harm. */
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import type { ProtectedStorage } from '../../local/protected-storage.ts';
+import { cleanText } from '../../shared/values.ts';
+import {
+  assertCatalogName,
+  CATALOG_DATABASE,
+  normalizeSqlServerSettings,
+  readStoredSqlPassword,
+  serverTarget,
+  writeSqlServerSettings,
+  writeStoredSqlConnectionPassword,
+  writeStoredSqlPassword,
+  type SqlServerSettings,
+} from './settings.ts';
+
+const SQL_LOGIN = 'morvane_app';
+/** Travels to `sqlcmd` in its environment, so that no command line ever shows it. */
+const PASSWORD_VARIABLE = 'MORVANE_LOGIN_PASSWORD';
+
+export interface SqlServerBootstrapResult extends SqlServerSettings {
+  ok: true;
+  connectionString: string;
+  hasStoredPassword: boolean;
+  login: string;
+  /** What the tool wrote. */
+  details: string;
+}
+
+export interface SqlCmdRun {
+  path: string;
+  target: string;
+  batch: string;
+  settings: SqlServerSettings;
+  /** For SQL authentication. */
+  password: string;
+  loginPassword: string;
+  environment: NodeJS.ProcessEnv;
+}
+
+export type SqlCmdExecutor = (run: SqlCmdRun) => Promise<{ stdout: string; stderr: string }>;
+
+export const findSqlCmdPath = (environment: NodeJS.ProcessEnv): string => {
+  const configured = environment.SQLCMD_PATH;
+  if (configured && existsSync(configured)) return configured;
+  return process.platform === 'win32' ? 'sqlcmd.exe' : 'sqlcmd';
+};
+
+/** The fixed ends give every password the four classes of characters that a server may ask for. */
+export const generateSqlPassword = (): string => `M!${randomBytes(30).toString('base64url')}7a`;
+
+export function buildBootstrapSql(loginPassword: string, catalog = CATALOG_DATABASE): string {
+  if (!/^[\w!-]+$/.test(loginPassword)) throw new Error('Generated SQL Server password is invalid');
+  assertCatalogName(catalog);
+  const password = `N'$(${PASSWORD_VARIABLE})'`;
+  return [
+    'SET NOCOUNT ON;',
+    `IF CAST(SERVERPROPERTY('EngineEdition') AS int) <> 4 PRINT N'Morvane supports SQL Server Express and compatible SQL Server editions.';`,
+    `IF SUSER_ID(N'${SQL_LOGIN}') IS NULL CREATE LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password}, CHECK_POLICY = ON, CHECK_EXPIRATION = OFF;`,
+    `ELSE ALTER LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password} UNLOCK;`,
+    `IF ISNULL(IS_SRVROLEMEMBER(N'dbcreator', N'${SQL_LOGIN}'), 0) <> 1 ALTER SERVER ROLE [dbcreator] ADD MEMBER [${SQL_LOGIN}];`,
+    `IF DB_ID(N'${catalog}') IS NULL CREATE DATABASE [${catalog}];`,
+    `ALTER AUTHORIZATION ON DATABASE::[${catalog}] TO [${SQL_LOGIN}];`,
+    `SELECT CAST(SERVERPROPERTY('Edition') AS nvarchar(128)) AS edition, CAST(SERVERPROPERTY('ProductVersion') AS nvarchar(128)) AS product_version, CAST(SERVERPROPERTY('ServerName') AS nvarchar(128)) AS server_name;`,
+  ].join(' ');
+}
+
+/** The host part is always the same; the real server travels in the query. */
+export function buildLocalSqlServerUrl(settings: SqlServerSettings, password: string): string {
+  const url = new URL(`mssql://localhost/${settings.database}`);
+  if (settings.authMode === 'sql') {
+    url.username = encodeURIComponent(settings.user);
+    url.password = encodeURIComponent(password);
+  }
+  url.searchParams.set('server', settings.server);
+  url.searchParams.set('encrypt', String(settings.encrypt));
+  url.searchParams.set('trustServerCertificate', String(settings.trustServerCertificate));
+  if (settings.instance) url.searchParams.set('instance', settings.instance);
+  return url.toString();
+}
+
+export const buildSqlCmdArguments = (
+  target: string,
+  batch: string,
+  settings: SqlServerSettings,
+): string[] => [
+  '-S',
+  target,
+  ...(settings.authMode === 'sql' ? ['-U', settings.user] : ['-E']),
+  ...(settings.encrypt ? ['-N'] : []),
+  ...(settings.trustServerCertificate ? ['-C'] : []),
+  '-b',
+  '-l',
+  '8',
+  '-Q',
+  batch,
+];
+
+export const defaultSqlCmdExecutor: SqlCmdExecutor = (run) =>
+  new Promise((resolve, reject) => {
+    const options = {
+      env: {
+        ...run.environment,
+        [PASSWORD_VARIABLE]: run.loginPassword,
+        ...(run.settings.authMode === 'sql' && { SQLCMDPASSWORD: run.password }),
+      },
+      windowsHide: true,
+      timeout: 30_000,
+      maxBuffer: 1024 * 1024,
+    };
+    execFile(
+      run.path,
+      buildSqlCmdArguments(run.target, run.batch, run.settings),
+      options,
+      (error, stdout, stderr) => {
+        if (!error) return resolve({ stdout, stderr });
+        // Node.js would name the whole command, and with it the batch.
+        if (error.killed) error.message = 'sqlcmd did not finish within 30 seconds';
+        else if (typeof error.code === 'number') error.message = `sqlcmd ended with exit code ${error.code}`;
+        reject(Object.assign(error, { stdout, stderr }));
+      },
+    );
+  });
+
+export interface BootstrapRequest {
+  userDataFolder: string;
+  protectedStorage: ProtectedStorage;
+  settings: Partial<SqlServerSettings>;
+  password?: string;
+  environment?: NodeJS.ProcessEnv;
+  runSqlCmd?: SqlCmdExecutor;
+}
+
+export async function bootstrapLocalSqlServer({
+  userDataFolder,
+  protectedStorage,
+  settings: given,
+  password = '',
+  environment = process.env,
+  runSqlCmd = defaultSqlCmdExecutor,
+}: BootstrapRequest): Promise<SqlServerBootstrapResult> {
+  const settings = normalizeSqlServerSettings(given);
+  const usesSqlLogin = settings.authMode === 'sql';
+  if (usesSqlLogin && !password) {
+    throw new Error('SQL Server password is required for SQL authentication');
+  }
+  const loginPassword = readLoginPassword(userDataFolder, protectedStorage) || generateSqlPassword();
+  const path = findSqlCmdPath(environment);
+  const target = serverTarget(settings);
+  let details: string;
+  try {
+    const batch = buildBootstrapSql(loginPassword, settings.database);
+    const run = { path, target, batch, settings, password, loginPassword, environment };
+    details = (await runSqlCmd(run)).stdout.trim();
+    writeStoredSqlPassword(userDataFolder, protectedStorage, loginPassword);
+    if (usesSqlLogin) writeStoredSqlConnectionPassword(userDataFolder, protectedStorage, password);
+    writeSqlServerSettings(userDataFolder, settings);
+  } catch (error) {
+    const reason = describeFailure(error);
+    throw new Error(`Could not initialize local SQL Server Express${reason && `: ${reason}`}`, {
+      cause: error,
+    });
+  }
+  return {
+    ok: true,
+    connectionString: buildLocalSqlServerUrl(settings, password),
+    ...settings,
+    server: target,
+    hasStoredPassword: usesSqlLogin,
+    login: usesSqlLogin ? settings.user : 'Windows Authentication',
+    details,
+  };
+}
+
+/** Each set-up sets the login's password anyway, so one that can't be read any more is replaced. */
+function readLoginPassword(userDataFolder: string, protectedStorage: ProtectedStorage): string {
+  try {
+    return readStoredSqlPassword(userDataFolder, protectedStorage);
+  } catch (error) {
+    if (!protectedStorage.isAvailable()) throw error;
+    return '';
+  }
+}
+
+function describeFailure(error: unknown): string {
+  const { stderr, stdout, message } = error as { stderr?: string; stdout?: string; message?: string };
+  return cleanText(stderr) || cleanText(stdout) || cleanText(message);
+}

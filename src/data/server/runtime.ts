@@ -1,0 +1,212 @@
+/** The one SQL Server that the program works with: its state, and the pools to the catalog and to company files. */
+import { getLocalPlace } from '../../local/protected-storage.ts';
+import { clearAllSchemaState } from '../prepared.ts';
+import { instrumentSqlServerPool } from '../saving/stock-safety.ts';
+import { SqlServerPool } from './client.ts';
+import { withSqlServerDatabase } from './connection-url.ts';
+import { bootstrapLocalSqlServer, type SqlCmdExecutor } from './first-run.ts';
+import {
+  CATALOG_DATABASE,
+  normalizeSqlServerSettings,
+  readSqlServerSettings,
+  readStoredSqlConnectionPassword,
+  type SqlServerSettings,
+} from './settings.ts';
+
+export interface SqlServerStatus extends SqlServerSettings {
+  state: 'unconfigured' | 'connecting' | 'ready' | 'error';
+  hasStoredPassword: boolean;
+  /** Who the program connects as. */
+  login: string;
+  /** What the set-up tool wrote last. */
+  details?: string;
+  error: string;
+}
+
+export type SqlServerStatusAnswer = SqlServerStatus & { ok: boolean };
+
+const unconfigured: SqlServerStatus = {
+  state: 'unconfigured',
+  server: '',
+  instance: '',
+  database: CATALOG_DATABASE,
+  authMode: 'windows',
+  user: '',
+  encrypt: false,
+  trustServerCertificate: true,
+  hasStoredPassword: false,
+  login: 'morvane_app',
+  error: '',
+};
+
+let status = unconfigured;
+let sqlServerRuntimeUrl = '';
+let pendingStart: Promise<SqlServerStatusAnswer> | null = null;
+let databasePool: SqlServerPool | null = null;
+const companyPools = new Map<string, SqlServerPool>();
+
+export const getLocalSqlServerStatus = (): SqlServerStatusAnswer => ({
+  ...status,
+  ok: status.state === 'ready',
+});
+
+/** Empty while there is no server. */
+export const getDatabaseRuntimeUrl = (): string => sqlServerRuntimeUrl;
+
+export interface RuntimeStart {
+  /** Also when a server is ready; its pools are opened anew then. */
+  force?: boolean;
+  /** In place of the stored ones. */
+  settings?: Partial<SqlServerSettings> & { password?: string };
+  runSqlCmd?: SqlCmdExecutor;
+}
+
+/** Ends in the state unconfigured, ready or error. Throws only for typed settings that are invalid. */
+export async function initializeLocalSqlServerRuntime({
+  force = false,
+  settings,
+  runSqlCmd,
+}: RuntimeStart = {}): Promise<SqlServerStatusAnswer> {
+  if (sqlServerRuntimeUrl && !force) return getLocalSqlServerStatus();
+  if (!pendingStart) {
+    const typed = settings && normalizeSqlServerSettings(settings);
+    pendingStart = startRuntime(typed, settings?.password ?? '', force, runSqlCmd).finally(() => {
+      pendingStart = null;
+    });
+  }
+  return pendingStart;
+}
+
+async function startRuntime(
+  typed: SqlServerSettings | undefined,
+  typedPassword: string,
+  force: boolean,
+  runSqlCmd?: SqlCmdExecutor,
+): Promise<SqlServerStatusAnswer> {
+  const { userDataFolder, protectedStorage } = getLocalPlace();
+  try {
+    // Typed settings replace the stored ones, so a damaged file must not stand in their way.
+    const settings = typed ?? readSqlServerSettings(userDataFolder);
+    if (!settings) {
+      status = { ...status, state: 'unconfigured', error: '' };
+      return getLocalSqlServerStatus();
+    }
+    status = { ...status, ...settings, state: 'connecting', error: '' };
+    const password =
+      settings.authMode === 'sql'
+        ? typedPassword || readStoredSqlConnectionPassword(userDataFolder, protectedStorage)
+        : '';
+    status = { ...status, hasStoredPassword: password !== '' };
+    const {
+      ok: _ok,
+      connectionString,
+      ...ready
+    } = await bootstrapLocalSqlServer({
+      userDataFolder,
+      protectedStorage,
+      settings,
+      password,
+      ...(runSqlCmd && { runSqlCmd }),
+    });
+    await probe(connectionString);
+    sqlServerRuntimeUrl = connectionString;
+    status = { ...ready, state: 'ready', error: '' };
+    if (force) await resetDatabasePools();
+  } catch (error) {
+    sqlServerRuntimeUrl = '';
+    const message = error instanceof Error ? error.message : '';
+    status = { ...status, state: 'error', error: message || 'Could not initialize local SQL Server Express' };
+  }
+  return getLocalSqlServerStatus();
+}
+
+async function probe(url: string): Promise<void> {
+  const pool = new SqlServerPool(url, { connectionTimeoutMillis: 8000 });
+  try {
+    await pool.query('SELECT @@SERVERNAME AS server_name, DB_NAME() AS database_name');
+  } finally {
+    await pool.end();
+  }
+}
+
+export function getDatabaseConnectionString(databaseName: string): string {
+  if (!sqlServerRuntimeUrl) throw new Error('Local SQL Server Express is not configured');
+  return withSqlServerDatabase(sqlServerRuntimeUrl, databaseName);
+}
+
+/** The pool of the catalog of company files. */
+export function getDatabasePool(): SqlServerPool {
+  if (!sqlServerRuntimeUrl) throw new Error('Local SQL Server Express is not configured');
+  databasePool ??= attachDatabasePoolErrorHandler(
+    new SqlServerPool(sqlServerRuntimeUrl, { connectionTimeoutMillis: 2500 }),
+    'catalog',
+  );
+  return databasePool;
+}
+
+export function getCompanyPool(databaseName: string): SqlServerPool {
+  const name = databaseName.trim();
+  if (!name) throw new Error('Database name is required');
+  // Names reach this point from windows; any other database of the server is not theirs to open.
+  if (!/^MorDb\d{3,}$/.test(name)) throw new Error('Invalid database name');
+  let pool = companyPools.get(name);
+  if (!pool) {
+    pool = new SqlServerPool(getDatabaseConnectionString(name), {
+      max: 4,
+      idleTimeoutMillis: 30_000,
+      connectionTimeoutMillis: 8000,
+    });
+    companyPools.set(name, attachDatabasePoolErrorHandler(instrumentSqlServerPool(pool), name));
+  }
+  return pool;
+}
+
+/** What follows a company's changes over the pools has to stop before they close. */
+let beforePoolReset: () => Promise<void> | void = () => undefined;
+
+export function setBeforePoolReset(action: typeof beforePoolReset): void {
+  beforePoolReset = action;
+}
+
+export async function resetDatabasePools(): Promise<void> {
+  await beforePoolReset();
+  const pools = [...companyPools.values(), ...(databasePool ? [databasePool] : [])];
+  companyPools.clear();
+  databasePool = null;
+  clearAllSchemaState();
+  await Promise.allSettled(pools.map((pool) => pool.end()));
+}
+
+/** A close that takes longer goes on in the background. */
+export async function closeCompanyPool(databaseName: string, timeoutMs = 3000): Promise<void> {
+  const name = databaseName.trim();
+  const pool = companyPools.get(name);
+  if (!pool) return;
+  companyPools.delete(name);
+  let timer: NodeJS.Timeout | undefined;
+  const closed = pool.end().catch((error: unknown) => {
+    if (!isExpectedDatabasePoolClose(error))
+      console.warn(`Could not close SQL Server pool (${name}):`, error);
+  });
+  const timeUp = new Promise<void>((resolve) => (timer = setTimeout(resolve, timeoutMs)));
+  await Promise.race([closed, timeUp]);
+  clearTimeout(timer);
+}
+
+export function attachDatabasePoolErrorHandler(pool: SqlServerPool, label: string): SqlServerPool {
+  return pool.on('error', (error) => {
+    if (isExpectedDatabasePoolClose(error))
+      console.warn(`SQL Server pool closed (${label}): ${error.message}`);
+    else console.error(`SQL Server pool error (${label}):`, error);
+  });
+}
+
+export function isExpectedDatabasePoolClose(error: unknown): boolean {
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  return (
+    code === '57P01' ||
+    /terminating connection due to administrator command|connection terminated unexpectedly/i.test(
+      String(message),
+    )
+  );
+}
