@@ -1,0 +1,157 @@
+/** ISJSON and JSON_VALUE. Numbers come out as they were written, so an amount keeps its digits. */
+import { SqlError } from '../../types.ts';
+
+type Json =
+  | { kind: 'object'; members: Map<string, Json> }
+  | { kind: 'array'; items: Json[] }
+  | { kind: 'scalar'; text: string | null };
+
+const scalarPattern =
+  /"(?:[^"\\\u0000-\u001f]|\\(?:["\\/bfnrt]|u[0-9a-fA-F]{4}))*"|-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?|true|false|null/y;
+
+const deepest = 128;
+
+class JsonReader {
+  private at = 0;
+  private depth = 0;
+  private readonly text: string;
+
+  constructor(text: string) {
+    this.text = text;
+  }
+
+  whole(): Json {
+    const value = this.value();
+    this.skipBlanks();
+    if (this.at < this.text.length) this.fail();
+    return value;
+  }
+
+  private skipBlanks(): void {
+    while (' \t\r\n'.includes(this.text[this.at] ?? 'x')) this.at += 1;
+  }
+
+  private fail(): never {
+    const sign = this.text[this.at];
+    const found = sign === undefined ? 'Unexpected end' : `Unexpected character '${sign}'`;
+    throw new SqlError(
+      13609,
+      `JSON text is not properly formatted. ${found} is found at position ${this.at}.`,
+    );
+  }
+
+  private accept(sign: string): boolean {
+    this.skipBlanks();
+    if (this.text[this.at] !== sign) return false;
+    this.at += 1;
+    return true;
+  }
+
+  private expect(sign: string): void {
+    if (!this.accept(sign)) this.fail();
+  }
+
+  private scalar(): string {
+    this.skipBlanks();
+    scalarPattern.lastIndex = this.at;
+    const found = scalarPattern.exec(this.text)?.[0] ?? this.fail();
+    this.at += found.length;
+    return found;
+  }
+
+  private value(): Json {
+    if (this.accept('{')) return this.nested(() => this.object());
+    if (this.accept('[')) return this.nested(() => this.array());
+    const written = this.scalar();
+    if (written.startsWith('"')) return { kind: 'scalar', text: JSON.parse(written) as string };
+    return { kind: 'scalar', text: written === 'null' ? null : written };
+  }
+
+  private nested(read: () => Json): Json {
+    if (this.depth === deepest) this.fail();
+    this.depth += 1;
+    const value = read();
+    this.depth -= 1;
+    return value;
+  }
+
+  private object(): Json {
+    const members = new Map<string, Json>();
+    if (this.accept('}')) return { kind: 'object', members };
+    do {
+      this.skipBlanks();
+      if (this.text[this.at] !== '"') this.fail();
+      const name = JSON.parse(this.scalar()) as string;
+      this.expect(':');
+      const value = this.value();
+      if (!members.has(name)) members.set(name, value); // the server finds the first of two equal names
+    } while (this.accept(','));
+    this.expect('}');
+    return { kind: 'object', members };
+  }
+
+  private array(): Json {
+    const items: Json[] = [];
+    if (this.accept(']')) return { kind: 'array', items };
+    do items.push(this.value());
+    while (this.accept(','));
+    this.expect(']');
+    return { kind: 'array', items };
+  }
+}
+
+/** Only objects and lists count, not single values. */
+export function isJson(text: string): boolean {
+  if (!/^[ \t\r\n]*[{[]/.test(text)) return false;
+  try {
+    new JsonReader(text).whole();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+interface Path {
+  strict: boolean;
+  steps: (string | number)[];
+}
+
+const stepPattern = /\.(?:"((?:[^"\\]|\\.)*)"|([\p{L}_$][\p{L}\p{N}_$]*))|\[(\d+)\]/uy;
+
+export function readPath(written: string): Path {
+  const start = /^\s*(?:(lax|strict)\s+)?\$/.exec(written);
+  const steps: (string | number)[] = [];
+  let at = start?.[0].length ?? 0;
+  while (start !== null && at < written.length) {
+    stepPattern.lastIndex = at;
+    const step = stepPattern.exec(written);
+    if (step === null) break;
+    const [all, quoted, plain, index] = step;
+    steps.push(index !== undefined ? Number(index) : (plain ?? (JSON.parse(`"${quoted}"`) as string)));
+    at += all.length;
+  }
+  if (start === null || at < written.length) {
+    throw new SqlError(
+      13607,
+      `JSON path is not properly formatted. Unexpected character '${written[at] ?? ''}' is found at position ${at}.`,
+    );
+  }
+  return { strict: start[1] === 'strict', steps };
+}
+
+const longestValue = 4000;
+
+/** A single value as text. An object, a list or more than 4,000 letters is none. */
+export function jsonValue(text: string, written: string): string | null {
+  const path = readPath(written);
+  let found: Json | undefined = new JsonReader(text).whole();
+  for (const step of path.steps) {
+    if (typeof step === 'number') found = found?.kind === 'array' ? found.items[step] : undefined;
+    else found = found?.kind === 'object' ? found.members.get(step) : undefined;
+  }
+  if (found?.kind === 'scalar' && (found.text?.length ?? 0) <= longestValue) return found.text;
+  if (!path.strict) return null;
+  throw found === undefined
+    ? new SqlError(13608, 'Property cannot be found on the specified JSON path.')
+    : new SqlError(13623, 'Scalar value cannot be found in the specified JSON path.');
+}
