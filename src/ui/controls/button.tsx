@@ -1,0 +1,32 @@
+/** Buttons. One `primary` per window: the thing the window is there for. */
+
+import type { ComponentProps } from 'react';
+import { Icon, type IconName } from './icon.tsx';
+
+interface ButtonProps extends ComponentProps<'button'> {
+  kind?: 'primary' | 'danger' | 'quiet' | 'link';
+  icon?: IconName;
+  /** Name and tooltip of a button that shows only its icon. */
+  label?: string;
+  /** At work: keeps the focus, shows it, and takes no further click. */
+  busy?: boolean;
+}
+
+export function Button({ kind, icon, label, busy = false, children, onClick, ...rest }: ButtonProps) {
+  const classes = ['btn', kind && `btn--${kind}`, !children && 'btn--icon'].filter(Boolean).join(' ');
+  return (
+    <button
+      type="button"
+      className={classes}
+      aria-label={label}
+      title={label}
+      aria-busy={busy || undefined}
+      aria-disabled={busy || undefined}
+      onClick={(event) => (busy ? event.preventDefault() : onClick?.(event))}
+      {...rest}
+    >
+      {busy ? <span className="spinner" /> : icon && <Icon name={icon} />}
+      {children}
+    </button>
+  );
+}

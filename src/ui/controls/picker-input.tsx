@@ -1,0 +1,45 @@
+/** A text field with a button that opens a picker. The arrow down does the same from the keyboard. */
+
+import type { ComponentProps } from 'react';
+import { useFieldAttributes, useFieldLabel } from './field.tsx';
+import { Icon } from './icon.tsx';
+
+interface PickerInputProps extends Omit<ComponentProps<'input'>, 'className'> {
+  onPick: () => void;
+}
+
+export function PickerInput({ onPick, onKeyDown, ...rest }: PickerInputProps) {
+  const fieldLabel = useFieldLabel();
+  const action = `اختيار ${rest['aria-label'] ?? fieldLabel}`;
+  const isLocked = rest.disabled || rest.readOnly;
+  return (
+    <span className="control">
+      <input
+        type="text"
+        autoComplete="off"
+        spellCheck={false}
+        aria-haspopup="dialog"
+        onKeyDown={(event) => {
+          onKeyDown?.(event);
+          if (event.key !== 'ArrowDown' || event.defaultPrevented || isLocked) return;
+          event.preventDefault();
+          onPick();
+        }}
+        {...useFieldAttributes()}
+        {...rest}
+      />
+      <button
+        type="button"
+        className="control__button"
+        tabIndex={-1}
+        aria-label={action}
+        title={action}
+        disabled={isLocked}
+        onMouseDown={(event) => event.preventDefault()} // the focus stays in the text
+        onClick={onPick}
+      >
+        <Icon name="pick" />
+      </button>
+    </span>
+  );
+}

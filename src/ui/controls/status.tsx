@@ -1,0 +1,39 @@
+/** What happened, and what is missing: the status line, and the sentence in place of rows. */
+
+import type { ReactNode } from 'react';
+import { Icon, type IconName } from './icon.tsx';
+
+export type StatusState = 'idle' | 'loading' | 'saving' | 'saved' | 'error';
+
+const Sign = ({ state }: { state: StatusState }) => {
+  if (state === 'loading' || state === 'saving') return <span className="spinner" />;
+  if (state === 'saved') return <Icon name="check" />;
+  return state === 'error' && <Icon name="error" />;
+};
+
+export interface StatusLineProps {
+  state?: StatusState;
+  message?: string;
+}
+
+/** Always in its place, empty or not, so that a new text is announced and nothing jumps. */
+export const StatusLine = ({ state = 'idle', message = '' }: StatusLineProps) => (
+  <p className="status" role="status" data-status={state} title={message || undefined}>
+    {message && <Sign state={state} />}
+    <span className="status__text">{message}</span>
+  </p>
+);
+
+interface EmptyProps {
+  /** One sentence: what is missing and how to fill it, or what is being read. */
+  children: ReactNode;
+  icon?: IconName;
+  loading?: boolean;
+}
+
+export const Empty = ({ children, icon, loading = false }: EmptyProps) => (
+  <div className="empty" role="status">
+    {loading ? <span className="spinner" /> : icon && <Icon name={icon} />}
+    <p>{children}</p>
+  </div>
+);

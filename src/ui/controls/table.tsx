@@ -1,0 +1,166 @@
+/** A table to read and to choose from. It draws only the rows in view, so ten thousand cost no more than fifty. */
+
+import { useVirtualizer, type Range } from '@tanstack/react-virtual';
+import { useId, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+
+export interface Column<Row> {
+  id: string;
+  label: string;
+  /** `num` for amounts, quantities and rates; `code` for dates, numbers of documents and codes. */
+  kind?: 'num' | 'code';
+  /** In pixels, or `amount` for columns above totals. One column without a width takes what is left. */
+  width?: number | 'amount';
+  value: (row: Row) => ReactNode;
+}
+
+interface TableProps<Row> {
+  label: string;
+  columns: readonly Column<Row>[];
+  rows: readonly Row[];
+  rowKey: (row: Row) => string | number;
+  selectedKey?: string | number | null;
+  /** A click or an arrow key chooses a row. */
+  onSelect?: (row: Row) => void;
+  /** Enter and a double click. */
+  onOpen?: (row: Row) => void;
+  /** Draws every row: a page must hold them all before it is printed. */
+  isWhole?: boolean;
+  /** In place of the rows when there are none: an `Empty`. */
+  children?: ReactNode;
+}
+
+const ROW_HEIGHT = 26;
+const HEAD_HEIGHT = 28;
+const ROWS_OUT_OF_VIEW = 10;
+
+/** The first row drawn is always the first of a group of five, so that every fifth line stays where it is. */
+function rowsToDraw({ startIndex, endIndex, count }: Range): number[] {
+  const first = Math.max(0, startIndex - ROWS_OUT_OF_VIEW);
+  const start = first - (first % 5);
+  const end = Math.min(count, endIndex + 1 + ROWS_OUT_OF_VIEW);
+  return Array.from({ length: end - start }, (_, index) => start + index);
+}
+
+const Gap = ({ rows, columns }: { rows: number; columns: number }) =>
+  rows > 0 && (
+    <tbody aria-hidden="true">
+      <tr>
+        <td colSpan={columns} style={{ blockSize: rows * ROW_HEIGHT, padding: 0, border: 0 }} />
+      </tr>
+    </tbody>
+  );
+
+export function Table<Row>(props: TableProps<Row>) {
+  const {
+    label,
+    columns,
+    rows,
+    rowKey,
+    selectedKey = null,
+    onSelect,
+    onOpen,
+    isWhole = false,
+    children,
+  } = props;
+  const id = useId();
+  const scroll = useRef<HTMLDivElement>(null);
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroll.current,
+    estimateSize: () => ROW_HEIGHT,
+    scrollMargin: HEAD_HEIGHT,
+    scrollPaddingStart: HEAD_HEIGHT,
+    rangeExtractor: rowsToDraw,
+  });
+  const inView = virtualizer.getVirtualItems();
+  const start = isWhole ? 0 : (inView[0]?.index ?? 0);
+  const end = isWhole ? rows.length : (inView.at(-1)?.index ?? -1) + 1;
+  const selectedIndex = selectedKey === null ? -1 : rows.findIndex((row) => rowKey(row) === selectedKey);
+
+  useLayoutEffect(() => {
+    if (selectedIndex >= 0) virtualizer.scrollToIndex(selectedIndex, { align: 'auto' });
+  }, [selectedIndex, virtualizer]);
+
+  const rowsInView = () =>
+    Math.max(1, Math.floor((scroll.current!.clientHeight - HEAD_HEIGHT) / ROW_HEIGHT) - 1);
+  const handleKey = (event: KeyboardEvent) => {
+    const targets: Partial<Record<string, number>> = {
+      ArrowDown: selectedIndex + 1,
+      ArrowUp: selectedIndex - 1,
+      PageDown: selectedIndex + rowsInView(),
+      PageUp: selectedIndex - rowsInView(),
+      Home: 0,
+      End: rows.length - 1,
+    };
+    const target = targets[event.key];
+    const selected = rows[selectedIndex];
+    if (target !== undefined && onSelect && rows.length > 0)
+      onSelect(rows[Math.min(rows.length - 1, Math.max(0, target))]!);
+    else if (event.key === 'Enter' && onOpen && selected) onOpen(selected);
+    else return;
+    event.preventDefault();
+  };
+
+  if (rows.length === 0 && children) return children;
+  return (
+    <div className="scroll" ref={scroll}>
+      <table
+        className="report"
+        role="grid"
+        aria-label={label}
+        aria-rowcount={rows.length + 1}
+        aria-activedescendant={
+          selectedIndex >= start && selectedIndex < end ? `${id}-${selectedIndex}` : undefined
+        }
+        tabIndex={0}
+        onKeyDown={handleKey}
+      >
+        <colgroup>
+          {columns.map(({ id, width }) => (
+            <col
+              key={id}
+              className={width === 'amount' ? 'col-amount' : undefined}
+              style={{ inlineSize: width === 'amount' ? undefined : width }}
+            />
+          ))}
+        </colgroup>
+        <thead>
+          <tr>
+            {columns.map((column) => (
+              <th key={column.id} scope="col">
+                {column.label}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <Gap rows={start} columns={columns.length} />
+        <tbody>
+          {rows.slice(start, end).map((row, offset) => {
+            const index = start + offset;
+            return (
+              <tr
+                key={rowKey(row)}
+                id={`${id}-${index}`}
+                aria-rowindex={index + 2}
+                aria-selected={onSelect && index === selectedIndex}
+                onClick={onSelect && (() => onSelect(row))}
+                onDoubleClick={onOpen && (() => onOpen(row))}
+              >
+                {columns.map((column) => {
+                  const value = column.value(row);
+                  const isNegative = column.kind === 'num' && String(value).startsWith('-');
+                  return (
+                    <td key={column.id} className={isNegative ? 'num num--negative' : column.kind}>
+                      {value}
+                    </td>
+                  );
+                })}
+              </tr>
+            );
+          })}
+        </tbody>
+        <Gap rows={rows.length - end} columns={columns.length} />
+      </table>
+    </div>
+  );
+}

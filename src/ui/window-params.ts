@@ -1,0 +1,37 @@
+/** What the host tells a window in its address. */
+
+import { todayIsoDate } from '../shared/dates.ts';
+
+const address = new URLSearchParams(globalThis.location?.search);
+
+/** Empty when the address lacks it. */
+export const readWindowParam = (name: string): string => address.get(name) ?? '';
+
+const readParams = <Name extends string>(...names: Name[]) =>
+  Object.fromEntries(names.map((name) => [name, readWindowParam(name)])) as Record<Name, string>;
+
+/** What a picker or directory is to search at first. */
+export const readSearchParam = () => readWindowParam('search');
+
+export const readWarehouseParams = () => readParams('warehouseId', 'warehouseNumber', 'warehouseName');
+
+export const readEntryWindowParams = () => readParams('entryId', 'entryNumber', 'patternId');
+
+export const readAccountCardQuery = () =>
+  readParams(
+    'action',
+    'accountId',
+    'accountNumber',
+    'accountName',
+    'parentAccountName',
+    'finalAccountName',
+    'currencyName',
+  );
+
+/** From the first of January to today, unless the address says otherwise. */
+export function readReportPeriodParams(today = todayIsoDate()): { fromDate: string; toDate: string } {
+  return {
+    fromDate: readWindowParam('fromDate') || `${today.slice(0, 4)}-01-01`,
+    toDate: readWindowParam('toDate') || today,
+  };
+}
