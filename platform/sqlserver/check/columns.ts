@@ -1,8 +1,9 @@
-/** The columns by which a derived table, a view or a WITH name is known outside. */
+/** Columns of a checked query, called c1, c2 … in SQLite whatever their names outside. */
 import { SqlError } from '../types.ts';
-import type { CheckedColumn } from './scope.ts';
+import { equalityKey } from './conversion.ts';
+import type { Checked, CheckedColumn } from './scope.ts';
 
-/** Each must have a name, and each name once. */
+/** Names by which a derived table, a view or WITH is known: each column must have one, and each name once. */
 export function namedColumns(
   columns: CheckedColumn[],
   names: string[] | null,
@@ -24,4 +25,25 @@ export function namedColumns(
     seen.add(name.toLowerCase());
     return { ...column, name };
   });
+}
+
+export type KeyOf = (value: Checked) => string;
+
+/** Whether SQLite groups or sorts such a column rightly by itself. */
+export function needsNoKey({ type }: CheckedColumn, keyOf: KeyOf): boolean {
+  return keyOf({ type, nullable: true, sql: 'x' }) === 'x';
+}
+
+export function columnKey({ type }: CheckedColumn, index: number, keyOf: KeyOf): string {
+  return keyOf({ type, nullable: true, sql: `c${index + 1}` });
+}
+
+export function columnNames(columns: unknown[]): string {
+  return columns.map((_, index) => `c${index + 1}`).join(', ');
+}
+
+/** The rows of a query without those that are equal to others. */
+export function distinctRows(sql: string, columns: CheckedColumn[]): string {
+  const keys = columns.map((column, index) => columnKey(column, index, equalityKey));
+  return `select ${columnNames(columns)} from (${sql}) group by ${keys.join(', ')}`;
 }

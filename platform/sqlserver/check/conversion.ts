@@ -1,4 +1,5 @@
 /** Values brought to the type that a comparison or a column needs. */
+import { fits, parseDecimal, rescale, store } from '../run/functions/decimals.ts';
 import { convertSql, keySql } from '../run/functions/sql.ts';
 import type { Condition } from '../tree/nodes.ts';
 import type { SqlType } from '../types.ts';
@@ -16,7 +17,17 @@ export function convertTo(
   if (value.type === null) return { ...value, type };
   assertConverts(value.type, type, 'implicit');
   if (!storing && sameType(value.type, type)) return value;
+  const literal = type.name === 'numeric' ? decimalLiteral(value, type) : null;
+  if (literal !== null) return { type, nullable: false, sql: literal };
   return { type, nullable: value.nullable, sql: convertSql(value.sql, value.type, type, { storing }) };
+}
+
+/** A number as written, in the stored form of a decimal type that holds it whole. */
+function decimalLiteral({ literal, type }: Checked, { precision, scale }: Numeric): string | null {
+  const written = literal !== undefined && type && isNumber(type) ? parseDecimal(literal) : null;
+  if (!written || written.scale > scale) return null;
+  const value = rescale(written.value, written.scale, scale);
+  return fits(value, precision) ? wholeSql(value) : null;
 }
 
 /** What to sort a value by. */
@@ -79,9 +90,15 @@ function staysNumber(type: SqlType | null, common: Numeric): boolean {
   return own.precision - own.scale + common.scale <= digitsOfNumber;
 }
 
+/** SQLite's cast stops at the ends of 63 bits. The plus takes the declared type away, which would bar indexes. */
 function heldWithin(sql: string): string {
-  if (/^-?\d{1,18}$/.test(sql)) return sql;
-  return `(case typeof(${sql}) when 'text' then iif(${sql} like '-%', -9223372036854775807, 9223372036854775807) else ${sql} end)`;
+  return /^-?\d{1,18}$/.test(sql) ? sql : `+cast(${sql} as integer)`;
+}
+
+/** A whole number as it is stored: as text beyond 63 bits. */
+export function wholeSql(value: bigint): string {
+  const stored = store(value);
+  return typeof stored === 'string' ? `'${stored}'` : String(stored);
 }
 
 export function textSql(value: string): string {

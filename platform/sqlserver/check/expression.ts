@@ -8,7 +8,7 @@ import { aggregateSql, arithmeticSql, convertSql, negateSql } from '../run/funct
 import type { Expression, Query, WindowFrame } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
 import { SqlError, type SqlType } from '../types.ts';
-import { comparison, convertTo, equalityKey, orderKey, textSql } from './conversion.ts';
+import { comparison, convertTo, equalityKey, orderKey, textSql, wholeSql } from './conversion.ts';
 import { scalarFunction } from './functions.ts';
 import { resolveColumn, type Checked, type Scope } from './scope.ts';
 import { isVariantFunction, sessionFunction, sessionValue } from './session-functions.ts';
@@ -105,12 +105,6 @@ function storedNumber(text: string, type: SqlType): string {
 function realSql(value: number): string {
   const text = String(value);
   return /[.e]/.test(text) ? text : `${text}.0`;
-}
-
-const largestInteger = 2n ** 63n - 1n;
-
-function wholeSql(value: bigint): string {
-  return value <= largestInteger ? String(value) : `'${value}'`;
 }
 
 function variable(name: string, scope: Scope): Checked {

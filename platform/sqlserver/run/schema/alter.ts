@@ -4,7 +4,7 @@ import { convertTo } from '../../check/conversion.ts';
 import { checkExpression } from '../../check/expression.ts';
 import { databaseOf, tableSql } from '../../check/names.ts';
 import { newScope } from '../../check/query.ts';
-import { sameType } from '../../check/types.ts';
+import { isWhole, sameType } from '../../check/types.ts';
 import type { ExecutionContext } from '../../context.ts';
 import type { AlterTableAction, ColumnDefinition, SchemaStatement } from '../../tree/nodes.ts';
 import { SqlError, type StoredValue } from '../../types.ts';
@@ -14,7 +14,7 @@ import { convertSql } from '../functions/sql.ts';
 import { checkInfo } from '../storage.ts';
 import { replaceColumn, withColumn, withConstraint } from './definition.ts';
 import { keepTable, requireTable } from './indexes.ts';
-import { createIndex, createTable, dropIndex, hasRows } from './physical.ts';
+import { columnSql, createIndex, createTable, dropIndex, hasRows } from './physical.ts';
 import { verifyConstraint } from './verify.ts';
 
 type Action<Kind extends AlterTableAction['kind']> = Extract<AlterTableAction, { kind: Kind }>;
@@ -86,7 +86,7 @@ function addColumn(table: TableInfo, definition: ColumnDefinition, context: Exec
   }
   const value = filled && column.default ? defaultValue(table, column, context) : null;
   const constant = value === null ? '' : ` default ${constantSql(value)}`;
-  sqlite.exec(`alter table ${tableSql(table, context)} add column ${quote(column.name)}${constant}`);
+  sqlite.exec(`alter table ${tableSql(table, context)} add column ${columnSql(column)}${constant}`);
   if (column.identity) numberRows(table, column, context);
 }
 
@@ -157,11 +157,29 @@ function alterColumn(table: TableInfo, action: Action<'alter-column'>, context: 
     const value = convertSql(name, column.type, next.type, {
       storing: { table: table.name, column: column.name },
     });
-    context.database.sqlite
-      .prepare(`update ${from} set ${name} = ${value} where ${name} is not null`)
-      .run(bindings(context));
+    rewriteColumn(from, column, next, value, context);
   }
   keepTable(replaceColumn(table, next), context);
+}
+
+/** A column that becomes or ceases to be a whole number is declared otherwise, so it is made anew. */
+function rewriteColumn(
+  table: string,
+  before: ColumnInfo,
+  next: ColumnInfo,
+  value: string,
+  context: ExecutionContext,
+): void {
+  const { sqlite } = context.database;
+  const name = quote(before.name);
+  const fresh = { ...next, name: `${next.name} anew` };
+  const isFresh = isWhole(before.type) !== isWhole(next.type);
+  const target = isFresh ? quote(fresh.name) : name;
+  if (isFresh) sqlite.exec(`alter table ${table} add column ${columnSql(fresh)}`);
+  sqlite.prepare(`update ${table} set ${target} = ${value} where ${name} is not null`).run(bindings(context));
+  if (!isFresh) return;
+  sqlite.exec(`alter table ${table} drop column ${name}`);
+  sqlite.exec(`alter table ${table} rename column ${target} to ${name}`);
 }
 
 /** A longer NVARCHAR is the one change that keys, indexes and checks put up with. */

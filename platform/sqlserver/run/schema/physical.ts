@@ -2,6 +2,7 @@
 import { columnById, quote, type ColumnInfo, type IndexInfo, type TableInfo } from '../../check/catalogue.ts';
 import { checkCondition } from '../../check/condition.ts';
 import { schemaSql, tableSql } from '../../check/names.ts';
+import { isWhole } from '../../check/types.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { keySql } from '../functions/sql.ts';
@@ -9,10 +10,18 @@ import { duplicateValues, isDuplicate } from '../writing/duplicates.ts';
 import { columnScope } from './definition.ts';
 import { refusal } from './refusal.ts';
 
+/**
+ * SQLite looks a column up in its index only when both sides of `=` are declared alike, and the address of a row
+ * counts as a whole number: so all columns of whole numbers are declared as such, the others not at all.
+ */
+export function columnSql(column: ColumnInfo): string {
+  return quote(column.name) + (isWhole(column.type) ? ' integer' : '');
+}
+
 export function createTable(table: TableInfo, context: CompileContext): void {
   const address = table.indexes.find((index) => index.rowAddress)?.columns[0]!.column;
   const columns = table.columns.map(
-    (column) => quote(column.name) + (column.id === address ? ' integer primary key' : ''),
+    (column) => columnSql(column) + (column.id === address ? ' primary key' : ''),
   );
   context.database.sqlite.exec(`create table ${tableSql(table, context)} (${columns.join(', ')})`);
   for (const index of table.indexes) createIndex(table, index, context);
