@@ -7,6 +7,8 @@ import { join } from 'node:path';
 import { startServer, type ListeningServer } from './listen.ts';
 
 const { env } = process;
+// Books and keys are for their owner alone, wherever the folder lies.
+process.umask(0o077);
 
 function fail(error: unknown): never {
   const code = error instanceof Error && 'code' in error ? error.code : '';

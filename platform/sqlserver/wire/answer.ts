@@ -56,7 +56,7 @@ export function newAnswer(procedure: boolean): Answer {
     );
     pending = null;
   };
-  const message = (kind: number, number: number, severity: number, text: string): void => {
+  const message = (kind: number, number: number, severity: number, text: string, line = 1): void => {
     flush();
     const body = new ByteWriter(text.length * 2 + 64);
     body.int32(number);
@@ -65,7 +65,7 @@ export function newAnswer(procedure: boolean): Answer {
     body.longText(text.slice(0, 4000));
     body.shortText(serverName);
     body.shortText('');
-    body.uint32(1);
+    body.uint32(line);
     const bytes = body.take();
     writer.byte(kind);
     writer.uint16(bytes.length);
@@ -73,7 +73,7 @@ export function newAnswer(procedure: boolean): Answer {
   };
   const sendError = (error: SqlError): void => {
     for (const earlier of error.preceding) sendError(earlier);
-    message(token.error, error.number, error.severity, error.message);
+    message(token.error, error.number, error.severity, error.message, error.line);
   };
 
   return {

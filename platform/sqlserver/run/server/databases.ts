@@ -41,22 +41,23 @@ export function openDatabases(folder: string) {
   let openings = 0;
 
   const masterPath = join(folder, 'master.mdf');
-  const masterFile = openFile(masterPath, false);
-  createStorage(masterFile);
-  masterFile.exec(
+  // SQL functions look things up here while a statement of master's own connection runs.
+  const register = openFile(masterPath, false);
+  createStorage(register);
+  register.exec(
     `create table if not exists "$databases" (
        id integer primary key, name text not null collate nocase unique, path text not null,
        logical text not null, owner text not null, state text not null, access text not null)`,
   );
-  const logins: Logins = openLogins(masterFile);
-  const rows = masterFile
+  const logins: Logins = openLogins(register);
+  const rows = register
     .prepare<[], DatabaseRow>('select * from "$databases" order by id')
     .safeIntegers(false);
-  const byName = masterFile
+  const byName = register
     .prepare<[string], DatabaseRow>('select * from "$databases" where name = ?')
     .safeIntegers(false);
-  const setState = masterFile.prepare('update "$databases" set state = ? where name = ?');
-  const forget = masterFile.prepare('delete from "$databases" where name = ?');
+  const setState = register.prepare('update "$databases" set state = ? where name = ?');
+  const forget = register.prepare('delete from "$databases" where name = ?');
 
   const self = {
     folder,
@@ -150,7 +151,7 @@ export function openDatabases(folder: string) {
           `Directory lookup for the file "${path}" failed with the operating system error 2(The system cannot find the path specified.).`,
         );
       }
-      masterFile
+      register
         .prepare(
           `insert into "$databases" (id, name, path, logical, owner, state, access)
            values (?, ?, ?, ?, ?, 'making', 'multi_user')`,
@@ -187,11 +188,11 @@ export function openDatabases(folder: string) {
     },
 
     setOwner(name: string, owner: string): void {
-      masterFile.prepare('update "$databases" set owner = ? where name = ?').run(owner, name);
+      register.prepare('update "$databases" set owner = ? where name = ?').run(owner, name);
     },
 
     setAccess(name: string, access: DatabaseRow['access']): void {
-      masterFile.prepare('update "$databases" set access = ? where name = ?').run(access, name);
+      register.prepare('update "$databases" set access = ? where name = ?').run(access, name);
     },
 
     closeAll(): void {
@@ -201,6 +202,7 @@ export function openDatabases(folder: string) {
         sqlite.close();
       }
       open.clear();
+      register.close();
     },
   };
 
@@ -232,6 +234,6 @@ export function openDatabases(folder: string) {
     removeDatabaseFiles(row.path);
     forget.run(row.name);
   }
-  keep(1, 'master', masterPath, masterFile);
+  keep(1, 'master', masterPath, openFile(masterPath));
   return self;
 }

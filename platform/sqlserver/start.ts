@@ -1,0 +1,117 @@
+/**
+ * Starts the local server where the program's settings name this computer and no server answers there. It goes on
+ * after the program has ended, since other desktops may use it, and ends itself when nobody does.
+ */
+import { spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, openSync, closeSync, readFileSync, statSync } from 'node:fs';
+import { connect } from 'node:net';
+import { delimiter, join } from 'node:path';
+import { readAddress } from './address.ts';
+
+export interface LocalServerOptions {
+  /** As the settings hold them. */
+  server: string;
+  instance: string;
+  /** The user-data folder of the program. */
+  userData: string;
+  /** Folder of the built `sqlserver.js` and `sqlcmd.js`. */
+  programs: string;
+  /** The host's own; start-up hands in `process.env`, where `SQLCMD_PATH` and the server's place are noted. */
+  environment: NodeJS.ProcessEnv;
+}
+
+export interface LocalCredentials {
+  user: string;
+  password: string;
+}
+
+const defaultPort = 1433;
+const idleSeconds = 60;
+const timeToStart = 20_000;
+
+/**
+ * Answers how Windows authentication signs in to the server on this computer, or null where the settings name
+ * another one, or on Windows, where a real server that is merely stopped must never be replaced.
+ */
+export async function startLocalServer(
+  options: LocalServerOptions,
+): Promise<(() => LocalCredentials) | null> {
+  const { environment } = options;
+  const address = readAddress(options.server);
+  if (process.platform === 'win32' || !address.local || address.instance || options.instance) return null;
+
+  const port = address.port ?? (Number(environment['MSSQL_TCP_PORT']) || defaultPort);
+  const folder = environment['MSSQL_DATA_DIR'] || join(options.userData, 'sql-server');
+  environment['MSSQL_DATA_DIR'] = folder;
+  offerSqlCmd(options);
+  if (!(await answers(port))) await start(join(options.programs, 'sqlserver.js'), port, folder, environment);
+  return () => ({ user: 'local', password: readFileSync(join(folder, 'local.key'), 'utf8').trim() });
+}
+
+/** The first-run set-up runs `sqlcmd`; where none is installed, the small one takes its place. */
+function offerSqlCmd({ environment, programs }: LocalServerOptions): void {
+  const chosen = environment['SQLCMD_PATH'];
+  if (chosen && existsSync(chosen)) return;
+  const folders = (environment['PATH'] ?? '').split(delimiter);
+  const installed = folders.map((folder) => join(folder, 'sqlcmd')).find((path) => existsSync(path));
+  const own = join(programs, 'sqlcmd.js');
+  if (!installed) chmodSync(own, 0o755);
+  environment['SQLCMD_PATH'] = installed ?? own;
+}
+
+function answers(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ port, host: '127.0.0.1' });
+    const end = (found: boolean) => () => {
+      socket.destroy();
+      resolve(found);
+    };
+    socket.once('connect', end(true));
+    socket.once('error', end(false));
+    socket.setTimeout(2000, end(false));
+  });
+}
+
+async function start(
+  program: string,
+  port: number,
+  folder: string,
+  environment: NodeJS.ProcessEnv,
+): Promise<void> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const logPath = join(folder, 'errorlog');
+  const log = openSync(logPath, 'a', 0o600);
+  const written = statSync(logPath).size;
+  const child = spawn(process.execPath, [program], {
+    detached: true,
+    stdio: ['ignore', 'pipe', log],
+    env: {
+      ...environment,
+      MSSQL_TCP_PORT: String(port),
+      MSSQL_DATA_DIR: folder,
+      MSSQL_IDLE_SECONDS: String(idleSeconds),
+    },
+  });
+  closeSync(log);
+  const ready = await new Promise<boolean>((resolve) => {
+    const timer = setTimeout(() => resolve(false), timeToStart);
+    const end = (found: boolean): void => {
+      clearTimeout(timer);
+      resolve(found);
+    };
+    let text = '';
+    child.stdout!.on('data', (chunk: Buffer) => {
+      text += String(chunk);
+      if (text.includes('SQL Server: ')) end(true);
+    });
+    child.once('exit', () => end(false));
+    child.once('error', () => end(false));
+  });
+  child.stdout!.destroy();
+  child.unref();
+  // Two desktops that start together: the other's server may have been faster.
+  if (ready || (await answers(port))) return;
+  child.kill();
+  const reason = readFileSync(logPath).subarray(written).toString('utf8').trim();
+  throw new Error(`The local SQL Server did not start${reason ? `: ${reason}` : '.'}`);
+}
