@@ -111,3 +111,9 @@ export function insertOutboxRows(store: LocalDatabase, outbox: OfflineOutbox, ve
     insertMapping.run(key, serializeStoredJson(mapping));
   }
 }
+
+/** Shown until the server gives the document its number. */
+export function createOfflineDocumentNumber(prefix: string, localId: string): string {
+  const ending = localId.replace(/[^a-z0-9]/gi, '').slice(-6);
+  return `LOCAL-${prefix}-${ending.toUpperCase() || 'PENDING'}`;
+}

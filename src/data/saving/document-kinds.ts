@@ -12,31 +12,30 @@ interface KindTraits {
   numberKey: string;
   /** A new record keeps the number that the user typed; otherwise the service gives one. */
   preserveNumberOnCreate?: true;
-  prefix: string;
   label: string;
 }
 
 // prettier-ignore
 const kinds: Readonly<Record<DocumentKind, KindTraits>> = {
-  'purchase-invoice': { table: 'purchase_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', prefix: 'PI', label: 'فاتورة شراء' },
-  'sales-invoice': { table: 'sales_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', prefix: 'SI', label: 'فاتورة مبيعات' },
-  'return-purchase-invoice': { table: 'return_purchase_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', prefix: 'RPI', label: 'مردود شراء' },
-  'return-sales-invoice': { table: 'return_sales_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', prefix: 'RSI', label: 'مردود مبيعات' },
-  'transfer-operation': { table: 'transfer_operations', stock: true, responseKey: 'operation', numberKey: 'operationNumber', prefix: 'TR', label: 'عملية مناقلة' },
-  'beginning-inventory': { table: 'beginning_inventory_entries', stock: true, responseKey: 'entry', numberKey: 'entryNumber', prefix: 'BI', label: 'بضاعة أول مدة' },
-  'manufacturing-operation': { table: 'manufacturing_operations', stock: true, responseKey: 'operation', numberKey: 'operationNumber', prefix: 'MF', label: 'عملية تصنيع' },
-  'manufacturing-bom': { table: 'manufacturing_boms', responseKey: 'bom', numberKey: 'bomNumber', prefix: 'MB', label: 'نموذج تصنيع' },
-  'manufacturing-order': { table: 'manufacturing_orders', responseKey: 'order', numberKey: 'orderNumber', prefix: 'MO', label: 'خطة إنتاج' },
-  'journal-entry': { table: 'journal_entries', responseKey: 'entry', numberKey: 'entryNumber', prefix: 'JE', label: 'قيد يومية' },
-  'opening-entry': { table: 'opening_entries', responseKey: 'entry', numberKey: 'entryNumber', prefix: 'OE', label: 'القيد الافتتاحي' },
-  'account-card': { table: 'account_cards', responseKey: 'account', numberKey: 'accountNumber', preserveNumberOnCreate: true, prefix: 'AC', label: 'بطاقة حساب' },
-  'warehouse-card': { table: 'warehouses', responseKey: 'warehouse', numberKey: 'warehouseNumber', preserveNumberOnCreate: true, prefix: 'WH', label: 'بطاقة مستودع' },
-  'material-card': { table: 'materials', responseKey: 'material', numberKey: 'materialNumber', preserveNumberOnCreate: true, prefix: 'MT', label: 'بطاقة مادة' },
-  'material-group': { table: 'material_groups', responseKey: 'group', numberKey: 'groupNumber', preserveNumberOnCreate: true, prefix: 'MG', label: 'بطاقة مجموعة' },
-  'currency': { table: 'currencies', responseKey: 'currency', numberKey: 'currencyName', preserveNumberOnCreate: true, prefix: 'CU', label: 'عملة' },
-  'currency-bulletin': { table: 'currency_rate_bulletins', responseKey: 'bulletin', numberKey: 'rateDate', preserveNumberOnCreate: true, prefix: 'CB', label: 'نشرة أسعار العملات' },
-  'party-card': { table: 'party_details', responseKey: 'party', numberKey: 'accountId', prefix: 'PT', label: 'بطاقة زبون/مورد' },
-  'company-setting': { table: 'app_settings', responseKey: 'setting', numberKey: 'settingKey', prefix: 'ST', label: 'إعداد الملف' },
+  'purchase-invoice': { table: 'purchase_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', label: 'فاتورة شراء' },
+  'sales-invoice': { table: 'sales_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', label: 'فاتورة مبيعات' },
+  'return-purchase-invoice': { table: 'return_purchase_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', label: 'مردود شراء' },
+  'return-sales-invoice': { table: 'return_sales_invoices', stock: true, responseKey: 'invoice', numberKey: 'invoiceNumber', label: 'مردود مبيعات' },
+  'transfer-operation': { table: 'transfer_operations', stock: true, responseKey: 'operation', numberKey: 'operationNumber', label: 'عملية مناقلة' },
+  'beginning-inventory': { table: 'beginning_inventory_entries', stock: true, responseKey: 'entry', numberKey: 'entryNumber', label: 'بضاعة أول مدة' },
+  'manufacturing-operation': { table: 'manufacturing_operations', stock: true, responseKey: 'operation', numberKey: 'operationNumber', label: 'عملية تصنيع' },
+  'manufacturing-bom': { table: 'manufacturing_boms', responseKey: 'bom', numberKey: 'bomNumber', label: 'نموذج تصنيع' },
+  'manufacturing-order': { table: 'manufacturing_orders', responseKey: 'order', numberKey: 'orderNumber', label: 'خطة إنتاج' },
+  'journal-entry': { table: 'journal_entries', responseKey: 'entry', numberKey: 'entryNumber', label: 'قيد يومية' },
+  'opening-entry': { table: 'opening_entries', responseKey: 'entry', numberKey: 'entryNumber', label: 'القيد الافتتاحي' },
+  'account-card': { table: 'account_cards', responseKey: 'account', numberKey: 'accountNumber', preserveNumberOnCreate: true, label: 'بطاقة حساب' },
+  'warehouse-card': { table: 'warehouses', responseKey: 'warehouse', numberKey: 'warehouseNumber', preserveNumberOnCreate: true, label: 'بطاقة مستودع' },
+  'material-card': { table: 'materials', responseKey: 'material', numberKey: 'materialNumber', preserveNumberOnCreate: true, label: 'بطاقة مادة' },
+  'material-group': { table: 'material_groups', responseKey: 'group', numberKey: 'groupNumber', preserveNumberOnCreate: true, label: 'بطاقة مجموعة' },
+  'currency': { table: 'currencies', responseKey: 'currency', numberKey: 'currencyName', preserveNumberOnCreate: true, label: 'عملة' },
+  'currency-bulletin': { table: 'currency_rate_bulletins', responseKey: 'bulletin', numberKey: 'rateDate', preserveNumberOnCreate: true, label: 'نشرة أسعار العملات' },
+  'party-card': { table: 'party_details', responseKey: 'party', numberKey: 'accountId', label: 'بطاقة زبون/مورد' },
+  'company-setting': { table: 'app_settings', responseKey: 'setting', numberKey: 'settingKey', label: 'إعداد الملف' },
 };
 
 export const DOCUMENT_TYPES = Object.keys(kinds) as DocumentKind[];

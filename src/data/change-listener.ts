@@ -1,0 +1,155 @@
+/** Follows the change log of the open company, and tells the windows what others changed. */
+import type { AccountingDocumentChangeNotice } from '../contract/events.ts';
+import {
+  getAccountingChangeCursor,
+  recordRemoteRevision,
+  setAccountingChangeCursor,
+} from '../local/revisions.ts';
+import { cleanText, plainNumber } from '../shared/values.ts';
+import { broadcastAccountingDocumentChange } from './notices.ts';
+import { applyRemoteDocumentDeletion } from './offline/remote-deletions.ts';
+import {
+  DOCUMENT_TYPES,
+  getStoredAccountingDocumentType,
+  getWindowAccountingDocumentType,
+} from './saving/document-kinds.ts';
+import { ensureMultiUserDocumentSchema } from './saving/multi-user-tables.ts';
+import type { SqlServerClient } from './server/client.ts';
+import { getCompanyPool } from './server/runtime.ts';
+import { getActiveDatabaseName, session } from './session.ts';
+
+const ACCOUNTING_CHANGE_POLL_DELAY_MS = 2000;
+const ACCOUNTING_CHANGE_RETRY_DELAY_MS = 5000;
+const ACCOUNTING_CHANGE_BATCH_SIZE = 500;
+
+/** Rises with every start and stop: a pass whose number is no longer the last gives up. */
+let generation = 0;
+let timer: NodeJS.Timeout | undefined;
+let listeningTo = '';
+let pendingPull: Promise<void> | null = null;
+
+let forgetReports: (databaseName: string) => void = () => undefined;
+
+/** Computed reports are stale once another desktop has changed a document. */
+export function setReportCacheClearing(forget: typeof forgetReports): void {
+  forgetReports = forget;
+}
+
+const mayListenTo = (databaseName: string): boolean =>
+  databaseName !== '' &&
+  getActiveDatabaseName() === databaseName &&
+  !session.isClosingAllWindows &&
+  !session.localReadOnlyMode;
+
+export function scheduleAccountingDocumentChangeListener(databaseName: string, delay = 0): void {
+  const name = databaseName.trim();
+  clearTimeout(timer);
+  if (!name || session.isClosingAllWindows || session.localReadOnlyMode) return;
+  timer = setTimeout(() => {
+    if (!mayListenTo(name)) return;
+    startAccountingDocumentChangeListener(name).catch((error: unknown) =>
+      console.warn(`Could not listen for accounting changes (${name}):`, error),
+    );
+  }, delay);
+  timer.unref();
+}
+
+/** One pass, which schedules the next. */
+export async function startAccountingDocumentChangeListener(databaseName: string): Promise<void> {
+  const name = databaseName.trim();
+  if (!name || session.localReadOnlyMode || listeningTo === name) return;
+  generation += 1;
+  const thisPass = generation;
+  clearTimeout(timer);
+  listeningTo = '';
+  const client = await getCompanyPool(name).connect();
+  if (thisPass !== generation || !mayListenTo(name)) return;
+  listeningTo = name;
+  try {
+    for (const kind of DOCUMENT_TYPES) await ensureMultiUserDocumentSchema(client, name, kind);
+    await pullAccountingChangeLog(name, client);
+    scheduleAccountingDocumentChangeListener(name, ACCOUNTING_CHANGE_POLL_DELAY_MS);
+  } catch (error) {
+    if (thisPass === generation) {
+      scheduleAccountingDocumentChangeListener(name, ACCOUNTING_CHANGE_RETRY_DELAY_MS);
+    }
+    throw error;
+  } finally {
+    if (thisPass === generation) listeningTo = '';
+  }
+}
+
+export function stopAccountingDocumentChangeListener(): void {
+  generation += 1;
+  clearTimeout(timer);
+  listeningTo = '';
+}
+
+/** Reads and applies all new rows. Callers that arrive meanwhile share the run. */
+export async function pullAccountingChangeLog(databaseName: string, client: SqlServerClient): Promise<void> {
+  const name = databaseName.trim();
+  if (!name) return;
+  pendingPull ??= pullPages(name, client).finally(() => {
+    pendingPull = null;
+  });
+  await pendingPull;
+}
+
+interface ChangeRow {
+  change_id: string;
+  document_type: string;
+  document_id: string;
+  revision: string;
+  action: string;
+  operation_id: string | null;
+  user_name: string | null;
+  device_id: string | null;
+  changed_at: Date;
+}
+
+async function pullPages(databaseName: string, client: SqlServerClient): Promise<void> {
+  for (let pageIsFull = true; pageIsFull;) {
+    const { rows } = await client.query<ChangeRow>(
+      `SELECT change_id, document_type, document_id, revision, action, operation_id, user_name, device_id, changed_at
+       FROM morvane_change_log WHERE change_id > $1 ORDER BY change_id ASC LIMIT ${ACCOUNTING_CHANGE_BATCH_SIZE}`,
+      [getAccountingChangeCursor(databaseName)],
+    );
+    for (const row of rows) {
+      handleAccountingDocumentChangeNotification(databaseName, {
+        documentType: getWindowAccountingDocumentType(row.document_type),
+        database: databaseName,
+        documentId: row.document_id,
+        revision: Number(row.revision),
+        action: row.action,
+        changeId: Number(row.change_id),
+        operationId: row.operation_id ?? '',
+        userName: row.user_name ?? '',
+        deviceId: row.device_id ?? '',
+        changedAt: row.changed_at.toISOString(),
+      });
+    }
+    // Only now: after a failure the page is handled again, and nothing is skipped.
+    setAccountingChangeCursor(databaseName, rows.at(-1)?.change_id);
+    pageIsFull = rows.length === ACCOUNTING_CHANGE_BATCH_SIZE;
+  }
+}
+
+export function handleAccountingDocumentChangeNotification(
+  databaseName: string,
+  notice: AccountingDocumentChangeNotice,
+): void {
+  const kind = getStoredAccountingDocumentType(notice.documentType);
+  const { documentId, revision, changeId } = notice;
+  if (cleanText(documentId)) {
+    if (notice.action.toLowerCase() === 'delete') {
+      applyRemoteDocumentDeletion(databaseName, kind, documentId, revision);
+    }
+    if (plainNumber(revision)) recordRemoteRevision(databaseName, kind, documentId, revision, changeId);
+  }
+  forgetReports(databaseName);
+  broadcastAccountingDocumentChange({
+    ...notice,
+    documentType: getWindowAccountingDocumentType(kind),
+    database: databaseName,
+  });
+}

@@ -1,0 +1,229 @@
+/**
+ * The queue window: operations that earlier releases queued on this desktop. Today every save goes straight to the
+ * server, so nothing joins the queue and nothing leaves it by itself; the user tries again or cancels.
+ */
+import type { OfflineSyncStatus } from '../../contract/events.ts';
+import type { DocumentKind, PostingSourceType } from '../../contract/records.ts';
+import {
+  deleteLocalDocumentCopies,
+  safelyPersistLocalDocumentOperation,
+} from '../../local/document-copies.ts';
+import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
+import { type OfflineOutboxOperation, type StoredRecord } from '../../local/outbox-records.ts';
+import { currentTime } from '../../local/protected-storage.ts';
+import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
+import {
+  notifyCurrencyRatesChanged,
+  notifyJournalEntriesChanged,
+  notifyManufacturingMovementsChanged,
+  notifyWarehouseStockChanged,
+} from '../notices.ts';
+import { documentLabel, getOfflineDocumentDescriptor, isStockDocument } from '../saving/document-kinds.ts';
+import { getActiveDatabaseName } from '../session.ts';
+import { getOfflineSyncStatus, hasFailed, operationsOf, settleOfflineSyncState } from './sync-status.ts';
+
+export interface OfflineSyncQueueRow {
+  id: string;
+  databaseName: string;
+  documentType: DocumentKind;
+  documentLabel: string;
+  kind: 'save' | 'delete';
+  actionLabel: string;
+  status: OfflineOutboxOperation['status'];
+  reference: string;
+  name: string;
+  documentDate: string;
+  createdAt: string;
+  updatedAt: string;
+  lastError: string;
+  canCancel: boolean;
+  canRetry: boolean;
+  cancelBlockedReason: string;
+}
+
+export type OfflineQueueAnswer =
+  { ok: true; status: OfflineSyncStatus; operations: OfflineSyncQueueRow[] } | { ok: false; error: string };
+
+const NO_SAFE_COPY = 'هذه حركة قديمة ولا تتوفر نسخة آمنة لاستعادة البيانات قبل التعديل.';
+
+const firstText = (record: StoredRecord, keys: readonly string[]): string =>
+  keys.map((key) => cleanText(record[key])).find(Boolean) ?? '';
+
+export const getOfflineOperationDisplayRecord = ({
+  payload,
+  record,
+}: OfflineOutboxOperation): StoredRecord => ({
+  ...(isRecord(payload) && payload),
+  ...(isRecord(record) && record),
+});
+
+export const getOfflineOperationDocumentLabel = (operation: OfflineOutboxOperation): string =>
+  documentLabel(operation.documentType, operation.voucherType || operation.payload?.voucherType);
+
+export const getOfflineOperationReference = (operation: OfflineOutboxOperation): string =>
+  firstText(getOfflineOperationDisplayRecord(operation), [
+    'invoiceNumber',
+    'operationNumber',
+    'entryNumber',
+    'accountNumber',
+    'warehouseNumber',
+    'materialNumber',
+    'groupNumber',
+    'currencyName',
+    'settingKey',
+  ]) ||
+  cleanText(operation.targetId) ||
+  cleanText(operation.localId);
+
+export const getOfflineOperationName = (operation: OfflineOutboxOperation): string =>
+  firstText(getOfflineOperationDisplayRecord(operation), [
+    'accountName',
+    'materialName',
+    'groupName',
+    'warehouseName',
+    'supplier',
+    'customer',
+    'description',
+    'notes',
+    'currencyName',
+  ]);
+
+export const getOfflineOperationDate = (operation: OfflineOutboxOperation): string =>
+  firstText(getOfflineOperationDisplayRecord(operation), [
+    'invoiceDate',
+    'operationDate',
+    'entryDate',
+    'date',
+  ]) || cleanText(operation.createdAt);
+
+/** Only what can be put back as it was. */
+export function canCancelOfflineOperation(operation: OfflineOutboxOperation): boolean {
+  if (!operation.id || operation.status === 'syncing') return false;
+  if (operation.kind === 'delete') return isRecord(operation.record);
+  return operation.isNew === true || isRecord(operation.rollbackRecord);
+}
+
+function describeOperation(operation: OfflineOutboxOperation): OfflineSyncQueueRow {
+  const isDelete = operation.kind === 'delete';
+  const canCancel = canCancelOfflineOperation(operation);
+  return {
+    id: operation.id,
+    databaseName: operation.databaseName,
+    documentType: operation.documentType,
+    documentLabel: getOfflineOperationDocumentLabel(operation),
+    kind: operation.kind,
+    actionLabel: isDelete ? 'حذف' : operation.isNew ? 'إضافة' : 'تعديل',
+    status: operation.status,
+    reference: getOfflineOperationReference(operation),
+    name: getOfflineOperationName(operation),
+    documentDate: getOfflineOperationDate(operation),
+    createdAt: cleanText(operation.createdAt),
+    updatedAt: cleanText(operation.updatedAt),
+    lastError: cleanText(operation.lastError),
+    canCancel,
+    canRetry: operation.status === 'failed' || operation.status === 'pending',
+    cancelBlockedReason: isDelete || canCancel ? '' : NO_SAFE_COPY,
+  };
+}
+
+/** Newest first. */
+export const listOfflineSyncOperations = (databaseName = getActiveDatabaseName()): OfflineSyncQueueRow[] =>
+  operationsOf(databaseName)
+    .map(describeOperation)
+    .sort((left, right) =>
+      left.createdAt < right.createdAt ? 1 : left.createdAt > right.createdAt ? -1 : 0,
+    );
+
+/** The answer and the state both follow from what is queued now. */
+function settledAnswer(databaseName: string): OfflineQueueAnswer {
+  const status = getOfflineSyncStatus(databaseName);
+  settleOfflineSyncState(status);
+  return { ok: true, status, operations: listOfflineSyncOperations(databaseName) };
+}
+
+export function cancelOfflineSyncOperation(operationId: string): OfflineQueueAnswer {
+  const outbox = readOfflineOutbox();
+  const operation = outbox.operations.find(({ id }) => id === cleanText(operationId));
+  if (!operation) return { ok: false, error: 'لم تعد الحركة موجودة في قائمة المزامنة.' };
+  if (!canCancelOfflineOperation(operation)) {
+    return { ok: false, error: 'لا تتوفر نسخة آمنة لاستعادة البيانات قبل هذه الحركة.' };
+  }
+  writeOfflineOutbox({ ...outbox, operations: outbox.operations.filter((queued) => queued !== operation) });
+
+  const copy = copyToRestore(operation);
+  if (copy) {
+    const { numberKey } = getOfflineDocumentDescriptor(operation.documentType);
+    const details = { record: copy, response: copy, numberKey };
+    safelyPersistLocalDocumentOperation({ ...operation, record: copy, kind: 'save' }, 'synced', details);
+  } else {
+    deleteLocalDocumentCopies(operation.databaseName, operation.documentType, operation.localId);
+  }
+  notifyOfflineOperationCacheChanged(operation);
+  return settledAnswer(operation.databaseName);
+}
+
+function copyToRestore({
+  status,
+  kind,
+  record,
+  rollbackRecord,
+}: OfflineOutboxOperation): StoredRecord | null {
+  if (status === 'conflict') return null;
+  return (kind === 'delete' ? record : rollbackRecord) ?? null;
+}
+
+/** An empty id means every operation of the open company. */
+export function retryOfflineSyncOperations(operationId = ''): OfflineQueueAnswer {
+  const databaseName = getActiveDatabaseName();
+  const id = cleanText(operationId);
+  const outbox = readOfflineOutbox();
+  for (const operation of outbox.operations) {
+    const isMeant =
+      (!databaseName || cleanText(operation.databaseName) === databaseName) && (!id || operation.id === id);
+    if (!isMeant || !hasFailed(operation)) continue;
+    const serverRevision = operation.conflict?.remoteDeleted
+      ? 0
+      : plainNumber(operation.conflict?.currentRevision);
+    Object.assign(operation, {
+      ...(serverRevision && { baseRevision: serverRevision, remoteRevision: serverRevision }),
+      status: 'pending',
+      conflict: null,
+      lastError: '',
+      updatedAt: currentTime(),
+    });
+    safelyPersistLocalDocumentOperation(operation);
+  }
+  writeOfflineOutbox(outbox);
+  return settledAnswer(databaseName);
+}
+
+const postingSources: Partial<Record<DocumentKind, PostingSourceType>> = {
+  'purchase-invoice': 'purchase_invoice',
+  'sales-invoice': 'sales_invoice',
+  'return-purchase-invoice': 'return_purchase_invoice',
+  'return-sales-invoice': 'return_sales_invoice',
+  'opening-entry': 'opening_entry',
+};
+
+export function notifyOfflineOperationCacheChanged(
+  operation: OfflineOutboxOperation,
+  action: 'save' | 'delete' | 'cancel' = 'cancel',
+): void {
+  const { documentType } = operation;
+  const database = cleanText(operation.databaseName);
+  const sourceType = postingSources[documentType];
+  if (sourceType) {
+    notifyJournalEntriesChanged({
+      database,
+      action,
+      sourceType,
+      sourceId: operation.localId,
+      sourceNumber: firstText(operation.record ?? {}, ['invoiceNumber', 'entryNumber']),
+      optimistic: true,
+    });
+  }
+  const source = `offline:${documentType}:${action}`;
+  if (isStockDocument(documentType)) notifyWarehouseStockChanged(database, source);
+  if (documentType === 'manufacturing-operation') notifyManufacturingMovementsChanged(database, source);
+  if (documentType === 'currency') notifyCurrencyRatesChanged(database);
+}

@@ -1,0 +1,123 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { withCompanyClient, withCompanyTransaction } from '../clients.ts';
+import { createSqlServerRequestQueue } from './client.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany();
+  await company.query(`CREATE TABLE IF NOT EXISTS notes (
+    id BIGSERIAL PRIMARY KEY, title TEXT NOT NULL, total NUMERIC(18, 4), note_date DATE, is_open BOOLEAN NOT NULL DEFAULT TRUE,
+    updated_at TIMESTAMPTZ NOT NULL DEFAULT NOW(), settings JSONB NOT NULL DEFAULT '{}'::jsonb
+  )`);
+});
+afterAll(() => company.close());
+
+test('values travel by one rule, and come back as services expect them', async () => {
+  const now = new Date('2026-03-04T05:06:07.890Z');
+  const long = 'نقدي'.repeat(2000);
+  const { rows } = await withCompanyClient(company.databaseName, (client) =>
+    client.query(
+      `INSERT INTO notes (title, total, note_date, is_open, updated_at, settings) VALUES ($1, $2, $3, $4, $5, $6)
+       RETURNING id, title, total, note_date, is_open, updated_at, settings`,
+      ['نقدي', 1234.5678, '2026-01-02', false, now, long],
+    ),
+  );
+  expect(rows).toEqual([
+    {
+      id: '1',
+      title: 'نقدي',
+      total: 1234.5678,
+      note_date: '2026-01-02',
+      is_open: false,
+      updated_at: now,
+      settings: long,
+    },
+  ]);
+  expect(
+    await company.query('SELECT $1 AS a, $2 AS b, $3 AS c, $4 AS d', [7, 2 ** 40, null, undefined]),
+  ).toEqual([{ a: 7, b: String(2 ** 40), c: null, d: null }]);
+  await expect(company.query('SELECT $1 AS a', [Number.NaN])).rejects.toThrow('must be finite');
+  await expect(company.query('SELECT $1 AS a', [[1]])).rejects.toThrow('Only numbers, texts');
+});
+
+test('a statement tells how many rows it returned or changed', async () => {
+  await withCompanyClient(company.databaseName, async (client) => {
+    await client.query('INSERT INTO notes (title) VALUES ($1)', ['second']);
+    expect(await client.query('UPDATE notes SET total = 5')).toMatchObject({ rows: [], rowCount: 2 });
+    expect(
+      await client.query('SELECT id FROM notes WHERE title = ANY($1::text[])', [['second']]),
+    ).toMatchObject({
+      rows: [{ id: '2' }],
+      rowCount: 1,
+    });
+    expect(await client.query('SELECT 1 AS a; SELECT 2 AS b')).toMatchObject({
+      recordsets: [[{ a: 1 }], [{ b: 2 }]],
+    });
+  });
+});
+
+describe('transactions', () => {
+  test('control statements keep their order', async () => {
+    await withCompanyClient(company.databaseName, async (client) => {
+      await expect(client.query('COMMIT')).rejects.toThrow('No SQL Server transaction is active');
+      expect(await client.query('ROLLBACK')).toEqual({ rows: [], rowCount: 0, recordsets: [] });
+      await client.query('begin transaction;');
+      await expect(client.query('BEGIN')).rejects.toThrow('A SQL Server transaction is already active');
+      await client.query('ROLLBACK');
+    });
+  });
+
+  test('a failure leaves nothing behind, and the first error is told', async () => {
+    let committed = false;
+    const work = withCompanyTransaction(company.databaseName, async (client) => {
+      client.afterCommit(() => (committed = true));
+      await client.query("INSERT INTO notes (title) VALUES (N'lost')");
+      await client.query('INSERT INTO notes (title) VALUES ($1)', [null]);
+    });
+    await expect(work).rejects.toMatchObject({
+      number: 515,
+      failedSql: expect.stringContaining('@morvane_1'),
+    });
+    expect(await company.query("SELECT id FROM notes WHERE title = N'lost'")).toEqual([]);
+    expect(committed).toBe(false);
+  });
+
+  test('a transaction left open is rolled back and told', async () => {
+    const work = withCompanyClient(company.databaseName, async (client) => {
+      await client.query('BEGIN');
+      await client.query("INSERT INTO notes (title) VALUES (N'open')");
+    });
+    await expect(work).rejects.toThrow('The work ended without COMMIT');
+    expect(await company.query("SELECT id FROM notes WHERE title = N'open'")).toEqual([]);
+  });
+});
+
+test('an application lock that is refused fails its statement', async () => {
+  const lock = "EXEC sp_getapplock @Resource=N'test', @LockMode='Exclusive', @LockOwner='Transaction'";
+  await withCompanyTransaction(company.databaseName, async (holder) => {
+    await holder.query(lock);
+    const second = withCompanyTransaction(company.databaseName, (client) =>
+      client.query(`${lock}, @LockTimeout=20`),
+    );
+    await expect(second).rejects.toMatchObject({
+      number: 1222,
+      message: expect.stringContaining('did not grant'),
+    });
+  });
+});
+
+test('the queue runs tasks one at a time, in order, and outlives a failure', async () => {
+  const enqueue = createSqlServerRequestQueue();
+  const steps: string[] = [];
+  const task = (name: string) => async () => {
+    steps.push(`${name} starts`);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    steps.push(`${name} ends`);
+    if (name === 'second') throw new Error(name);
+    return name;
+  };
+  const results = await Promise.allSettled(['first', 'second', 'third'].map((name) => enqueue(task(name))));
+  expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled']);
+  expect(steps).toEqual(['first', 'second', 'third'].flatMap((name) => [`${name} starts`, `${name} ends`]));
+});

@@ -1,0 +1,66 @@
+/**
+ * For tests of services: a SQL Server, an open company and a signed-in user, all of this test file's own.
+ *
+ *   const company = await openTestCompany();          // in beforeAll; empty, without any table
+ *   await company.close();                            // in afterAll
+ */
+import type { CompanyFile } from '../src/contract/records.ts';
+import { withCompanyClient } from '../src/data/clients.ts';
+import type { SqlRow } from '../src/data/server/client.ts';
+import {
+  closeCompanyPool,
+  initializeLocalSqlServerRuntime,
+  resetDatabasePools,
+} from '../src/data/server/runtime.ts';
+import { session } from '../src/data/session.ts';
+import { startDataAccess, stopDataAccess } from '../src/data/start.ts';
+import { useTemporaryLocalPlace } from '../src/local/testing.ts';
+import { sharedTestServer, type TestServer } from '../platform/sqlserver/testing.ts';
+
+export interface TestCompany {
+  server: TestServer;
+  databaseName: string;
+  /** What windows were told, in order. */
+  events: { name: string; payload: unknown }[];
+  query(statement: string, values?: unknown[]): Promise<SqlRow[]>;
+  close(): Promise<void>;
+}
+
+let last = 0;
+
+export async function openTestCompany(): Promise<TestCompany> {
+  const server = await sharedTestServer();
+  const place = useTemporaryLocalPlace();
+  const events: TestCompany['events'] = [];
+  startDataAccess({
+    userDataFolder: place.userDataFolder,
+    protectedStorage: place.protectedStorage,
+    sendEvent: (name, payload) => void events.push({ name, payload }),
+    localSignIn: () => ({ user: server.user, password: server.password }),
+  });
+  const status = await initializeLocalSqlServerRuntime({
+    settings: { server: `127.0.0.1,${server.port}`, database: 'master' },
+    runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
+  });
+  if (!status.ok) throw new Error(status.error);
+
+  const databaseName = await server.newDatabase(`MorDb${String((last += 1)).padStart(3, '0')}`);
+  const company: CompanyFile = { name: 'شركة', file: '', database: databaseName, provider: 'SQL Server' };
+  session.activeDatabase = company;
+  session.activeUserName = 'admin';
+  return {
+    server,
+    databaseName,
+    events,
+    query: (statement, values) =>
+      withCompanyClient(databaseName, async (client) => (await client.query(statement, values)).rows),
+    async close() {
+      session.activeDatabase = null;
+      await closeCompanyPool(databaseName);
+      await resetDatabasePools();
+      stopDataAccess();
+      place.remove();
+      await server.dropDatabase(databaseName);
+    },
+  };
+}
