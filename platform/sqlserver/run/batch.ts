@@ -18,7 +18,7 @@ import type { ObjectName, Statement } from '../tree/nodes.ts';
 import { SqlError, type Parameter, type SqlType, type StoredValue } from '../types.ts';
 import { planCondition, planQuery, planValue } from './query.ts';
 import { newRunning, type ContextParts, type Running } from './running.ts';
-import { checkSchema, declareTable, describeTable, runSchema } from './schema.ts';
+import { declareTable, describeTable, runSchema } from './schema.ts';
 import { setOption } from './options.ts';
 import { callProcedure } from './server/procedures.ts';
 import { runServerStatement } from './server/statements.ts';
@@ -62,7 +62,8 @@ export function compileBatch(text: string, parameters: Parameter[], parts: Conte
   kept.delete(key);
 
   const compiled = compileStatements(parseBatch(text).statements, parts);
-  if (compiled.kept && text.length <= longestKept) {
+  // A #table means another table in each session.
+  if (compiled.kept && text.length <= longestKept && !text.includes('#')) {
     if (kept.size >= mostKept) kept.delete(kept.keys().next().value!);
     kept.set(key, compiled);
   }
@@ -265,11 +266,6 @@ function compileStatement(statement: Statement, context: CompileContext, dontKee
 
     default: {
       const target = schemaTarget(statement);
-      try {
-        checkSchema(statement, context);
-      } catch (error) {
-        if (!(error instanceof SqlError && error.number === 208)) throw error;
-      }
       return (running) => writing(running, target, () => runSchema(statement, running.context));
     }
   }

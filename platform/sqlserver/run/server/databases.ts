@@ -8,7 +8,6 @@ import type Sqlite from 'better-sqlite3';
 import type { OpenDatabase } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { createStorage, openCatalogue } from '../storage.ts';
-import { registerCounters } from '../counters.ts';
 import { sqliteFailure } from './failures.ts';
 import { fileNameOf, openFile } from './files.ts';
 import { openLogins, type Logins } from './logins.ts';
@@ -216,7 +215,7 @@ export function openDatabases(folder: string) {
   function keep(id: number, name: string, path: string, sqlite: Sqlite.Database): OpenDatabase {
     registerServer(sqlite, self);
     const catalogue = openCatalogue(sqlite, name);
-    registerCounters(sqlite, catalogue);
+  
     const database: OpenDatabase = {
       id,
       name,
