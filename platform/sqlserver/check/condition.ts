@@ -50,7 +50,9 @@ function inList(condition: Of<'in-list'>, scope: Scope): string {
     const value = checkExpression(item, scope);
     const type = comparedType(operand, value);
     const side = comparedBy(operand, type);
-    lists.set(side, [...(lists.get(side) ?? []), comparedBy(value, type)]);
+    const list = lists.get(side);
+    if (list) list.push(comparedBy(value, type));
+    else lists.set(side, [comparedBy(value, type)]);
   }
   const texts = [...lists].map(([side, items]) => `${side} in (${items.join(', ')})`);
   return negate(`(${texts.join(' or ')})`, condition.negated);

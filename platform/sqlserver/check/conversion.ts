@@ -75,10 +75,15 @@ function decimalOrder(operator: Comparison, left: Checked, right: Checked, type:
   if (leftFits) return `(${first} ${operator} ${heldWithin(second)})`;
   if (rightFits) return `(${heldWithin(first)} ${operator} ${second})`;
   const keys = `${keySql(first, type)} ${operator} ${keySql(second, type)}`;
-  const bothNumbers = `typeof(${first}) = 'integer' and typeof(${second}) = 'integer'`;
-  return first.length + second.length > longestRepeated
-    ? `(${keys})`
-    : `(case when ${bothNumbers} then ${first} ${operator} ${second} else ${keys} end)`;
+  if (first.length + second.length > longestRepeated) return `(${keys})`;
+  const areNumbers = [first, second]
+    .filter((side) => !isWrittenNumber(side))
+    .map((side) => `typeof(${side}) = 'integer'`);
+  return `(case when ${areNumbers.join(' and ') || '1'} then ${first} ${operator} ${second} else ${keys} end)`;
+}
+
+function isWrittenNumber(sql: string): boolean {
+  return /^-?\d{1,18}$/.test(sql);
 }
 
 const longestRepeated = 200;
@@ -92,7 +97,7 @@ function staysNumber(type: SqlType | null, common: Numeric): boolean {
 
 /** SQLite's cast stops at the ends of 63 bits. The plus takes the declared type away, which would bar indexes. */
 function heldWithin(sql: string): string {
-  return /^-?\d{1,18}$/.test(sql) ? sql : `+cast(${sql} as integer)`;
+  return isWrittenNumber(sql) ? sql : `+cast(${sql} as integer)`;
 }
 
 /** A whole number as it is stored: as text beyond 63 bits. */

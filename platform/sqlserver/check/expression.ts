@@ -290,7 +290,21 @@ function aggregatedArgument(expression: Expression, scope: Scope): Checked {
       'Cannot perform an aggregate function on an expression containing an aggregate or a subquery.',
     );
   }
+  assertOwnColumns(expression, scope);
   return argument;
+}
+
+/** SQLite would count such an aggregate to the query outside without a word. */
+function assertOwnColumns(expression: Expression, scope: Scope): void {
+  const isOuter = (path: string[]) => {
+    const column = resolveColumn(path, { ...scope, grouping: null });
+    return !scope.tables.some((table) => table.columns.includes(column));
+  };
+  if (!someNode(expression, (node) => node.kind === 'column' && isOuter((node as Of<'column'>).path))) return;
+  throw new SqlError(
+    8124,
+    'Multiple columns are specified in an aggregated expression containing an outer reference. If an expression being aggregated contains an outer reference, then that outer reference must be the only column referenced in the expression.',
+  );
 }
 
 const subqueryKinds = new Set(['subquery', 'in-query', 'exists']);

@@ -11,7 +11,7 @@ import { convertTo, equalityKey } from './conversion.ts';
 import { listedColumn, orderedByColumns } from './order.ts';
 import type { CheckedColumn, CheckedQuery, Checks, QueryUse, Scope } from './scope.ts';
 import { checkSelect, type CheckedSelect } from './select.ts';
-import { commonType, sameType } from './types.ts';
+import { commonType } from './types.ts';
 
 const checks: Checks = { condition: checkCondition, query: checkQuery };
 
@@ -105,8 +105,9 @@ function asTypes(part: CheckedSelect, columns: CheckedColumn[], nested: boolean)
   const texts = columns.map((column, index) => {
     const own = part.columns[index]!.type;
     const name = `c${index + 1}`;
-    if (!own || !column.type || sameType(own, column.type)) return name;
-    return `${convertTo({ type: own, nullable: true, sql: name }, column.type).sql} as ${name}`;
+    if (!own || !column.type) return name;
+    const converted = convertTo({ type: own, nullable: true, sql: name }, column.type).sql;
+    return converted === name ? name : `${converted} as ${name}`;
   });
   const converts = texts.some((text, index) => text !== `c${index + 1}`);
   return converts || nested || part.limited ? `select ${texts.join(', ')} from (${part.sql})` : part.sql;
