@@ -26,6 +26,15 @@ export interface TestCompany {
   close(): Promise<void>;
 }
 
+/** The runtime of this process, without the first-run set-up: the test server needs none. */
+export async function connectToTestServer(port: number | string): Promise<void> {
+  const status = await initializeLocalSqlServerRuntime({
+    settings: { server: `127.0.0.1,${port}`, database: 'master' },
+    runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
+  });
+  if (!status.ok) throw new Error(status.error);
+}
+
 let last = 0;
 
 export async function openTestCompany(): Promise<TestCompany> {
@@ -38,11 +47,7 @@ export async function openTestCompany(): Promise<TestCompany> {
     sendEvent: (name, payload) => void events.push({ name, payload }),
     localSignIn: () => ({ user: server.user, password: server.password }),
   });
-  const status = await initializeLocalSqlServerRuntime({
-    settings: { server: `127.0.0.1,${server.port}`, database: 'master' },
-    runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
-  });
-  if (!status.ok) throw new Error(status.error);
+  await connectToTestServer(server.port);
 
   const databaseName = await server.newDatabase(`MorDb${String((last += 1)).padStart(3, '0')}`);
   const company: CompanyFile = { name: 'شركة', file: '', database: databaseName, provider: 'SQL Server' };

@@ -1,0 +1,65 @@
+/** Saves transfers that read a number, wait and write it back raised: two at once would lose one. */
+import { setTimeout as wait } from 'node:timers/promises';
+import { withActiveCompanyClient } from '../src/data/clients.ts';
+import { registerDocumentServices } from '../src/data/saving/document-services.ts';
+import { saveSqlServerDocument } from '../src/data/saving/save-path.ts';
+import { initializeLocalSqlServerRuntime } from '../src/data/server/runtime.ts';
+import { session } from '../src/data/session.ts';
+import { startDataAccess } from '../src/data/start.ts';
+
+const { TEST_PORT, TEST_USER = '', TEST_PASSWORD = '', TEST_DATABASE = '', TEST_FOLDER = '' } = process.env;
+
+export function registerCountingTransfer(halfWay: () => Promise<unknown> = () => wait(5)): void {
+  registerDocumentServices('transfer-operation', {
+    save: () =>
+      withActiveCompanyClient(async (client) => {
+        await client.query('BEGIN');
+        const { rows } = await client.query(
+          'SELECT COALESCE(MAX(amount), 0) AS amount FROM transfer_operations',
+        );
+        const amount = Number(rows[0]?.amount) + 1;
+        const saved = await client.query(
+          'INSERT INTO transfer_operations (amount) VALUES ($1) RETURNING id',
+          [amount],
+        );
+        await halfWay();
+        await client.query('COMMIT');
+        return { id: Number(saved.rows[0]?.id), amount };
+      }),
+  });
+}
+
+if (TEST_PORT) {
+  startDataAccess({
+    userDataFolder: TEST_FOLDER,
+    protectedStorage: {
+      isAvailable: () => true,
+      protect: (text) => Buffer.from(text),
+      unprotect: (bytes) => bytes.toString(),
+    },
+    sendEvent: () => undefined,
+    localSignIn: () => ({ user: TEST_USER, password: TEST_PASSWORD }),
+  });
+  await initializeLocalSqlServerRuntime({
+    settings: { server: `127.0.0.1,${TEST_PORT}`, database: 'master' },
+    runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
+  });
+  session.activeDatabase = { name: '', file: '', provider: '', database: TEST_DATABASE };
+  process.on('message', (message: { saves?: number }) => {
+    void (async () => {
+      registerCountingTransfer(
+        message.saves
+          ? undefined
+          : async () => {
+              process.send?.('half-way');
+              await wait(60_000);
+            },
+      );
+      for (let save = 0; save < (message.saves ?? 1); save += 1) {
+        await saveSqlServerDocument('transfer-operation', {});
+      }
+      process.send?.('done');
+    })();
+  });
+  process.send?.('ready');
+}
