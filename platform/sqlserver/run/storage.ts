@@ -365,7 +365,7 @@ function writeIndex(
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 function readObjects(sqlite: Sqlite.Database, database: string): CatalogueObject[] {
-  const all = <Row>(sql: string) => sqlite.prepare(sql).all() as Row[];
+  const all = <Row>(sql: string) => rowsOf<Row>(sqlite, sql);
   const objects = all<ObjectRow>('select * from "$objects" order by id');
   const parts = groupBy(objects, (row) => row.parent);
   const columns = groupBy(
@@ -413,6 +413,10 @@ function readObjects(sqlite: Sqlite.Database, database: string): CatalogueObject
         ),
     } satisfies TableInfo;
   });
+}
+
+function rowsOf<Row>(sqlite: Sqlite.Database, sql: string): Row[] {
+  return sqlite.prepare(sql).safeIntegers(false).all() as Row[];
 }
 
 function groupBy<Row>(rows: Row[], key: (row: Row) => number): Map<number, Row[]> {
@@ -464,12 +468,10 @@ function readIndexes(sqlite: Sqlite.Database): Map<number, IndexInfo[]> {
     included: number;
   }
   const columns = groupBy(
-    sqlite
-      .prepare('select * from "$index_columns" order by object, index_id, position')
-      .all() as IndexColumnRow[],
+    rowsOf<IndexColumnRow>(sqlite, 'select * from "$index_columns" order by object, index_id, position'),
     (row) => row.object,
   );
-  const rows = sqlite.prepare('select * from "$indexes" order by object, id').all() as IndexRow[];
+  const rows = rowsOf<IndexRow>(sqlite, 'select * from "$indexes" order by object, id');
   const result = new Map<number, IndexInfo[]>();
   for (const row of rows) {
     const own = (columns.get(row.object) ?? []).filter((column) => column.index_id === row.id);
@@ -509,10 +511,10 @@ function readForeignKeys(
     target_column_id: number;
   }
   const columns = groupBy(
-    sqlite.prepare('select * from "$foreign_key_columns" order by key_id, position').all() as KeyColumnRow[],
+    rowsOf<KeyColumnRow>(sqlite, 'select * from "$foreign_key_columns" order by key_id, position'),
     (row) => row.key_id,
   );
-  const keys = (sqlite.prepare('select * from "$foreign_keys" order by id').all() as KeyRow[]).map((row) => ({
+  const keys = rowsOf<KeyRow>(sqlite, 'select * from "$foreign_keys" order by id').map((row) => ({
     id: row.id,
     name: objects.get(row.id)!.name,
     tableId: row.object,

@@ -123,11 +123,7 @@ function checkItems(
   });
 }
 
-function intoTable(
-  into: NonNullable<OutputClause['into']>,
-  items: Item[],
-  context: CompileContext,
-) {
+function intoTable(into: NonNullable<OutputClause['into']>, items: Item[], context: CompileContext) {
   const table = requireSource(into.target, context);
   if (table.kind === 'view') {
     throw new SqlError(330, `The target '${table.name}' of the OUTPUT INTO clause cannot be a view.`);

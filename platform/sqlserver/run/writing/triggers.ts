@@ -3,6 +3,7 @@ import type Sqlite from 'better-sqlite3';
 import { quote, type TableInfo, type TriggerInfo } from '../../check/catalogue.ts';
 import type { ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
+import { columnSql } from '../schema/physical.ts';
 import type { Effect, Row } from './rows.ts';
 
 /** INSERTED and DELETED of one table at one depth of nesting, with the statements that fill and empty them. */
@@ -71,7 +72,7 @@ function makeImages(table: TableInfo, level: number, sqlite: Sqlite.Database): I
   });
   const inserted = image('inserted');
   const deleted = image('deleted');
-  const columns = table.columns.map((column) => quote(column.name)).join(', ');
+  const columns = table.columns.map(columnSql).join(', ');
   return {
     inserted,
     deleted,
