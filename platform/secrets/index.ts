@@ -1,0 +1,94 @@
+/**
+ * Protected storage: secrets that only the current user of this computer can open again. A random key encrypts them;
+ * the key stands in a file that Windows protects for the user, and that elsewhere only the user can read.
+ */
+
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import * as fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { systemProtection, type SystemProtection } from './system.ts';
+
+export interface ProtectedStorage {
+  /** False where nothing can be protected: the system refuses, or the key is damaged or can't be written. */
+  isAvailable(): boolean;
+  protect(text: string): Buffer;
+  unprotect(bytes: Buffer): string;
+}
+
+const keyLength = 32;
+const refusalTime = 10_000;
+const version = 1;
+const ivEnd = 13;
+const tagEnd = 29;
+
+export function createProtectedStorage(
+  userDataFolder: string,
+  system: SystemProtection = systemProtection,
+): ProtectedStorage {
+  let key: Buffer | undefined;
+  let refusal: { reason: unknown; until: number } | undefined;
+
+  /** Asking the system can take half a second, and callers come by the hundred: a refusal counts for a while. */
+  function ownKey(): Buffer {
+    if (key) return key;
+    if (refusal && Date.now() < refusal.until) throw refusal.reason;
+    try {
+      return (key = openKey(join(userDataFolder, 'secrets.key'), system));
+    } catch (reason) {
+      refusal = { reason, until: Date.now() + refusalTime };
+      throw reason;
+    }
+  }
+
+  return {
+    isAvailable() {
+      try {
+        ownKey();
+        return true;
+      } catch {
+        return false;
+      }
+    },
+    protect(text) {
+      const iv = randomBytes(ivEnd - 1);
+      const cipher = createCipheriv('aes-256-gcm', ownKey(), iv);
+      const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+      return Buffer.concat([Buffer.of(version), iv, cipher.getAuthTag(), content]);
+    },
+    unprotect(bytes) {
+      if (bytes.length < tagEnd || bytes[0] !== version) throw new Error('This is no protected text');
+      const decipher = createDecipheriv('aes-256-gcm', ownKey(), bytes.subarray(1, ivEnd));
+      decipher.setAuthTag(bytes.subarray(ivEnd, tagEnd));
+      return Buffer.concat([decipher.update(bytes.subarray(tagEnd)), decipher.final()]).toString('utf8');
+    },
+  };
+}
+
+/** A key that can't be read is never replaced: everything protected with it would be lost for good. */
+function openKey(path: string, system: SystemProtection): Buffer {
+  if (!fs.existsSync(path)) writeOnce(path, system.protect(randomBytes(keyLength)));
+  if (fs.statSync(path).mode & 0o077 && process.platform !== 'win32') fs.chmodSync(path, 0o600);
+  const key = system.unprotect(fs.readFileSync(path));
+  if (key.length !== keyLength) throw new Error(`The key in ${path} is damaged`);
+  return key;
+}
+
+/** The file appears whole or not at all, and of two programs that start together the first one's key stays. */
+function writeOnce(path: string, bytes: Buffer): void {
+  fs.mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const draft = `${path}.${randomBytes(6).toString('hex')}`;
+  const file = fs.openSync(draft, 'wx', 0o600);
+  try {
+    fs.writeSync(file, bytes);
+    fs.fsyncSync(file);
+  } finally {
+    fs.closeSync(file);
+  }
+  try {
+    fs.linkSync(draft, path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  } finally {
+    fs.rmSync(draft);
+  }
+}
