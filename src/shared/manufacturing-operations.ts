@@ -11,13 +11,13 @@ interface OperationWarehouses {
   inputWarehouseName?: unknown;
 }
 
-/** Where the products go. */
+/** The warehouse that goods go out of: the raw materials. */
 export const outputWarehouseOf = (operation: OperationWarehouses): string =>
   cleanText(operation.outputWarehouseName) ||
   cleanText(operation.warehouseName) ||
   DEFAULT_WORKSHOP_WAREHOUSE;
 
-/** Where the raw materials come from. */
+/** The warehouse that goods come into: the products. */
 export const inputWarehouseOf = (operation: OperationWarehouses): string =>
   cleanText(operation.inputWarehouseName) ||
   cleanText(operation.warehouseName) ||

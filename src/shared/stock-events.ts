@@ -2,6 +2,7 @@
  * What inventory costing works on: one event for each document line that moves stock, in one fixed order, with
  * its quantity in the material's base unit.
  */
+import { KILOGRAM_UNIT_SYNONYMS } from './units.ts';
 import { cleanNumber, cleanText, round } from './values.ts';
 
 /** Quantities, values and costs closer to zero than this are zero. */
@@ -151,8 +152,6 @@ export const toSortableSequenceKey = (key: unknown): string => cleanText(key).re
 
 // ── materials and their units ────────────────────────────────────────────────────────────────────────────────
 
-const KILOGRAM_UNIT_NAMES = ['كغ', 'كجم', 'كيلوغرام', 'كيلو غرام', 'kg', 'kgs', 'kilogram', 'kilograms'];
-
 export interface CatalogMaterial {
   id: Id | null;
   materialKey: string;
@@ -210,10 +209,10 @@ function readFactors(row: MaterialRow): Map<string, number> {
     units.map(([name, factor]) => [normalizeKeyText(name), factor] as const).filter(([name]) => name !== ''),
   );
   // Lines keep the unit's name of their day: a kilogram is one under each of its names.
-  const known = KILOGRAM_UNIT_NAMES.find((name) => factors.has(name));
+  const known = KILOGRAM_UNIT_SYNONYMS.find((name) => factors.has(name));
   const kilogram = known && factors.get(known);
   if (kilogram) {
-    for (const name of KILOGRAM_UNIT_NAMES) if (!factors.has(name)) factors.set(name, kilogram);
+    for (const name of KILOGRAM_UNIT_SYNONYMS) if (!factors.has(name)) factors.set(name, kilogram);
   }
   return factors;
 }
