@@ -45,6 +45,8 @@ function messageBox(panel: Panel & { kind: 'message' }, answer: Answer): PanelVi
   const preferred = buttons[panel.defaultButton] ?? buttons[0];
   onKeys(element, {
     Escape: () => answer({ button: panel.cancelButton }),
+    Enter: () =>
+      (document.activeElement instanceof HTMLButtonElement ? document.activeElement : preferred)?.click(),
     ArrowRight: () => step(buttons, -1),
     ArrowLeft: () => step(buttons, 1),
   });
@@ -182,13 +184,12 @@ function menu(panel: Panel & { kind: 'menu' }, pointer: { x: number; y: number }
 
 function frame(box: HTMLElement, role: string, label: string): HTMLElement {
   const element = make('div', { className: 'desktop-panel' }, box);
+  element.tabIndex = -1; // a click on its text keeps the keyboard in it
   element.setAttribute('role', role);
   element.setAttribute('aria-modal', 'true');
   element.setAttribute('aria-labelledby', label);
   element.addEventListener('keydown', (event) => {
     if (event.key === 'Tab') turnRound(event, element);
-    // A key held down since before the question came is no answer to it.
-    if (event.key === 'Enter' && event.repeat) event.preventDefault();
   });
   return element;
 }
@@ -211,6 +212,8 @@ function centred(element: HTMLElement, box: HTMLElement) {
 function onKeys(element: HTMLElement, keys: Record<string, () => void>) {
   element.addEventListener('keydown', (event) => {
     const run = keys[event.key];
+    // A key held down since before the question came is no answer to it.
+    if (event.repeat && (event.key === 'Enter' || event.key === 'Escape')) return event.preventDefault();
     if (!run || (event.target instanceof HTMLInputElement && event.key.startsWith('Arrow'))) return;
     event.preventDefault();
     run();

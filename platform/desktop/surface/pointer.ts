@@ -3,6 +3,8 @@
 import type { Edge, Place } from './sides.ts';
 
 const border = 4;
+/** Along an edge, so far from its end both edges move. */
+const corner = 14;
 const controls = 'button,input,select,textarea,a,label,[role="button"],[role="menuitem"],[contenteditable]';
 
 export function followPointer(place: Place) {
@@ -21,8 +23,14 @@ export function followPointer(place: Place) {
   };
   const edgeOf = ({ clientX: x, clientY: y }: PointerEvent): Edge => {
     if (!place.canSize()) return '';
-    const vertical = y < border ? 'n' : y >= innerHeight - border ? 's' : '';
-    return `${vertical}${x < border ? 'w' : x >= innerWidth - border ? 'e' : ''}`;
+    const atTop = y < border;
+    const atBottom = y >= innerHeight - border;
+    const atStart = x < border;
+    const atEnd = x >= innerWidth - border;
+    if (!atTop && !atBottom && !atStart && !atEnd) return '';
+    const vertical = atTop || y < corner ? 'n' : atBottom || y >= innerHeight - corner ? 's' : '';
+    const horizontal = atStart || x < corner ? 'w' : atEnd || x >= innerWidth - corner ? 'e' : '';
+    return `${vertical}${horizontal}`;
   };
 
   addEventListener(

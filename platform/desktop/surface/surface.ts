@@ -151,9 +151,10 @@ function addPane(id: number, look: WindowLook): Pane {
   element.toggleAttribute('data-transparent', look.backdrop === 'transparent');
   element.style.background = look.backdrop;
   const veil = Object.assign(document.createElement('div'), { className: 'desktop-veil', hidden: true });
-  veil.addEventListener('pointerdown', (event) => {
-    event.preventDefault();
-    turnTo(id);
+  veil.addEventListener('pointerdown', () => {
+    const question = panels.get(questionOf(id) ?? 0);
+    if (question?.light) question.left();
+    else turnTo(id);
   });
   const pane: Pane = { id, element, veil, look: { ...look }, load: 0, joined: 0, page: null, typedIn: false };
   panes.set(id, pane);
@@ -345,7 +346,7 @@ function placeOf(pane: Pane, load: number): Place {
         if (look.maximized) {
           if (!look.resizable || Math.hypot(by.x, by.y) < 6) return;
           start = takenDown(look.normalBounds, { width: innerWidth }, pointer);
-          Object.assign(origin, to);
+          origin.x = to.x;
           look.maximized = false;
         } else if (by.x === 0 && by.y === 0) return;
         const area = { width: innerWidth, height: innerHeight };

@@ -1,13 +1,17 @@
-// A small window of the tests: it records what reaches it.
+// A small window for tests: it writes down what reaches it.
 const query = new URLSearchParams(location.search);
 const bridge = window.morvaneWindow;
-window.seen = { keys: '', events: [], query: location.search };
+const seen = (window.seen = { keys: '', events: [], query: location.search, frames: 0 });
+
 document.querySelector('#title').textContent = query.get('window');
-addEventListener(
-  'keydown',
-  (event) => (window.seen.keys += event.key.length === 1 ? event.key : `<${event.key}>`),
-);
-document.querySelector('#close').onclick = () => bridge.close();
-bridge?.onNotice((notice) => window.seen.events.push(notice));
+addEventListener('keydown', (event) => {
+  const name = `${event.ctrlKey ? 'Ctrl+' : ''}${event.key}`;
+  seen.keys += event.defaultPrevented ? `[cancelled ${name}]` : name.length === 1 ? name : `<${name}>`;
+});
+bridge?.onNotice((notice) => seen.events.push(notice));
 document.querySelector('#first').focus();
-bridge?.stands?.(query.get('window'));
+document.querySelector('#first').select();
+requestAnimationFrame(function count() {
+  seen.frames += 1;
+  requestAnimationFrame(count);
+});

@@ -1,0 +1,407 @@
+/** The desktop in a real browser: what the user sees, types and drags. */
+
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Browser, Frame, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { DesktopWindow } from './index.ts';
+import { happens, pageOf, seenIn, startBrowser, startDesktop, type TestDesktop } from './test-desktop.ts';
+
+let browser: Browser;
+let surface: Page;
+let test: TestDesktop;
+let errors: string[];
+
+beforeAll(async () => void (browser = await startBrowser()));
+afterAll(() => browser.close());
+beforeEach(async () => {
+  test = await startDesktop();
+  surface = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+  surface.setDefaultTimeout(5000);
+  errors = [];
+  surface.on('pageerror', (error) => errors.push(String(error)));
+  surface.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
+  await surface.goto(test.address);
+});
+afterEach(async () => {
+  await test.close();
+  await surface.close();
+  expect(errors).toEqual([]);
+});
+
+const valueOf = (frame: Frame, field = '#first') => frame.inputValue(field);
+const activeField = (frame: Frame) => frame.evaluate(() => document.activeElement?.id);
+const shortly = () => new Promise((done) => setTimeout(done, 50));
+
+it('loses no key while ten windows open, prepare themselves, minimise and close behind the one typed in', async () => {
+  const { desktop, open } = test;
+  const main = await open('main');
+  const typed = await open('typed', { owner: main });
+  const frame = await pageOf(surface, typed);
+  const text = 'سند قبض رقم 1042 من بقالة قوس قزح بمبلغ 1250.75 دولار '.repeat(2);
+
+  let typing = true;
+  const others: DesktopWindow[] = [];
+  const bustle = (async () => {
+    for (let turn = 0; typing; turn += 1) {
+      const other = desktop.open({ route: 'other', title: 'other', width: 300, height: 200, owner: main });
+      others.push(other);
+      other.load('window=other');
+      if (turn % 3 === 0) other.showInactive();
+      if (turn % 3 === 1) other.setBounds({ x: -5000 });
+      if (turn % 4 === 0) other.minimize();
+      if (others.length > 10) others.shift()!.close();
+      await new Promise((done) => setTimeout(done, 15));
+    }
+  })();
+  await surface.keyboard.type(text, { delay: 4 });
+  typing = false;
+  await bustle;
+  expect(await valueOf(frame)).toBe(text);
+  expect(typed.focused).toBe(true);
+});
+
+it('gives keys to the active window alone, and lets no page take them', async () => {
+  const one = await open2('one');
+  const two = await open2('two');
+  await surface.keyboard.press('a');
+  for (const key of ['Escape', 'Enter', 'ArrowDown', 'F5', 'F2', 'Control+1', 'Control+s', 'Control+r']) {
+    await surface.keyboard.press(key);
+  }
+  await one.frame.evaluate(() => document.querySelector<HTMLInputElement>('#second')!.focus());
+  await surface.keyboard.press('b');
+  const keys =
+    'a<Escape><Enter><ArrowDown><F5><F2><Ctrl+Control><Ctrl+1><Ctrl+Control><Ctrl+s><Ctrl+Control><Ctrl+r>b';
+  expect(await seenIn(two.frame)).toMatchObject({ keys });
+  expect(await seenIn(one.frame)).toMatchObject({ keys: '' });
+  expect([await valueOf(two.frame), await valueOf(one.frame)]).toEqual(['ab', '']);
+
+  // What the page asked for in the background holds as soon as its window is active.
+  one.window.focus();
+  await shortly();
+  await surface.keyboard.press('c');
+  expect(await valueOf(one.frame, '#second')).toBe('c');
+});
+
+async function open2(route: string, options = {}) {
+  const window = await test.open(route, options);
+  return { window, frame: await pageOf(surface, window) };
+}
+
+it('returns to the same field and caret', async () => {
+  const { window, frame } = await open2('one');
+  await surface.keyboard.type('1234');
+  await surface.keyboard.press('Home');
+  const other = await open2('other');
+  await surface.keyboard.type('x');
+  other.window.close();
+  await shortly();
+  expect(window.focused).toBe(true);
+  await surface.keyboard.type('-');
+  expect(await valueOf(frame)).toBe('-1234');
+});
+
+it('keeps Tab inside the window, forwards and backwards', async () => {
+  await open2('behind');
+  const { frame } = await open2('one');
+  const stops: (string | undefined)[] = [];
+  for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'Shift+Tab', 'Shift+Tab']) {
+    await surface.keyboard.press(key);
+    stops.push(await activeField(frame));
+  }
+  expect(stops).toEqual(['second', 'save', 'header-button', 'first', 'header-button', 'save']);
+});
+
+it('activates the window that is clicked or filled in, and tells the host', async () => {
+  const one = await open2('one', { x: 0, y: 0 });
+  const two = await open2('two', { x: 500, y: 0 });
+  await one.frame.click('#second');
+  await surface.keyboard.type('here');
+  expect([await valueOf(one.frame, '#second'), one.window.focused]).toEqual(['here', true]);
+  await two.frame.fill('#first', 'filled');
+  await surface.keyboard.press('End');
+  await surface.keyboard.type('!');
+  expect([await valueOf(two.frame), two.window.focused]).toEqual(['filled!', true]);
+  expect(test.desktop.windows.at(-1)).toBe(two.window);
+});
+
+it('leaves the keyboard alone when a window is clicked that takes none', async () => {
+  const one = await open2('one', { x: 0, y: 0 });
+  const menu = await open2('menu', { x: 500, y: 0, focusable: false, onTop: true });
+  await menu.frame.evaluate(() => {
+    document.querySelector('#save')!.addEventListener('click', () => (document.title = 'clicked'));
+  });
+  await menu.frame.click('#save');
+  await surface.keyboard.type('on');
+  expect([await valueOf(one.frame), await menu.frame.title(), one.window.focused]).toEqual([
+    'on',
+    'clicked',
+    true,
+  ]);
+});
+
+it('moves a window by its header, sizes it by its edges and maximises it by a double click', async () => {
+  const { window } = await open2('one', { x: 100, y: 100, minWidth: 350, minHeight: 200 });
+  const drag = async (from: [number, number], to: [number, number]) => {
+    await surface.mouse.move(...from);
+    await surface.mouse.down();
+    await surface.mouse.move((from[0] + to[0]) / 2, (from[1] + to[1]) / 2);
+    await surface.mouse.move(...to);
+    await surface.mouse.up();
+    await shortly();
+    return window.bounds;
+  };
+  expect(await drag([200, 110], [350, 260])).toEqual({ x: 250, y: 250, width: 400, height: 300 });
+  expect(await drag([649, 400], [749, 420])).toEqual({ x: 250, y: 250, width: 500, height: 300 });
+  expect(await drag([258, 251], [607, 240])).toEqual({ x: 400, y: 239, width: 350, height: 311 });
+
+  await surface.mouse.dblclick(500, 250);
+  await shortly();
+  expect([window.maximized, window.bounds]).toEqual([true, { x: 0, y: 0, width: 1280, height: 800 }]);
+  expect(await drag([640, 10], [640, 110])).toMatchObject({ width: 350, height: 311, y: 100 });
+  expect(window.maximized).toBe(false);
+});
+
+it('keeps a minimised window in a strip from which it comes back', async () => {
+  const { window, frame } = await open2('one', { title: 'فاتورة' });
+  await open2('two');
+  await frame.fill('#first', 'kept');
+  window.minimize();
+  await surface.getByRole('button', { name: 'فاتورة' }).click();
+  await shortly();
+  expect([window.minimized, window.focused, await valueOf(frame)]).toEqual([false, true, 'kept']);
+  expect(await surface.locator('.desktop-strip').isHidden()).toBe(true);
+});
+
+it('carries requests and events as copies of plain data', async () => {
+  const { window, frame } = await open2('one');
+  const answers = await frame.evaluate(async () => {
+    type Member = (argument?: unknown) => Promise<unknown>;
+    const bridge = (globalThis as unknown as { morvaneWindow: Record<string, Member> }).morvaneWindow;
+    const list = (await bridge.ask!([{ name: 'مادة', price: 1.5, gone: undefined }])) as unknown;
+    const failure = await bridge.fail!().catch((error: Error & { code: string }) => [
+      error.message,
+      error.code,
+    ]);
+    await bridge.askNothing!({ ignored: true });
+    await bridge.setDirty!('x');
+    await bridge.setDirty!();
+    const heard: unknown[] = [];
+    const on = bridge as unknown as Record<string, (listener: (...all: unknown[]) => void) => () => void>;
+    const listener = (...all: unknown[]) => heard.push(all);
+    const stop = on.onState!(listener);
+    on.onState!(listener);
+    on.onClosed!(listener);
+    Object.assign(globalThis, { heard, stop });
+    return {
+      list,
+      isArray: list instanceof Array,
+      failure,
+      members: Object.keys(bridge).length,
+      unknown: bridge.other,
+    };
+  });
+  expect(answers).toEqual({
+    list: [{ name: 'مادة', price: 1.5 }],
+    isArray: true,
+    failure: ['لا يمكن', 'refused'],
+    members: 7,
+    unknown: undefined,
+  });
+  expect(test.requests.slice(2).map(({ from, argument }) => [from, argument])).toEqual([
+    [window, undefined],
+    [window, true],
+    [window, false],
+  ]);
+  window.send('onState', 0);
+  window.send('onClosed', { ignored: true });
+  await shortly();
+  await frame.evaluate(() => (globalThis as unknown as { stop(): void }).stop());
+  window.send('onState', 'yes');
+  await shortly();
+  expect(await frame.evaluate(() => (globalThis as unknown as { heard: unknown[] }).heard)).toEqual([
+    [false],
+    [false],
+    [],
+    [true],
+  ]);
+});
+
+it('asks above the owner, which takes no input meanwhile; others stay usable', async () => {
+  const one = await open2('one', { x: 0, y: 0 });
+  const two = await open2('two', { x: 600, y: 0 });
+  await one.frame.click('#first');
+  const box = {
+    kind: 'question' as const,
+    title: 'حفظ',
+    message: 'هل تريد الحفظ؟',
+    buttons: ['إلغاء', 'حفظ'],
+  };
+  const ask = () => test.desktop.message({ ...box, defaultButton: 1, cancelButton: 0, owner: one.window });
+
+  const first = ask();
+  await surface.getByRole('alertdialog').waitFor();
+  await surface.keyboard.type('lost');
+  await surface.mouse.click(20, 280); // the owner, beside the box
+  await surface.keyboard.press('Enter');
+  expect(await first).toBe(1);
+  await shortly();
+  await surface.keyboard.type('back');
+  expect(await valueOf(one.frame)).toBe('back');
+
+  const second = ask();
+  await surface.getByRole('alertdialog').waitFor();
+  await two.frame.fill('#first', 'usable');
+  await surface.getByRole('alertdialog').getByText('هل تريد الحفظ؟').click();
+  await surface.keyboard.press('Escape');
+  expect(await second).toBe(0);
+
+  const third = ask();
+  one.window.destroy();
+  expect(await third).toBe(0);
+});
+
+it('chooses files to save and to open', async () => {
+  const { window } = await open2('one');
+  const folder = join(test.userData, 'files');
+  mkdirSync(join(folder, 'inner'), { recursive: true });
+  writeFileSync(join(folder, 'inner', 'old.pdf'), '');
+  writeFileSync(join(folder, 'inner', 'other.txt'), '');
+  const filter = { name: 'PDF', extension: 'pdf' };
+  const dialog = surface.getByRole('dialog');
+
+  const saved = test.desktop.saveFile({ title: 'حفظ', path: join(folder, 'new.pdf'), filter, owner: window });
+  expect(await dialog.locator('input[name=path]').inputValue()).toBe(join(folder, 'new.pdf'));
+  await dialog.getByRole('option', { name: 'inner' }).click();
+  await dialog.getByRole('option', { name: 'old.pdf' }).waitFor();
+  expect(await dialog.getByRole('option').count()).toBe(1);
+  await dialog.locator('input[name=path]').fill(join(folder, 'inner', 'old'));
+  await dialog.getByText('سيُستبدل').waitFor();
+  await dialog.getByRole('button', { name: 'حفظ', exact: true }).click();
+  expect(await saved).toBe(join(folder, 'inner', 'old.pdf'));
+
+  const opened = test.desktop.openFile({ title: 'فتح', path: join(folder, 'missing.pdf'), filter });
+  await dialog.getByRole('button', { name: 'فتح', exact: true }).click();
+  await dialog.getByText('الملف غير موجود').waitFor();
+  await dialog.getByRole('option', { name: 'inner' }).click();
+  await dialog.getByRole('option', { name: 'old.pdf' }).dblclick();
+  expect(await opened).toBe(join(folder, 'inner', 'old.pdf'));
+
+  const dismissed = test.desktop.openFile({ title: 'فتح', filter });
+  await dialog.getByRole('button', { name: 'إلغاء' }).click();
+  expect(await dismissed).toBe(null);
+});
+
+it('shows a menu at the pointer that arrows, Escape and a click elsewhere serve', async () => {
+  const { window, frame } = await open2('one', { x: 300, y: 100 });
+  const chosen: string[] = [];
+  const items = ['نسخ', 'لصق', 'حذف'].map((text) => ({
+    text,
+    enabled: text !== 'لصق',
+    run: () => chosen.push(`${text} ${window.focused}`),
+  }));
+  const menu = surface.getByRole('menu');
+  await frame.click('#second');
+  test.desktop.menu([items[0]!, 'line', items[1]!, items[2]!], window);
+  await menu.waitFor();
+  await surface.keyboard.press('ArrowDown');
+  await surface.keyboard.press('ArrowDown');
+  await surface.keyboard.press('Enter');
+  await menu.waitFor({ state: 'detached' });
+  for (const leave of [() => surface.keyboard.press('Escape'), () => surface.mouse.click(320, 380)]) {
+    test.desktop.menu(items, window);
+    await menu.waitFor();
+    await leave();
+    await menu.waitFor({ state: 'detached' });
+  }
+  expect(chosen).toEqual(['حذف true']);
+  await surface.keyboard.type('x');
+  expect(await valueOf(frame, '#second')).toBe('x');
+});
+
+it('lays all windows again when the surface is reloaded, and keeps what pages store', async () => {
+  const main = await open2('main', { x: 10, y: 20 });
+  const hidden = await open2('hidden', { shown: false });
+  await main.frame.evaluate(() => localStorage.setItem('density', 'compact'));
+  expect(await hidden.frame.evaluate(() => localStorage.getItem('density'))).toBe('compact');
+  const loaded = Promise.all([happens(main.window, 'loaded'), happens(hidden.window, 'loaded')]);
+  await surface.reload();
+  await loaded;
+  const frame = await pageOf(surface, main.window);
+  expect(await frame.evaluate(() => [localStorage.getItem('density'), location.search])).toEqual([
+    'compact',
+    '?window=main',
+  ]);
+  await surface.keyboard.type('again');
+  expect(await valueOf(frame)).toBe('again');
+  expect(await (await hidden.frame.frameElement().catch(() => null))?.isVisible()).toBeFalsy();
+  const file = join(test.userData, 'page-storage.json');
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ density: 'compact' });
+});
+
+it('gives the desktop to the newest surface and tells the older one', async () => {
+  const { window, frame } = await open2('one');
+  const second = await browser.newPage();
+  const loaded = happens(window, 'loaded');
+  await second.goto(test.address);
+  await loaded;
+  await surface.getByText('فُتح البرنامج في نافذة أخرى').waitFor();
+  expect([frame.isDetached(), await surface.locator('iframe').count()]).toEqual([true, 0]);
+  await (await pageOf(second, window)).fill('#first', 'new');
+  await second.close();
+  expect(test.desktop.windows).toEqual([window]);
+});
+
+it('draws and answers for its window: hidden pages know it and go on drawing', async () => {
+  const { window, frame } = await open2('one', { shown: false });
+  const state = () => frame.evaluate(() => [document.hidden, document.visibilityState]);
+  expect(await state()).toEqual([true, 'hidden']);
+  const before = await frame.evaluate(
+    () => (globalThis as unknown as { seen: { frames: number } }).seen.frames,
+  );
+  await new Promise((done) => setTimeout(done, 300));
+  const after = await frame.evaluate(
+    () => (globalThis as unknown as { seen: { frames: number } }).seen.frames,
+  );
+  expect(after - before).toBeGreaterThan(5);
+  const changed = frame.evaluate(
+    () => new Promise((done) => document.addEventListener('visibilitychange', () => done(document.hidden))),
+  );
+  await shortly();
+  window.show();
+  expect(await changed).toBe(false);
+});
+
+it('reports a page that does not exist, and shows documents of the host without running scripts', async () => {
+  const window = test.desktop.open({ route: 'splash', title: '', width: 300, height: 200, bridge: false });
+  window.loadDocument('<!doctype html><body>بدء<script>document.title = "ran"</script></body>');
+  window.show();
+  await happens(window, 'loaded');
+  const frame = await pageOf(surface, window);
+  expect(await frame.evaluate(() => [document.title, 'morvaneWindow' in globalThis])).toEqual(['', false]);
+  expect(errors.splice(0).join()).toMatch(/inline script/i);
+});
+
+it('turns alert into a message box that stops nothing', async () => {
+  const { frame } = await open2('one');
+  await frame.evaluate(() => alert('تم'));
+  const box = surface.getByRole('alertdialog');
+  await box.getByText('تم').waitFor();
+  await box.getByRole('button', { name: 'موافق' }).click();
+  await box.waitFor({ state: 'detached' });
+});
+
+it('opens nothing while it serves a test, but says what it would have opened', async () => {
+  await open2('one');
+  await test.desktop.openAddress('https://example.com/help');
+  await test.desktop.openPath(test.userData);
+  await expect(test.desktop.openAddress('file:///etc/passwd')).rejects.toThrow('https');
+  await expect(test.desktop.openPath(join(test.userData, 'missing'))).rejects.toThrow('ENOENT');
+  const opened = surface.locator('[role=status][data-opened]');
+  await opened.nth(1).waitFor();
+  expect(await opened.evaluateAll((all) => all.map((one) => (one as HTMLElement).dataset.opened))).toEqual([
+    'https://example.com/help',
+    test.userData,
+  ]);
+  expect(existsSync(test.userData)).toBe(true);
+});

@@ -1,0 +1,104 @@
+/** For tests: a desktop with small pages, and a real browser that shows it. */
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium, type Browser, type Frame, type Page } from 'playwright-core';
+import { findBrowser } from './browser.ts';
+import {
+  createDesktop,
+  type Desktop,
+  type DesktopOptions,
+  type DesktopWindow,
+  type WindowOptions,
+} from './index.ts';
+
+export interface TestDesktop {
+  desktop: Desktop;
+  /** Address of the surface, with the secret. */
+  address: string;
+  userData: string;
+  requests: { from: DesktopWindow | null; name: string; argument: unknown }[];
+  ended: Promise<void>;
+  /** Opens a window, shows it and waits until its page listens. */
+  open(route: string, options?: Partial<WindowOptions> & { shown?: boolean }): Promise<DesktopWindow>;
+  close(): Promise<void>;
+}
+
+export const startBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser()! });
+
+export async function startDesktop(
+  options: Partial<DesktopOptions> = {},
+  serve = true,
+): Promise<TestDesktop> {
+  const userData = mkdtempSync(join(tmpdir(), 'desktop-'));
+  const requests: TestDesktop['requests'] = [];
+  const lines: string[] = [];
+  let exit = () => {};
+  const ended = new Promise<void>((done) => (exit = done));
+  const desktop = await createDesktop(
+    {
+      name: 'Morvane',
+      version: '1.2.3',
+      appId: 'morvane-test',
+      icon: join(import.meta.dirname, 'test-pages', 'icon.svg'),
+      userData,
+      pages: join(import.meta.dirname, 'test-pages'),
+      bridge: {
+        requests: [
+          ['ask', 1],
+          ['askNothing', 0],
+          ['setDirty', 1, 'boolean'],
+          ['fail', 0],
+        ],
+        events: [['onNotice'], ['onState', 'boolean'], ['onClosed', 'none']],
+      },
+      answer(from, name, argument) {
+        requests.push({ from, name, argument });
+        if (name === 'fail') throw Object.assign(new Error('لا يمكن'), { code: 'refused' });
+        return argument;
+      },
+      ...options,
+    },
+    { serve, exit, print: (line) => lines.push(line) },
+  );
+  return {
+    desktop,
+    address: lines[0]?.replace('Desktop: ', '') ?? '',
+    userData,
+    requests,
+    ended,
+    async open(route, { shown = true, ...rest } = {}) {
+      const window = desktop.open({ route, title: route, width: 400, height: 300, ...rest });
+      window.load(`window=${route}`);
+      if (shown) window.show();
+      await happens(window, 'loaded');
+      return window;
+    },
+    async close() {
+      desktop.quit();
+      await ended;
+      rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export const happens = (window: DesktopWindow, event: 'loaded' | 'focus' | 'failed' | 'closed' | 'restore') =>
+  new Promise<unknown>((done) => {
+    const stop = window.on(event, (e) => {
+      stop();
+      done(e);
+    });
+  });
+
+/** The page of a window. */
+export async function pageOf(surface: Page, window: DesktopWindow): Promise<Frame> {
+  const element = await surface.waitForSelector(`iframe[data-window-id="${window.id}"]`, {
+    state: 'attached',
+  });
+  return (await element.contentFrame())!;
+}
+
+/** What the test page has written down. */
+export const seenIn = (frame: Frame) =>
+  frame.evaluate(() => (window as unknown as { seen: { keys: string; events: unknown[] } }).seen);
