@@ -215,7 +215,7 @@ export function openDatabases(folder: string) {
   function keep(id: number, name: string, path: string, sqlite: Sqlite.Database): OpenDatabase {
     registerServer(sqlite, self);
     const catalogue = openCatalogue(sqlite, name);
-  
+
     const database: OpenDatabase = {
       id,
       name,

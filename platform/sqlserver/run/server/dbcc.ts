@@ -52,11 +52,18 @@ export function* runDbcc(statement: Dbcc, running: Running): Waiting {
   }
 }
 
+function findingsOf(sqlite: OpenDatabase['sqlite']): string[] {
+  try {
+    const rows = sqlite.pragma('integrity_check') as { integrity_check: string }[];
+    return rows.map((row) => row.integrity_check).filter((finding) => finding !== 'ok');
+  } catch (error) {
+    return [error instanceof Error ? error.message : String(error)];
+  }
+}
+
 /** Findings come as rows where all messages are asked for, else as the error that they are. */
 function checkDatabase({ sqlite, name }: OpenDatabase, options: string[], { context }: Running): void {
-  const findings = (sqlite.pragma('integrity_check') as { integrity_check: string }[])
-    .map((row) => row.integrity_check)
-    .filter((finding) => finding !== 'ok');
+  const findings = findingsOf(sqlite);
   if (!findings.length) return;
   if (options.includes('ALL_ERRORMSGS')) {
     context.output.columns([whole('Error'), whole('Level'), whole('State'), text('MessageText', 4000)]);

@@ -1,0 +1,190 @@
+/** Whatever happens to the process or its disk, a committed transaction stays and an open one leaves no trace. */
+import { mkdtempSync, openSync, readdirSync, rmSync, statSync, writeSync, closeSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { buildServer, startProcess, type ServerProcess } from './tests/process.ts';
+import { openConnection, type ScriptConnection } from './tests/script.ts';
+
+let program: string;
+let folder: string;
+let server: ServerProcess | null = null;
+
+beforeAll(async () => {
+  program = await buildServer();
+});
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'sql-crash-'));
+});
+afterEach(async () => {
+  await server?.kill();
+  server = null;
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function run(connection: ScriptConnection, text: string): Promise<string[]> {
+  const { rows, errors } = await connection.run(text);
+  if (errors.length) throw new Error(errors.map(({ number, message }) => `${number} ${message}`).join(' / '));
+  return rows;
+}
+
+/** Documents of a head, three lines and a running total, until the server is gone. Answers the last one committed. */
+async function writeDocuments(
+  connection: ScriptConnection,
+  writer: number,
+  from: number,
+  whenCommitted: () => void,
+): Promise<number> {
+  let committed = from;
+  try {
+    for (let n = from + 1; ; n++) {
+      await connection.transaction('begin');
+      await run(connection, `INSERT INTO heads (writer, n) VALUES (${writer}, ${n})`);
+      await run(
+        connection,
+        `INSERT INTO lines (writer, n, amount) VALUES (${writer}, ${n}, 1), (${writer}, ${n}, 2), (${writer}, ${n}, 3)`,
+      );
+      await run(connection, `UPDATE totals SET amount = amount + 6 WHERE writer = ${writer}`);
+      await connection.transaction('commit');
+      committed = n;
+      whenCommitted();
+    }
+  } catch {
+    return committed;
+  }
+}
+
+const writers = [0, 1, 2];
+
+async function makeBooks(books: string): Promise<void> {
+  const started = await startProcess(program, books);
+  await run(await openConnection(started.config()), 'CREATE DATABASE books');
+  await run(
+    await openConnection(started.config('books')),
+    `CREATE TABLE heads (id INT IDENTITY(1,1) PRIMARY KEY, writer INT NOT NULL, n INT NOT NULL, UNIQUE (writer, n));
+     CREATE TABLE lines (id INT IDENTITY(1,1) PRIMARY KEY, writer INT NOT NULL, n INT NOT NULL, amount INT NOT NULL);
+     CREATE TABLE totals (writer INT NOT NULL PRIMARY KEY, amount INT NOT NULL);
+     INSERT INTO totals VALUES (0, 0), (1, 0), (2, 0)`,
+  );
+  await started.kill();
+}
+
+/** Checks what the last kill left, writes on and kills again. Answers the documents committed per writer. */
+async function writeAndKill(books: string, committed: number[]): Promise<number[]> {
+  const started = await startProcess(program, books);
+  try {
+    const connections = await Promise.all(writers.map(() => openConnection(started.config('books'))));
+    const found = await run(
+      connections[0]!,
+      `SELECT t.writer, (SELECT COUNT(*) FROM heads h WHERE h.writer = t.writer),
+              (SELECT ISNULL(MAX(n), 0) FROM heads h WHERE h.writer = t.writer),
+              (SELECT ISNULL(SUM(amount), 0) FROM lines l WHERE l.writer = t.writer), t.amount
+       FROM totals t ORDER BY t.writer`,
+    );
+    const stored = found.map((row, writer) => {
+      const [, count, last = 0, lines, total] = row.split(' | ').map(Number);
+      // The last commit may have reached the disk without its answer reaching the client.
+      expect([committed[writer], committed[writer]! + 1]).toContain(last);
+      expect([count, lines, total]).toEqual([last, last * 6, last * 6]);
+      return last;
+    });
+    let left = 1 + Math.floor(Math.random() * 4);
+    let enough = (): void => {};
+    const killTime = new Promise<void>((resolve) => (enough = resolve));
+    const running = writers.map((writer) =>
+      writeDocuments(connections[writer]!, writer, stored[writer]!, () => --left === 0 && enough()),
+    );
+    await Promise.race([killTime, Promise.all(running)]);
+    await new Promise((resolve) => setTimeout(resolve, Math.random() * 10));
+    await started.kill();
+    return await Promise.all(running);
+  } finally {
+    await started.kill();
+  }
+}
+
+it('keeps every committed document and no half one through a hundred kills', async () => {
+  const books = Array.from({ length: 5 }, (_, n) => join(folder, String(n)));
+  const written = await Promise.all(
+    books.map(async (place) => {
+      await makeBooks(place);
+      let committed = [0, 0, 0];
+      for (let kill = 0; kill < 20; kill++) committed = await writeAndKill(place, committed);
+      return committed.reduce((sum, n) => sum + n);
+    }),
+  );
+  expect(Math.min(...written)).toBeGreaterThanOrEqual(20);
+}, 180_000);
+
+it('refuses what a full disk cannot hold, and goes on', async () => {
+  const largestFile = 1_000_000;
+  server = await startProcess(program, folder, { largestFile });
+  await run(await openConnection(server.config()), 'CREATE DATABASE books');
+  const books = await openConnection(server.config('books'));
+  await run(books, 'CREATE TABLE notes (id INT NOT NULL PRIMARY KEY, text NVARCHAR(MAX) NOT NULL)');
+  const insert = async (id: number) =>
+    (await books.run(`INSERT INTO notes VALUES (${id}, REPLICATE(CAST(N'x' AS NVARCHAR(MAX)), 50000))`))
+      .errors;
+
+  let id = 1;
+  let errors = await insert(id);
+  while (!errors.length && id < 200) errors = await insert(++id);
+  expect(errors).toMatchObject([{ number: 1105 }]);
+  expect(await run(books, 'SELECT COUNT(*) FROM notes')).toEqual([String(id - 1)]);
+
+  await books.transaction('begin');
+  await insert(id);
+  await expect(books.transaction('commit')).rejects.toMatchObject({ number: 1105 });
+  expect(await run(books, 'SELECT COUNT(*), @@TRANCOUNT FROM notes')).toEqual([`${id - 1} | 0`]);
+
+  await server.kill();
+  server = await startProcess(program, folder);
+  const again = await openConnection(server.config('books'));
+  expect(await run(again, 'SELECT COUNT(*) FROM notes')).toEqual([String(id - 1)]);
+  expect(
+    await run(again, "INSERT INTO notes VALUES (1000, N'room again'); SELECT COUNT(*) FROM notes"),
+  ).toEqual([String(id)]);
+}, 60_000);
+
+it('names a damaged database and serves the others', async () => {
+  server = await startProcess(program, folder);
+  const master = await openConnection(server.config());
+  await run(
+    master,
+    'CREATE DATABASE sound; CREATE DATABASE torn; CREATE DATABASE worn; CREATE DATABASE moved',
+  );
+  const worn = await openConnection(server.config('worn'));
+  await run(worn, 'CREATE TABLE notes (id INT NOT NULL, text NVARCHAR(4000))');
+  await run(
+    worn,
+    "INSERT INTO notes SELECT 1, REPLICATE(N'x', 4000) FROM sys.objects a, sys.objects b, sys.objects c",
+  );
+  for (let i = 0; i < 7; i++) await run(worn, 'INSERT INTO notes SELECT id, text FROM notes');
+  expect(await server.kill('SIGTERM')).toBe(0);
+  expect(readdirSync(folder).filter((name) => name.endsWith('-wal'))).toEqual([]);
+
+  const spoil = (name: string, at: number, length: number): void => {
+    const file = openSync(join(folder, name), 'r+');
+    writeSync(file, Buffer.alloc(length, 0x5a), 0, length, at);
+    closeSync(file);
+  };
+  spoil('torn.mdf', 0, 4096);
+  const { size } = statSync(join(folder, 'worn.mdf'));
+  spoil('worn.mdf', Math.floor(size / 2 / 4096) * 4096, 40_960);
+  rmSync(join(folder, 'moved.mdf'));
+
+  server = await startProcess(program, folder);
+  await expect(openConnection(server.config('torn'))).rejects.toThrow('Login failed');
+  await expect(openConnection(server.config('moved'))).rejects.toThrow('Login failed');
+  expect(server.errors()).toContain("Database 'torn'");
+  const found = await run(
+    await openConnection(server.config('sound')),
+    "SELECT name, state_desc FROM sys.databases WHERE name IN (N'sound', N'torn', N'moved') ORDER BY name",
+  );
+  expect(found).toEqual(['moved | RECOVERY_PENDING', 'sound | ONLINE', 'torn | SUSPECT']);
+
+  const spoilt = await openConnection(server.config('worn'));
+  expect((await spoilt.run('SELECT SUM(LEN(text)) FROM notes')).errors).toMatchObject([{ number: 824 }]);
+  expect((await run(spoilt, 'DBCC CHECKDB WITH NO_INFOMSGS, ALL_ERRORMSGS')).length).toBeGreaterThan(0);
+  expect((await spoilt.run('DBCC CHECKDB WITH NO_INFOMSGS')).errors.at(-1)).toMatchObject({ number: 8990 });
+}, 60_000);
