@@ -32,6 +32,8 @@ export interface CompiledBatch {
   version: number;
   /** May be run again by any session of this database while the schema stays. */
   kept: boolean;
+  /** Its table variables. They are the batch's own, so it is taken out of the kept ones while it runs. */
+  tables: TableInfo[];
 }
 
 /** After these the statement is undone and the batch goes on; any other error ends the batch. */
@@ -52,38 +54,54 @@ const longestKept = 50_000;
 const typeKey = ({ name, type }: Parameter): string =>
   `${name}:${type.name}${'length' in type ? type.length : ''}${'scale' in type ? `${type.precision},${type.scale}` : ''}`;
 
+const keyOf = (text: string, parameters: Parameter[]): string => `${text}\0${parameters.map(typeKey).join()}`;
+
 export function compileBatch(text: string, parameters: Parameter[], parts: ContextParts): CompiledBatch {
   const { database } = parts;
-  let kept = keptBatches.get(database);
-  if (!kept) keptBatches.set(database, (kept = new Map<string, CompiledBatch>()));
-  const key = `${text}\0${parameters.map(typeKey).join()}`;
-  const known = kept.get(key);
-  if (known?.version === database.catalogue.version) return known;
-  kept.delete(key);
-
+  const kept = keptBatches.get(database);
+  const key = keyOf(text, parameters);
+  const known = kept?.get(key);
+  if (known?.version === database.catalogue.version) {
+    if (known.tables.length) kept!.delete(key);
+    return known;
+  }
+  if (known) forsakeBatch(key, database);
   const compiled = compileStatements(parseBatch(text).statements, parts);
   // A #table means another table in each session.
-  if (compiled.kept && text.length <= longestKept && !text.includes('#')) {
-    if (kept.size >= mostKept) kept.delete(kept.keys().next().value!);
-    kept.set(key, compiled);
-  }
+  if (text.length > longestKept || text.includes('#')) compiled.kept = false;
+  if (compiled.kept && !compiled.tables.length) keepBatch(compiled, key, database);
   return compiled;
+}
+
+function keepBatch(compiled: CompiledBatch, key: string, database: OpenDatabase): void {
+  let kept = keptBatches.get(database);
+  if (!kept) keptBatches.set(database, (kept = new Map<string, CompiledBatch>()));
+  if (kept.has(key)) forsakeBatch(key, database);
+  if (kept.size >= mostKept) forsakeBatch(kept.keys().next().value!, database);
+  kept.set(key, compiled);
+}
+
+function forsakeBatch(key: string, database: OpenDatabase): void {
+  const kept = keptBatches.get(database)!;
+  forsakeTables(database, kept.get(key)!.tables);
+  kept.delete(key);
 }
 
 export function compileStatements(statements: Statement[], parts: ContextParts): CompiledBatch {
   let kept = true;
   const given = new Set(parts.variables.keys());
   const variables = new Map(parts.variables);
+  const tables = new Map<string, TableInfo>();
   const compile = newRunning({
     ...parts,
     variables,
-    tables: new Map(parts.tables),
+    tables,
     foreign: () => (kept = false),
   }).context;
   const version = parts.database.catalogue.version;
-  const steps = statements.map((statement) => compileStatement(statement, compile, () => (kept = false)));
+  const steps = statements.map((statement) => compileStatement(statement, compile));
   const declared = [...variables.values()].filter((variable) => !given.has(variable.name.toLowerCase()));
-  return { steps, variables: declared, version, kept };
+  return { steps, variables: declared, version, kept, tables: [...tables.values()] };
 }
 
 /** Compiles now, and again when the schema has changed before the statement is reached. */
@@ -162,7 +180,7 @@ function requireVariable(context: CompileContext, name: string): Variable {
   return variable;
 }
 
-function compileStatement(statement: Statement, context: CompileContext, dontKeep: () => void): Step {
+function compileStatement(statement: Statement, context: CompileContext): Step {
   switch (statement.kind) {
     case 'select':
       return planStep((now) => planQuery(statement.query, now), context, null);
@@ -186,7 +204,6 @@ function compileStatement(statement: Statement, context: CompileContext, dontKee
       return assignment(context, statement.name, type, statement.value);
     }
     case 'declare-table': {
-      dontKeep();
       context.tables.set(newVariable(context, statement.name), describeTable(statement, context));
       return function* (running) {
         yield* writing(running, null, () => declareTable(statement, running.context));
@@ -199,8 +216,8 @@ function compileStatement(statement: Statement, context: CompileContext, dontKee
 
     case 'if': {
       const condition = planned((now) => planCondition(statement.condition, now), context);
-      const then = compileStatement(statement.then, context, dontKeep);
-      const otherwise = statement.otherwise && compileStatement(statement.otherwise, context, dontKeep);
+      const then = compileStatement(statement.then, context);
+      const otherwise = statement.otherwise && compileStatement(statement.otherwise, context);
       return function* (running) {
         const ready = yield* condition(running);
         if (ready.holds(running.context)) yield* then(running);
@@ -208,7 +225,7 @@ function compileStatement(statement: Statement, context: CompileContext, dontKee
       };
     }
     case 'block': {
-      const steps = statement.statements.map((inner) => compileStatement(inner, context, dontKeep));
+      const steps = statement.statements.map((inner) => compileStatement(inner, context));
       return (running) => runSteps(steps, running);
     }
     case 'print': {
@@ -335,7 +352,10 @@ export function* runBatch(
   try {
     yield* runSteps(compiled.steps, running);
   } finally {
-    if (running.context.tables.size) forsakeTables(parts.database, running.context.tables.values());
+    if (compiled.tables.length) {
+      if (compiled.kept) keepBatch(compiled, keyOf(text, parameters), parts.database);
+      else forsakeTables(parts.database, compiled.tables);
+    }
   }
   return running.context;
 }

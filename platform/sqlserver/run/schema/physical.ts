@@ -5,8 +5,8 @@ import { schemaSql, tableSql } from '../../check/names.ts';
 import { isWhole } from '../../check/types.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
-import { keySql } from '../functions/sql.ts';
 import { duplicateValues, isDuplicate } from '../writing/duplicates.ts';
+import { storedKey } from '../writing/keys.ts';
 import { columnScope } from './definition.ts';
 import { refusal } from './refusal.ts';
 
@@ -51,7 +51,7 @@ export function createIndex(table: TableInfo, index: IndexInfo, context: Compile
         `on ${quote(table.storedAs)} (${parts.join(', ')})${where ? ` where ${where}` : ''}`,
     );
   };
-  const ordered = keys.map(({ column, descending }) => keyOf(column) + (descending ? ' desc' : ''));
+  const ordered = keys.map(({ column, descending }) => storedKey(column) + (descending ? ' desc' : ''));
   const nullable = keys.map(({ column }) => column).filter((column) => column.nullable);
   try {
     create('', ordered, filter);
@@ -60,7 +60,7 @@ export function createIndex(table: TableInfo, index: IndexInfo, context: Compile
       create(
         ' null',
         keys.map(({ column }) =>
-          column.nullable ? `ifnull(${keyOf(column)}, ${noValue(column)})` : keyOf(column),
+          column.nullable ? `ifnull(${storedKey(column)}, ${noValue(column)})` : storedKey(column),
         ),
         filter ? `(${filter}) and (${withNull})` : withNull,
       );
@@ -70,10 +70,6 @@ export function createIndex(table: TableInfo, index: IndexInfo, context: Compile
     const message = `The CREATE UNIQUE INDEX statement terminated because a duplicate key was found for the object name '${table.schema}.${table.name}' and the index name '${index.name}'. The duplicate key value is ${duplicateValues(table, index, context)}.`;
     throw index.constraintId ? refusal(1505, message) : new SqlError(1505, message);
   }
-}
-
-function keyOf(column: ColumnInfo): string {
-  return keySql(quote(column.name), column.type);
 }
 
 /** Stands for NULL among the keys of a column: of a storage class that its values never have. */

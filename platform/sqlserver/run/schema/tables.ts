@@ -4,6 +4,7 @@ import { databaseOf, findObject, settleName, tableSql } from '../../check/names.
 import type { CompileContext, ExecutionContext, OpenDatabase } from '../../context.ts';
 import type { FlowStatement, ObjectName, SchemaStatement } from '../../tree/nodes.ts';
 import { SqlError, type ResultColumn } from '../../types.ts';
+import { isMissing, tableStatement } from '../writing/statements.ts';
 import { describeParts, type Names, type TableParts } from './definition.ts';
 import { createTable } from './physical.ts';
 
@@ -58,11 +59,13 @@ export function describeTable(statement: DeclareTable, context: CompileContext):
 /** Runs the DECLARE: the variable starts empty, also when its batch has run before. */
 export function declareTable(statement: DeclareTable, context: ExecutionContext): void {
   const table = describeTable(statement, context);
-  const { sqlite, catalogue } = context.database;
-  const isThere = sqlite.prepare('select 1 from temp.sqlite_master where name = ?').get(table.storedAs);
-  if (isThere) sqlite.exec(`delete from ${tableSql(table, context)}`);
-  else createTable(table, context);
-  catalogue.counters.delete(table.id);
+  try {
+    tableStatement(table, 'empty', context, () => `delete from ${tableSql(table, context)}`).run();
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    createTable(table, context);
+  }
+  context.database.catalogue.counters.delete(table.id);
   context.tables.set(statement.name.toLowerCase(), table);
 }
 

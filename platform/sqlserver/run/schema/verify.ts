@@ -11,7 +11,7 @@ import { databaseOf, tableSql } from '../../check/names.ts';
 import type { CompileContext, ExecutionContext } from '../../context.ts';
 import { SqlError, type StoredValue } from '../../types.ts';
 import { bindings } from '../bindings.ts';
-import { keySql } from '../functions/sql.ts';
+import { storedKey } from '../writing/keys.ts';
 import { columnScope } from './definition.ts';
 
 /** SQLite text that finds the rows of the table which refer to nothing. */
@@ -23,7 +23,7 @@ function orphansSql(table: TableInfo, key: ForeignKeyInfo, context: CompileConte
   const columns = key.columns.map((id) => columnById(table, id));
   const keyOf = (alias: string, owner: TableInfo, id: number) => {
     const column = columnById(owner, id);
-    return keySql(`${alias}.${quote(column.name)}`, column.type);
+    return storedKey(column, `${alias}.${quote(column.name)}`);
   };
   const same = key.columns.map(
     (id, at) => `${keyOf('parent', target, key.targetColumns[at]!)} = ${keyOf('child', table, id)}`,

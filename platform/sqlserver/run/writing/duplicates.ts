@@ -3,7 +3,7 @@ import { columnById, quote, type IndexInfo, type TableInfo } from '../../check/c
 import { tableSql } from '../../check/names.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
-import { keySql } from '../functions/sql.ts';
+import { storedKey } from './keys.ts';
 
 const codes = ['SQLITE_CONSTRAINT_UNIQUE', 'SQLITE_CONSTRAINT_PRIMARYKEY', 'SQLITE_CONSTRAINT_ROWID'];
 
@@ -58,7 +58,7 @@ export function duplicateValues(table: TableInfo, index: IndexInfo, context: Com
   const row = context.database.sqlite
     .prepare(
       `select ${columns.map((column) => quote(column.name)).join(', ')} from ${tableSql(table, context)} ` +
-        `group by ${columns.map((column) => keySql(quote(column.name), column.type)).join(', ')} ` +
+        `group by ${columns.map((column) => storedKey(column)).join(', ')} ` +
         'having count(*) > 1 limit 1',
     )
     .raw()

@@ -14,9 +14,9 @@ import { databaseOf, tableSql } from '../../check/names.ts';
 import type { CompileContext, ExecutionContext } from '../../context.ts';
 import { SqlError, type StoredValue } from '../../types.ts';
 import { bindings } from '../bindings.ts';
-import { keySql } from '../functions/sql.ts';
 import { columnScope } from '../schema/definition.ts';
 import { duplicateError, isDuplicate } from './duplicates.ts';
+import { storedKey } from './keys.ts';
 import { tableStatement } from './statements.ts';
 
 export type Row = StoredValue[];
@@ -156,7 +156,7 @@ function place(table: TableInfo, columns: number[], context: ExecutionContext): 
 function match(table: TableInfo, columns: number[]): string {
   return columns
     .map((id) => columnById(table, id))
-    .map((column) => `${keySql(quote(column.name), column.type)} = ${keySql('?', column.type)}`)
+    .map((column) => `${storedKey(column)} = ${storedKey(column, '?')}`)
     .join(' and ');
 }
 
@@ -210,12 +210,12 @@ function childrenOf(
     return parents.flatMap((values) => (lookup.all(values) as [bigint][]).map(([address]) => address));
   }
   const columns = key.columns.map((id) => columnById(child, id));
-  const keys = columns.map((column) => keySql(quote(column.name), column.type));
+  const keys = columns.map((column) => storedKey(column));
   const given = tableStatement(
     child,
     `key ${key.id}`,
     context,
-    () => `select ${columns.map((column) => keySql('?', column.type)).join(', ')}`,
+    () => `select ${columns.map((column) => storedKey(column, '?')).join(', ')}`,
   );
   const wanted = new Set(parents.map((values) => keyText(given.get(values) as StoredValue[])));
   const all = tableStatement(

@@ -34,3 +34,8 @@ export function tableStatement(
   }
   return statement;
 }
+
+/** Temporary tables go with the rollback of the transaction that made them. */
+export function isMissing(error: unknown): boolean {
+  return error instanceof Error && error.message.startsWith('no such table');
+}

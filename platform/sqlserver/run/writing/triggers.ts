@@ -5,6 +5,7 @@ import type { ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { columnSql } from '../schema/physical.ts';
 import type { Effect, Row } from './rows.ts';
+import { isMissing } from './statements.ts';
 
 /** INSERTED and DELETED of one table at one depth of nesting, with the statements that fill and empty them. */
 interface Images {
@@ -103,8 +104,7 @@ function fill(changed: Images, effect: Effect, sqlite: Sqlite.Database): void {
   try {
     for (const statement of changed.statements.empty) statement.run();
   } catch (error) {
-    // The tables went with the rollback of the transaction that made them.
-    if (!(error instanceof Error && error.message.startsWith('no such table'))) throw error;
+    if (!isMissing(error)) throw error;
     changed.create();
   }
   const put = (rows: Row[], statement: Sqlite.Statement) => {
