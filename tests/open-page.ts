@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import axe, { type AxeResults } from 'axe-core';
-import { chromium, type Browser, type Page } from 'playwright-core';
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, afterEach, expect } from 'vitest';
 import { findBrowser } from '../platform/desktop/browser.ts';
@@ -41,6 +41,8 @@ interface OpenedPage {
 
 interface Workshop {
   browser: Browser;
+  /** One for all pages, so that the second finds the scripts of the first. */
+  context: BrowserContext;
   server: ViteDevServer;
   cacheDir: string;
 }
@@ -62,7 +64,7 @@ async function startWorkshop(): Promise<Workshop> {
   });
   await server.listen();
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
-  return { browser, server, cacheDir };
+  return { browser, context: await browser.newContext({ locale: 'ar' }), server, cacheDir };
 }
 
 /** The address may go on with parameters: `ledger-preview&accountId=7`. */
@@ -72,8 +74,9 @@ export async function openPage(
   size = { width: 960, height: 640 },
 ): Promise<OpenedPage> {
   workshop ??= startWorkshop();
-  const { browser, server } = await workshop;
-  const page = await browser.newPage({ viewport: size, locale: 'ar' });
+  const { context, server } = await workshop;
+  const page = await context.newPage();
+  await page.setViewportSize(size);
   opened.push(page);
   page.on('pageerror', (error) => consoleErrors.push(String(error)));
   page.on('console', (message) => message.type() === 'error' && consoleErrors.push(message.text()));
@@ -111,6 +114,9 @@ export async function findAccessibilityFaults(page: Page): Promise<string[]> {
 
 /** Runs in the page. */
 function installBridge([requestNames, eventNames]: readonly [string[], string[]]): void {
+  // Page storage is shared by all pages; a test begins without any.
+  if (!sessionStorage.getItem('isOpen')) localStorage.clear();
+  sessionStorage.setItem('isOpen', 'true');
   const answer = (globalThis as unknown as { answerForHost: (name: string, argument: unknown) => unknown })
     .answerForHost;
   const subscribe = (name: string) => (listener: (payload: unknown) => void) => {

@@ -1,17 +1,22 @@
 import { expect, test } from 'vitest';
 import { applicationRequests } from './application.ts';
 import { bridgeMembers, requests } from './bridge.ts';
+import { companyRequests } from './company.ts';
+import { masterDataRequests } from './master-data.ts';
+import { openingRequests } from './window-openings.ts';
 
 /** The finished families and how many requests each must have. */
 const families = [{ name: 'windows and application', requests: applicationRequests, count: 32 }];
+/** Those that still grow. A finished one moves up. */
+const unfinished = [companyRequests, masterDataRequests, openingRequests];
 
 test.each(families)('$name: $count requests', (family) => {
   expect(Object.keys(family.requests)).toHaveLength(family.count);
 });
 
 test('no two families use the same name', () => {
-  const ofAllFamilies = families.reduce((sum, family) => sum + family.count, 0);
-  expect(Object.keys(requests)).toHaveLength(ofAllFamilies);
+  const names = [...families.map((family) => family.requests), ...unfinished].flatMap(Object.keys);
+  expect(Object.keys(requests)).toHaveLength(names.length);
 });
 
 test('the desktop gets 39 events, and the conversions', () => {

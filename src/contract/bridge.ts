@@ -1,11 +1,17 @@
 /** All families together: the bridge object `morvaneWindow`, and the list from which the desktop builds it. */
 
 import { applicationRequests } from './application.ts';
+import { companyRequests } from './company.ts';
 import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
+import { masterDataRequests } from './master-data.ts';
+import { openingRequests } from './window-openings.ts';
 
 export const requests = {
   ...applicationRequests,
+  ...companyRequests,
+  ...masterDataRequests,
+  ...openingRequests,
 };
 export const events = hostEvents;
 

@@ -1,17 +1,44 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../tests/open-page.ts';
 
-const sheet = () => openPage('controls-sheet', {}, { width: 1100, height: 820 });
+const warehouse = (id: number, warehouseName: string, isActive = true) => ({
+  id,
+  warehouseNumber: `W${id}`,
+  warehouseName,
+  isActive,
+  keeperName: '',
+  phone: '',
+  address: '',
+  notes: '',
+});
+const warehouses = [
+  warehouse(1, 'المستودع الرئيسي'),
+  warehouse(2, 'مستودع الساحل'),
+  warehouse(3, 'مستودع الجبل'),
+  warehouse(4, 'مغلق', false),
+];
+
+const openSheet = () =>
+  openPage(
+    'controls-sheet',
+    { listWarehouseCards: { ok: true, count: 4, warehouses } },
+    { width: 1100, height: 820 },
+  );
+
+const combobox = (page: Page, name: string) => page.getByRole('combobox', { name, exact: true });
+const textOf = (page: Page, name: string) => combobox(page, name).innerText();
+const status = (page: Page) => page.getByRole('status').first();
 
 test('nothing keeps people from using a control, whatever is open', async () => {
-  const { page } = await sheet();
+  const { page } = await openSheet();
   const faults: string[] = [];
   const check = async () => faults.push(...(await findAccessibilityFaults(page)));
   await check();
-  await page.getByRole('combobox', { name: 'العملة' }).press('Enter');
+  await combobox(page, 'العملة').press('Enter');
   await check();
   await page.keyboard.press('Escape');
-  await page.getByRole('combobox', { name: 'التاريخ', exact: true }).press('ArrowDown');
+  await combobox(page, 'التاريخ').press('ArrowDown');
   await check();
   await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: 'القوائم' }).click();
@@ -19,4 +46,205 @@ test('nothing keeps people from using a control, whatever is open', async () => 
   await page.getByRole('button', { name: 'حذف' }).click();
   await check();
   expect(faults).toEqual([]);
+});
+
+test('minus signs stand left of their digits, in text, fields and tables', async () => {
+  const { page } = await openSheet();
+  const isMinusLeft = await page.evaluate(() =>
+    [...document.querySelectorAll('span.num')].map((element) => {
+      const range = document.createRange();
+      const left = (offset: number) => {
+        range.setStart(element.firstChild!, offset);
+        range.setEnd(element.firstChild!, offset + 1);
+        return range.getBoundingClientRect().left;
+      };
+      return left(0) < left(1);
+    }),
+  );
+  expect(isMinusLeft).toEqual([true]);
+  for (const field of ['السعر'])
+    expect(
+      await page
+        .getByLabel(field)
+        .first()
+        .evaluate((input) => getComputedStyle(input).direction),
+    ).toBe('ltr');
+});
+
+test('a select works by keyboard alone', async () => {
+  const { page } = await openSheet();
+  const payment = combobox(page, 'الدفع');
+  await payment.focus();
+  const keys = async (...names: string[]) => {
+    for (const name of names) await page.keyboard.press(name);
+    return textOf(page, 'الدفع');
+  };
+  expect(await keys('ArrowDown', 'ArrowDown', 'Enter')).toBe('نقدي');
+  expect(await keys('Enter', 'ArrowDown', 'Escape')).toBe('نقدي');
+  expect(await keys('Enter', 'ArrowDown', 'ArrowDown', 'Space')).toContain('شركة'); // the disabled one is passed over
+  expect(await keys('Enter', 'Home', 'Enter')).toBe('بدون');
+  await payment.dispatchEvent('keydown', { key: 'آ', bubbles: true }); // a letter that no test keyboard has
+  expect(await keys('Tab')).toBe('آجل');
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('14/05/2026');
+});
+
+test('a long select is searched by code or name', async () => {
+  const { page } = await openSheet();
+  await combobox(page, 'العملة').press('Enter');
+  await page.keyboard.type('ليرة');
+  expect(await page.getByRole('option').allInnerTexts()).toEqual(['TRY — ليرة تركية', 'SYP — ليرة سورية']);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  expect(await textOf(page, 'العملة')).toBe('SYP');
+  expect(await combobox(page, 'العملة').evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('xyz');
+  expect(await page.getByText('لا توجد عملة مطابقة').isVisible()).toBe(true);
+});
+
+test('a rate shows 5 decimals while it rests and what was typed while it is edited', async () => {
+  const { page } = await openSheet();
+  const rate = page.getByLabel('التعادل');
+  expect(await rate.inputValue()).toBe('34.60000');
+  const type = async (text: string) => {
+    await rate.focus();
+    await page.keyboard.type(text); // the whole text is selected
+    const typed = await rate.inputValue();
+    await rate.blur();
+    return [typed, await rate.inputValue()];
+  };
+  expect(await type('1,5')).toEqual(['1,5', '1.50000']);
+  expect(await type('abc')).toEqual(['abc', 'abc']);
+});
+
+test('a date is chosen with the arrows, which run from right to left', async () => {
+  const { page } = await openSheet();
+  await combobox(page, 'التاريخ').focus();
+  const keys = async (...names: string[]) => {
+    for (const name of names) await page.keyboard.press(name);
+    return textOf(page, 'التاريخ');
+  };
+  expect(await keys('ArrowDown', 'ArrowLeft', 'Enter')).toBe('15/05/2026');
+  expect(await keys('ArrowDown', 'PageDown', 'ArrowRight', 'Space')).toBe('14/06/2026');
+  expect(await keys('ArrowDown', 'ArrowUp', 'Escape')).toBe('14/06/2026');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
+test('a date field of a small window takes the answer meant for it alone', async () => {
+  const { page, requests, emit } = await openSheet();
+  await combobox(page, 'تاريخ النشرة').click();
+  const { requestId } = requests.find(({ name }) => name === 'openDatePickerWindow')!.argument as {
+    requestId: string;
+  };
+  await emit('onDatePickerDateSelected', { requestId: 'another', value: '2026-01-01' });
+  await emit('onDatePickerDateSelected', { requestId, value: '' });
+  expect(await textOf(page, 'تاريخ النشرة')).toBe('');
+  await emit('onDatePickerDateSelected', { requestId, value: '2026-02-03' });
+  expect(await textOf(page, 'تاريخ النشرة')).toBe('03/02/2026');
+});
+
+test.each([
+  { typed: 'w2', key: 'Tab', shows: 'مستودع الساحل', search: undefined },
+  { typed: 'الجبل', key: 'Enter', shows: 'مستودع الجبل', search: undefined },
+  { typed: 'مستودع', key: 'Tab', shows: 'مستودع', search: 'مستودع' },
+  { typed: 'مغلق', key: 'Tab', shows: 'مغلق', search: 'مغلق' },
+  { typed: '', key: 'Tab', shows: 'المستودع الرئيسي', search: undefined },
+  { typed: '', key: 'Enter', shows: '', search: '' },
+  { typed: 'شيء', key: 'Escape', shows: 'المستودع الرئيسي', search: undefined },
+])('a warehouse typed as "$typed" with $key shows "$shows"', async ({ typed, key, shows, search }) => {
+  const { page, requests } = await openSheet();
+  const field = page.getByLabel('من المستودع', { exact: true });
+  await field.fill(typed);
+  await page.keyboard.press(key);
+  expect(await field.inputValue()).toBe(shows);
+  const openings = requests.filter(({ name }) => name === 'openWarehousePickerWindow');
+  expect(openings.map(({ argument }) => argument)).toEqual(search === undefined ? [] : [{ search }]);
+});
+
+test('the answer of the warehouse picker reaches the field that opened it last', async () => {
+  const { page, emit } = await openSheet();
+  const [from, to] = ['من المستودع', 'إلى المستودع'].map((name) => page.getByLabel(name, { exact: true }));
+  await from!.press('ArrowDown');
+  await to!.press('ArrowDown');
+  await emit('onWarehouseSelected', warehouses[2]!);
+  expect([await from!.inputValue(), await to!.inputValue()]).toEqual(['المستودع الرئيسي', 'مستودع الجبل']);
+  await to!.press('ArrowDown');
+  await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });
+  expect([await from!.inputValue(), await to!.inputValue()]).toEqual(['المستودع الرئيسي', '']);
+});
+
+test('a question holds the keyboard, and gives it back', async () => {
+  const { page } = await openSheet();
+  const remove = page.getByRole('button', { name: 'حذف', exact: true });
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await remove.focus();
+  await page.keyboard.press('Enter');
+  expect(await focused()).toBe('إلغاء'); // deleting is never the default
+  await page.keyboard.press('Escape');
+  expect(await status(page).innerText()).toBe('بقيت');
+  expect(await focused()).toBe('حذف');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  expect(await status(page).innerText()).toBe('حذفت');
+});
+
+test('arrows walk over a grid as it is seen, and Delete empties a cell or a row', async () => {
+  const { page } = await openSheet();
+  const cell = (name: string, row: number) => page.getByLabel(name, { exact: true }).nth(row);
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLInputElement).value);
+  await cell('المادة', 0).focus();
+  await page.keyboard.press('ArrowLeft');
+  expect(await focused()).toBe('48.00');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowRight');
+  expect(await focused()).toBe('أرز بسمتي 5 كغ');
+  await page.keyboard.press('Delete');
+  expect(await focused()).toBe('');
+  await page.keyboard.press('Control+Delete');
+  expect(await status(page).innerText()).toBe('حذف السطر 2');
+  await cell('الكمية', 3).fill('7');
+  await page.keyboard.press('Control+Delete'); // this row can't be deleted, only emptied
+  expect(await focused()).toBe('');
+});
+
+test('ten thousand rows scroll, filter and choose without a visible pause', async () => {
+  const { page } = await openSheet();
+  await page.getByRole('tab', { name: 'القوائم' }).click();
+  const table = page.getByRole('grid', { name: 'الحسابات' });
+  await table.press('End');
+  expect(await table.getByRole('row', { selected: true }).innerText()).toContain('130999');
+  expect(await table.getByRole('row').count()).toBeLessThan(80);
+  await page.keyboard.press('Enter');
+  expect(await status(page).innerText()).toBe('زبون رقم 10000');
+
+  const milliseconds = await page.evaluate(async () => {
+    const frame = () => new Promise(requestAnimationFrame);
+    const search = document.querySelector<HTMLInputElement>('.commandbar input')!;
+    const write = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!;
+    const start = performance.now();
+    write.call(search, '99');
+    search.dispatchEvent(new Event('input', { bubbles: true }));
+    await frame();
+    return performance.now() - start;
+  });
+  expect(milliseconds).toBeLessThan(100);
+  await page.getByLabel('بحث').fill('لا أحد');
+  expect(await page.getByText('لا يوجد حساب مطابق').isVisible()).toBe(true);
+});
+
+test('the calendar popup serves one request after the other', async () => {
+  const { page, requests, emit } = await openPage('date-picker', {}, { width: 238, height: 296 });
+  expect(requests.map(({ name }) => name)).toContain('markDatePickerReady');
+  await emit('onDatePickerShow', { requestId: 'first', value: '2026-02-10' });
+  await emit('onDatePickerShow', { requestId: 'second', value: '2026-03-01' });
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
+  expect(requests.at(-1)).toEqual({
+    name: 'selectDatePickerDate',
+    argument: { requestId: 'second', value: '2026-02-28' },
+  });
+  await page.keyboard.press('Escape');
+  expect(requests.at(-1)!.name).toBe('hideDatePickerWindow');
+  expect(await findAccessibilityFaults(page)).toEqual([]);
 });

@@ -47,7 +47,8 @@ interface WindowProps extends WindowControlsProps {
   title: string;
   icon?: IconName;
   /** The colour that the host gives this window until its page has drawn; see the tokens `--backdrop-…`. */
-  backdrop?: 'document' | 'dialog' | 'admin' | 'shortcuts' | 'movements' | 'maintenance' | 'final-account';
+  backdrop?:
+    'document' | 'dialog' | 'admin' | 'shortcuts' | 'movements' | 'maintenance' | 'final-account' | 'quit';
   /** Stands at the far end of the title bar. */
   end?: ReactNode;
   children: ReactNode;

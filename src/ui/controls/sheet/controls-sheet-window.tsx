@@ -4,12 +4,14 @@ import { useMemo, useState } from 'react';
 import { currencyOptionLabel } from '../../../shared/currencies.ts';
 import { formatAmount } from '../../../shared/formats.ts';
 import { findLookupMatches } from '../../../shared/lookup.ts';
+import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { Button } from '../button.tsx';
 import { Check } from '../check.tsx';
 import { DatePickerInput } from '../date-picker-input.tsx';
 import { Field } from '../field.tsx';
 import { handleDocumentGridKeyDown, selectAllOnFocus } from '../grid-keys.ts';
+import { Icon } from '../icon.tsx';
 import { FormattedAmountInput, PasswordInput, TextArea, TextInput } from '../inputs.tsx';
 import { Code, Num } from '../number.tsx';
 import { PickerInput } from '../picker-input.tsx';
@@ -19,6 +21,7 @@ import { AppSelect, InlineSelect } from '../selects.tsx';
 import { Empty, StatusLine } from '../status.tsx';
 import { Table, type Column } from '../table.tsx';
 import { Tabs } from '../tabs.tsx';
+import { WarehousePickerField } from '../warehouse-picker-field.tsx';
 import { Window } from '../window.tsx';
 
 const LONG = 'شركة الأمل الكبرى للتجارة العامة والاستيراد والتصدير والصناعات الغذائية المحدودة المسؤولية';
@@ -72,6 +75,10 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
   const [day, setDay] = useState('2026-05-14');
   const [payment, setPayment] = useState('');
   const [currency, setCurrency] = useState('USD');
+  const warehouses = useWarehouseCards();
+  const [from, setFrom] = useState('المستودع الرئيسي');
+  const [to, setTo] = useState('');
+  const [bulletinDay, setBulletinDay] = useState('');
   const [tab, setTab] = useState<'lists' | 'fields'>('fields');
   const [search, setSearch] = useState('');
   const [selected, setSelected] = useState<number | null>(null);
@@ -178,6 +185,17 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                   <TextInput defaultValue={LONG} />
                 </Field>
               </section>
+              <section className="fields" aria-label="حقول تفتح نوافذ">
+                <Field label="من المستودع" width={200}>
+                  <WarehousePickerField value={from} options={warehouses} onChange={setFrom} />
+                </Field>
+                <Field label="إلى المستودع" width={200}>
+                  <WarehousePickerField value={to} options={warehouses} onChange={setTo} />
+                </Field>
+                <Field label="تاريخ النشرة" width={122}>
+                  <DatePickerInput value={bulletinDay} onChange={setBulletinDay} externalWindow />
+                </Field>
+              </section>
               <div className="row">
                 <section className="panel panel--pad panel--grow" aria-label="بطاقة">
                   <div className="form">
@@ -218,6 +236,7 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                         <col />
                         <col style={{ inlineSize: 90 }} />
                         <col style={{ inlineSize: 100 }} />
+                        <col style={{ inlineSize: 30 }} />
                       </colgroup>
                       <thead>
                         <tr>
@@ -225,6 +244,7 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                           <th>المادة</th>
                           <th>الكمية</th>
                           <th>السعر</th>
+                          <th aria-label="حذف" />
                         </tr>
                       </thead>
                       <tbody>
@@ -239,6 +259,20 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                             </td>
                             <td>
                               <input className="num" aria-label="السعر" defaultValue={item && '-6.75'} />
+                            </td>
+                            <td>
+                              <button
+                                type="button"
+                                className="grid__delete"
+                                tabIndex={-1}
+                                data-document-grid-delete-row
+                                aria-label="حذف السطر"
+                                title="حذف السطر"
+                                disabled={index === 3}
+                                onClick={() => setAnswer(`حذف السطر ${index + 1}`)}
+                              >
+                                <Icon name="close" />
+                              </button>
                             </td>
                           </tr>
                         ))}

@@ -1,0 +1,123 @@
+/** Names a warehouse by typing a part of its name or number, or through the picker window. */
+
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
+import type { WarehousePickerSelection } from '../../contract/application.ts';
+import { findSingleLookupMatch } from '../../shared/lookup.ts';
+import { cleanText } from '../../shared/values.ts';
+import { bridge, useHostEvent } from '../bridge.ts';
+import { activeWarehouseCards, useLookupPickerCanceled } from '../lookups.ts';
+import { PickerInput } from './picker-input.tsx';
+
+interface WarehousePickerFieldProps {
+  value: string;
+  /** Names of warehouses, as `useWarehouseCards` gives them. */
+  options: readonly string[];
+  /** The card comes with the name when it is known. */
+  onChange: (name: string, warehouse?: WarehousePickerSelection) => void;
+  /** Needed outside a `Field`. */
+  ariaLabel?: string;
+  placeholder?: string;
+  disabled?: boolean;
+}
+
+/** The picker answers the window, not a field: only the field that opened it last may take the answer. */
+let activeWarehousePickerField: string | null = null;
+
+const searchKey = (text: string): string => text.trim().toLocaleLowerCase('ar');
+
+/** The name that is meant: written in full, or the only one that contains the text. */
+function findName(names: readonly string[], query: string): string | undefined {
+  const exact = names.find((name) => searchKey(name) === query);
+  const similar = names.filter((name) => searchKey(name).includes(query));
+  return exact ?? (similar.length === 1 ? similar[0] : undefined);
+}
+
+export function WarehousePickerField({
+  value,
+  options,
+  onChange,
+  ariaLabel,
+  placeholder = 'ابحث عن مستودع',
+  disabled = false,
+}: WarehousePickerFieldProps) {
+  const id = useId();
+  const [text, setText] = useState(value);
+  const [shownValue, setShownValue] = useState(value);
+  const textBefore = useRef('');
+  if (shownValue !== value) {
+    setShownValue(value);
+    setText(value);
+  }
+
+  const accept = (name: string, warehouse?: WarehousePickerSelection) => {
+    setText(name);
+    textBefore.current = name;
+    onChange(name, ...(warehouse ? [warehouse] : []));
+  };
+  const openPicker = () => {
+    if (disabled) return;
+    activeWarehousePickerField = id;
+    textBefore.current = text.trim();
+    void bridge().openWarehousePickerWindow?.({ search: text.trim() });
+  };
+  /** Takes the warehouse that the text can only mean; otherwise the picker goes on with it. */
+  const resolveOrPick = () => {
+    const query = searchKey(text);
+    const card = findSingleLookupMatch(activeWarehouseCards(), query, [
+      (warehouse) => warehouse.warehouseNumber,
+      (warehouse) => warehouse.warehouseName,
+    ]);
+    const cardName = cleanText(card?.warehouseName);
+    if (card && cardName) return accept(cardName, card);
+    const names = (options.length > 0 ? options : [value]).map(cleanText).filter((name) => name !== '');
+    const name = query && findName([...new Set(names)], query);
+    if (name) accept(name);
+    else openPicker();
+  };
+
+  useHostEvent('onWarehouseSelected', (warehouse) => {
+    const name = cleanText(warehouse.warehouseName);
+    if (activeWarehousePickerField !== id || name === '') return;
+    activeWarehousePickerField = null;
+    accept(name, warehouse);
+  });
+  useLookupPickerCanceled('warehouse-picker', () => {
+    if (activeWarehousePickerField !== id) return;
+    activeWarehousePickerField = null;
+    accept('');
+  });
+  useEffect(
+    () => () => {
+      if (activeWarehousePickerField === id) activeWarehousePickerField = null;
+    },
+    [id],
+  );
+
+  const leave = () => {
+    if (text.trim() === textBefore.current) return;
+    textBefore.current = text.trim();
+    if (text.trim() === '') setText(value);
+    else resolveOrPick();
+  };
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') {
+      event.preventDefault();
+      textBefore.current = text.trim();
+      resolveOrPick();
+    } else if (event.key === 'Escape') setText(value);
+  };
+
+  return (
+    <PickerInput
+      value={text}
+      aria-label={ariaLabel}
+      placeholder={placeholder}
+      disabled={disabled}
+      onChange={(event) => setText(event.target.value)}
+      onFocus={() => (textBefore.current = text.trim())}
+      onBlur={leave}
+      onKeyDown={handleKey}
+      onPick={openPicker}
+    />
+  );
+}

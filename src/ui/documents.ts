@@ -1,0 +1,52 @@
+/** What every document window asks the host for, and how it says that a document was saved. */
+
+import type { DocumentPattern, DocumentPatternType } from '../contract/records.ts';
+import {
+  currencyOptionsWithBase,
+  normalizeCurrencyCode,
+  type CurrencyOptions,
+} from '../shared/currencies.ts';
+import { findDocumentPattern } from '../shared/document-patterns.ts';
+import { ask, bridge } from './bridge.ts';
+
+/** The company's currencies for a select, the base currency first. Never empty. */
+export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOptions> {
+  const [company, answer] = await Promise.all([
+    bridge()
+      .getActiveDatabase?.()
+      .catch(() => null),
+    ask('listCurrencies'),
+  ]);
+  const companyCurrency = normalizeCurrencyCode(company?.currencyName, normalizeCurrencyCode(fallback));
+  return currencyOptionsWithBase((answer.ok && answer.currencies) || [], companyCurrency);
+}
+
+/** Null when the pattern is gone, belongs to another type or can't be read. */
+export async function loadDocumentPattern(
+  documentType: DocumentPatternType,
+  patternId = '',
+): Promise<DocumentPattern | null> {
+  const answer = await ask('getDocumentPatterns');
+  return answer.ok ? findDocumentPattern(answer.settings, documentType, patternId) : null;
+}
+
+interface MaybeOffline {
+  offline?: boolean;
+}
+
+export const offlineSaveMessage = (reply: MaybeOffline | null | undefined, text: string): string =>
+  reply?.offline ? 'تم الحفظ على هذا الجهاز - بانتظار عودة الاتصال' : text;
+
+export const offlineDeleteMessage = (reply: MaybeOffline | null | undefined, text: string): string =>
+  reply?.offline ? 'تم الحذف على هذا الجهاز - بانتظار عودة الاتصال' : text;
+
+/** Goes on when the notice has been read. Without the host's dialog the page shows one of its own. */
+export async function notifyDocumentSaved(message: string): Promise<void> {
+  const showInHost = bridge().showDocumentSaveSuccess;
+  try {
+    if (showInHost) return void (await showInHost(message));
+  } catch {
+    // shown by the page instead
+  }
+  alert(message);
+}
