@@ -21,7 +21,7 @@ import {
   type ScopeColumn,
   type ScopeTable,
 } from './scope.ts';
-import { namesOneRow } from './single-row.ts';
+import { decidingGroups, namesOneRow } from './single-row.ts';
 import { checkSources } from './sources.ts';
 
 export interface CheckedSelect extends CheckedQuery {
@@ -75,7 +75,7 @@ export function checkSelect(
   const behind = [
     from && ` from ${from}`,
     where && ` where ${where}`,
-    groups.length > 0 && ` group by ${groups.map(equalityKey).join(', ')}`,
+    groups.length > 0 && ` group by ${decidingGroups(groups).map(equalityKey).join(', ')}`,
     parts.having && !isOneRow && ` having ${parts.having}`,
   ];
   let sql = `select ${texts.join(', ')}${behind.filter(Boolean).join('')}`;
@@ -122,7 +122,7 @@ function distinct(sql: string, order: OrderTerm[], columns: CheckedColumn[]): st
   return orderedByColumns(rows, order, columns);
 }
 
-function checkGroup(expression: Expression, scope: Scope): Checked {
+function checkGroup(expression: Expression, scope: Scope): Checked & { column: ScopeColumn | null } {
   const group = checkExpression(expression, scope);
   if (expression.kind === 'subquery') {
     throw new SqlError(
@@ -138,7 +138,8 @@ function checkGroup(expression: Expression, scope: Scope): Checked {
       15,
     );
   }
-  return group;
+  const column = expression.kind === 'column' ? resolveColumn(expression.path, scope) : null;
+  return { ...group, column };
 }
 
 function selectItems(select: Select, scope: Scope): Item[] {

@@ -1,10 +1,12 @@
-/** Finds queries that give one row at most because they name a whole unique key: they need no counting. */
+/** What unique keys tell before a query runs: that it gives one row at most, or which columns they decide. */
 import type { Condition, Expression, Select } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
+import type { TableInfo } from './catalogue.ts';
 import { resolveColumn, type Scope, type ScopeColumn } from './scope.ts';
 
 type Compared = Extract<Condition, { kind: 'compare' }>;
 
+/** A query that names a whole unique key needs no counting of its rows. */
 export function namesOneRow(select: Select, scope: Scope): boolean {
   const [source] = select.from;
   const table = scope.tables[0]?.row ? scope.tables[0].columns[0]?.base?.table : undefined;
@@ -16,10 +18,35 @@ export function namesOneRow(select: Select, scope: Scope): boolean {
       ...fixedColumn(right, left, columns, scope),
     ]),
   );
-  return table.indexes.some(
-    (index) =>
-      index.unique && index.filterText === null && index.columns.every(({ column }) => fixed.has(column)),
-  );
+  return uniqueKeys(table).some((key) => key.every((column) => fixed.has(column)));
+}
+
+function uniqueKeys(table: TableInfo): number[][] {
+  return table.indexes
+    .filter((index) => index.unique && index.filterText === null)
+    .map((index) => index.columns.map(({ column }) => column));
+}
+
+/**
+ * The expressions of GROUP BY that make a difference: beside a unique key of a row, its other columns make none, and
+ * texts are dear to group by.
+ */
+export function decidingGroups<Group extends { column: ScopeColumn | null }>(groups: Group[]): Group[] {
+  const rows = new Map<string, Group[]>();
+  for (const group of groups) {
+    const row = group.column?.base?.row;
+    if (row) rows.set(row, [...(rows.get(row) ?? []), group]);
+  }
+  const needless = new Set<Group>();
+  for (const columns of rows.values()) {
+    const { table } = columns[0]!.column!.base!;
+    // A row that a LEFT JOIN didn't find is all NULL, as none with this key is.
+    const ids = columns.map((group) => group.column!.base!.column).filter((column) => !column.nullable);
+    const key = uniqueKeys(table).find((each) => each.every((id) => ids.some((column) => column.id === id)));
+    if (!key) continue;
+    for (const group of columns) if (!key.includes(group.column!.base!.column.id)) needless.add(group);
+  }
+  return groups.filter((group) => !needless.has(group));
 }
 
 function equalities(condition: Condition): Compared[] {
