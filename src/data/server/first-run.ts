@@ -110,9 +110,12 @@ export const defaultSqlCmdExecutor: SqlCmdExecutor = (run) =>
       timeout: 30_000,
       maxBuffer: 1024 * 1024,
     };
+    const given = buildSqlCmdArguments(run.target, run.batch, run.settings);
+    // The small tool that comes with the program is a script for Node.js.
+    const isScript = /\.m?js$/i.test(run.path);
     execFile(
-      run.path,
-      buildSqlCmdArguments(run.target, run.batch, run.settings),
+      isScript ? process.execPath : run.path,
+      isScript ? [run.path, ...given] : given,
       options,
       (error, stdout, stderr) => {
         if (!error) return resolve({ stdout, stderr });

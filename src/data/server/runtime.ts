@@ -170,23 +170,27 @@ export function setBeforePoolReset(action: typeof beforePoolReset): void {
 
 export async function resetDatabasePools(): Promise<void> {
   await beforePoolReset();
-  const pools = [...companyPools.values(), ...(databasePool ? [databasePool] : [])];
+  const pools = [...companyPools, ...(databasePool ? [['catalog', databasePool] as const] : [])];
   companyPools.clear();
   databasePool = null;
   clearAllSchemaState();
-  await Promise.allSettled(pools.map((pool) => pool.end()));
+  await Promise.all(pools.map(([name, pool]) => closePool(name, pool)));
 }
 
-/** A close that takes longer goes on in the background. */
-export async function closeCompanyPool(databaseName: string, timeoutMs = 3000): Promise<void> {
+export async function closeCompanyPool(databaseName: string, timeoutMs?: number): Promise<void> {
   const name = databaseName.trim();
   const pool = companyPools.get(name);
   if (!pool) return;
   companyPools.delete(name);
+  await closePool(name, pool, timeoutMs);
+}
+
+/** A close waits for work that still runs. One that takes longer goes on in the background. */
+async function closePool(label: string, pool: SqlServerPool, timeoutMs = 3000): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const closed = pool.end().catch((error: unknown) => {
     if (!isExpectedDatabasePoolClose(error))
-      console.warn(`Could not close SQL Server pool (${name}):`, error);
+      console.warn(`Could not close SQL Server pool (${label}):`, error);
   });
   const timeUp = new Promise<void>((resolve) => (timer = setTimeout(resolve, timeoutMs)));
   await Promise.race([closed, timeUp]);

@@ -1,0 +1,59 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startServer } from '../../../platform/sqlserver/listen.ts';
+import { SqlServerPool } from './client.ts';
+import { setLocalSignIn } from './driver.ts';
+import { isOfflineNetworkError } from './failures.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'sql-outage-'));
+let server: Awaited<ReturnType<typeof startServer>>;
+let pool: SqlServerPool;
+
+beforeAll(async () => {
+  server = await startServer({ folder, port: 0, saPassword: null });
+  setLocalSignIn(() => ({ user: 'local', password: server.localKey }));
+  pool = new SqlServerPool(
+    `mssql://localhost/master?server=${encodeURIComponent(`tcp:127.0.0.1,${server.port}`)}`,
+    {
+      connectionTimeoutMillis: 2000,
+    },
+  );
+});
+afterAll(async () => {
+  await pool.end();
+  await server.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const lost = { asymmetricMatch: isOfflineNetworkError, toString: () => 'lost connection' };
+
+test('when the server goes away every request says so at once, and work goes on when it is back', async () => {
+  const lock = "EXEC sp_getapplock @Resource=N'outage', @LockMode='Exclusive', @LockOwner='Transaction'";
+  const [holder, waiting] = [await pool.connect(), await pool.connect()];
+  await holder.query('BEGIN');
+  await holder.query(lock);
+  await waiting.query('BEGIN');
+  const inFlight = waiting.query(lock).catch((error: unknown) => error);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+
+  const { port } = server;
+  await server.stop();
+  expect(await inFlight).toEqual(lost);
+  const start = performance.now();
+  const answers = await Promise.allSettled([
+    holder.query('SELECT 1 AS one'),
+    ...Array.from({ length: 8 }, () => pool.query('SELECT 1 AS one')),
+  ]);
+  expect(answers.map((answer) => answer.status === 'rejected' && answer.reason)).toEqual(
+    answers.map(() => lost),
+  );
+  expect(performance.now() - start).toBeLessThan(2000);
+  for (const client of [holder, waiting]) await client.query('ROLLBACK').catch(() => undefined);
+
+  server = await startServer({ folder, port, saPassword: null });
+  expect((await pool.query('SELECT 1 AS one')).rows).toEqual([{ one: 1 }]);
+  await holder.query('BEGIN');
+  await holder.query('COMMIT');
+});
