@@ -121,6 +121,8 @@ export interface Catalogue {
   find(name: string): CatalogueObject | null;
   byId(id: number): CatalogueObject | null;
   objects(): CatalogueObject[];
+  /** What holds the object of that name: itself, or the table of a constraint or trigger. */
+  holderOf(name: string): CatalogueObject | null;
   /** Foreign keys of other tables, and of the table itself, that point to it. */
   referencesTo(tableId: number): { table: TableInfo; key: ForeignKeyInfo }[];
   /** Reads everything again after a rollback that took schema changes back. */

@@ -54,7 +54,18 @@ export function comparison(operator: Comparison, left: Checked, right: Checked):
 export function comparedType(left: Checked, right: Checked): SqlType | null {
   if (!left.type || !right.type) return left.type ?? right.type;
   if (sameType(left.type, right.type)) return left.type;
-  return commonType([left.type, right.type]);
+  const type = commonType([left.type, right.type]);
+  const areNumbers = isNumber(left.type) && isNumber(right.type);
+  return type.name === 'numeric' && areNumbers
+    ? exactDecimal(asNumeric(left.type), asNumeric(right.type))
+    : type;
+}
+
+/** Decimals are compared to the last digit, even where no column could hold both. */
+function exactDecimal(left: Numeric, right: Numeric): Numeric {
+  const scale = Math.max(left.scale, right.scale);
+  const whole = Math.max(left.precision - left.scale, right.precision - right.scale);
+  return { name: 'numeric', precision: whole + scale, scale };
 }
 
 /** One side of an equality. */

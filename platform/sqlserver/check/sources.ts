@@ -161,6 +161,7 @@ function viewSource(view: ViewInfo, source: Of<'table'>, scope: Scope): FromText
     ]);
   }
   compilation.aliases = inner.compilation.aliases;
+  compilation.exclusive ||= inner.compilation.exclusive;
   const columns = query.columns.map((column, index) => ({
     ...column,
     name: view.columns[index]?.name ?? column.name,

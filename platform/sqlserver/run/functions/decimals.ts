@@ -123,9 +123,12 @@ function calculateExact(
   return rescale(first % second, common, scale);
 }
 
+/** Two decimals of 38 digits, brought to one scale. */
+const longestCompared = 76;
+
 /** A text that sorts as the number does: how values beyond 63 bits are compared and put into indexes. */
 export function decimalKey(value: bigint): string {
-  const digits = String(value < 0n ? -value : value).padStart(39, '0');
+  const digits = String(value < 0n ? -value : value).padStart(longestCompared, '0');
   if (value >= 0n) return `1${digits}`;
   return `0${digits.replace(/\d/g, (digit) => String(9 - Number(digit)))}`;
 }
