@@ -79,6 +79,7 @@ export function InlineSelect({
       onChoose={({ id }) => onChange(id)}
       disabled={disabled}
       ariaLabel={ariaLabel}
+      className="purchase-inline-select"
       search={
         searchable ? { placeholder: searchPlaceholder, nothingFound: 'لا توجد عملة مطابقة' } : undefined
       }

@@ -150,7 +150,11 @@ export function Table<Row>(props: TableProps<Row>) {
                   const value = column.value(row);
                   const isNegative = column.kind === 'num' && String(value).startsWith('-');
                   return (
-                    <td key={column.id} className={isNegative ? 'num num--negative' : column.kind}>
+                    <td
+                      key={column.id}
+                      className={isNegative ? 'num num--negative' : column.kind}
+                      title={typeof value === 'string' && !column.kind ? value : undefined}
+                    >
                       {value}
                     </td>
                   );
