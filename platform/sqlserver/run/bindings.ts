@@ -4,6 +4,8 @@ import { serverValues, variableKey } from '../check/variables.ts';
 import type { ExecutionContext } from '../context.ts';
 import type { StoredValue } from '../types.ts';
 
+const computer = hostname();
+
 let running: ExecutionContext | null = null;
 
 /** The context whose statement SQLite is running now; statements never overlap. */
@@ -21,7 +23,7 @@ export function bindings(context: ExecutionContext): Record<string, StoredValue>
     [keyOf(serverValues.now)]: instant(now.getTime() - now.getTimezoneOffset() * 60_000),
     [keyOf(serverValues.rowCount)]: context.rowCount,
     [keyOf(serverValues.transactionCount)]: BigInt(context.transactionCount),
-    [keyOf(serverValues.serverName)]: hostname(),
+    [keyOf(serverValues.serverName)]: computer,
     [keyOf(serverValues.database)]: context.database.name,
     [keyOf(serverValues.login)]: context.session.login,
   };

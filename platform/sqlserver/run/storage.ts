@@ -140,6 +140,7 @@ export function openCatalogue(sqlite: Sqlite.Database, database: string): Catalo
     find: (name) => byName.get(name.toLowerCase()) ?? null,
     byId: (id) => byId.get(id) ?? null,
     objects: () => [...byId.values()],
+    holderOf: (name) => byId.get(names.get(name.toLowerCase()) ?? 0) ?? null,
     newId: () => (lastId += 1),
     isTaken: (name) => names.has(name.toLowerCase()),
     referencesTo(tableId) {

@@ -32,38 +32,38 @@ function objectId(text: string, type: string | null, context: CompileContext): n
   const found = findByText(text, context);
   if (found) return type === null || typeCodes[found.kind] === type ? found.id : null;
   const name = nameParts(text).at(-1)!;
-  const part = partsOfTables(context).find((each) => sameName(each.name, name));
+  const holder = context.database.catalogue.holderOf(name);
+  const part = holder && partsOf(holder).find((each) => sameName(each.name, name));
   return part && (type === null || part.type === type) ? part.id : null;
 }
 
 function objectName(id: number, context: CompileContext): string | null {
   const { catalogue } = context.database;
-  return catalogue.byId(id)?.name ?? partsOfTables(context).find((part) => part.id === id)?.name ?? null;
+  const part = () =>
+    catalogue
+      .objects()
+      .flatMap(partsOf)
+      .find((each) => each.id === id);
+  return catalogue.byId(id)?.name ?? part()?.name ?? null;
 }
 
 /** Constraints and triggers: objects of their own by name and id. */
-function partsOfTables(context: CompileContext): { id: number; name: string; type: string }[] {
-  return context.database.catalogue.objects().flatMap((table) => {
-    if (table.kind !== 'table') return [];
-    const as = (type: string) => (part: { id: number; name: string }) => ({
-      id: part.id,
-      name: part.name,
-      type,
-    });
-    return [
-      ...table.triggers.map(as('TR')),
-      ...table.foreignKeys.map(as('F')),
-      ...table.checks.map(as('C')),
-      ...table.columns.flatMap((column) => (column.default ? [column.default] : [])).map(as('D')),
-      ...table.indexes
-        .filter((index) => index.constraintId !== 0)
-        .map(({ constraintId: id, name, kind }) => ({
-          id,
-          name,
-          type: kind === 'primary-key' ? 'PK' : 'UQ',
-        })),
-    ];
+function partsOf(table: CatalogueObject): { id: number; name: string; type: string }[] {
+  if (table.kind !== 'table') return [];
+  const as = (type: string) => (part: { id: number; name: string }) => ({
+    id: part.id,
+    name: part.name,
+    type,
   });
+  return [
+    ...table.triggers.map(as('TR')),
+    ...table.foreignKeys.map(as('F')),
+    ...table.checks.map(as('C')),
+    ...table.columns.flatMap((column) => (column.default ? [column.default] : [])).map(as('D')),
+    ...table.indexes
+      .filter((index) => index.constraintId !== 0)
+      .map(({ constraintId: id, name, kind }) => ({ id, name, type: kind === 'primary-key' ? 'PK' : 'UQ' })),
+  ];
 }
 
 function findByText(text: string, context: CompileContext): CatalogueObject | null {

@@ -9,7 +9,7 @@ import type { CompileContext, ExecutionContext } from '../../context.ts';
 import type { OutputClause } from '../../tree/nodes.ts';
 import { SqlError, type ResultColumn } from '../../types.ts';
 import { giveIdentities, newRowSql } from './new-rows.ts';
-import { finishWriting, insertRows, rowValues, startWriting, type Effect, type Row } from './rows.ts';
+import { finishWriting, insertRows, rowBinder, startWriting, type Effect, type Row } from './rows.ts';
 
 export interface PlannedOutput {
   /** Sends or stores what the clause asks of the changes of its own table. */
@@ -38,16 +38,12 @@ export function planOutput(
   const sql = `select ${(into?.values ?? items.map((item) => item.sql)).join(', ')}`;
   const statement = context.database.sqlite.prepare(sql).raw().safeIntegers();
 
+  const bind = rowBinder(sql, table, ['$i', '$d']);
+
   const rowsOf = (effects: Effect[], running: ExecutionContext): Row[] =>
     effects.flatMap((effect) =>
       (effect.event === 'delete' ? effect.deleted : effect.inserted).map(
-        (_, at) =>
-          statement.get(
-            rowValues(sql, running, [
-              [table, effect.inserted[at] ?? null, '$i'],
-              [table, effect.deleted[at] ?? null, '$d'],
-            ]),
-          ) as Row,
+        (_, at) => statement.get(bind(running, [effect.inserted[at], effect.deleted[at]])) as Row,
       ),
     );
 

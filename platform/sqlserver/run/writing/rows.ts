@@ -2,6 +2,7 @@
  * Storing, changing and removing rows, as every writing statement does it: NOT NULL, checks, unique keys, foreign
  * keys and cascades. Rows hold the values of all columns in the table's order, already of the columns' types.
  */
+import type Sqlite from 'better-sqlite3';
 import {
   columnById,
   quote,
@@ -106,6 +107,8 @@ function refuseNulls(
   }
 }
 
+const checkBinders = new WeakMap<Sqlite.Statement, ReturnType<typeof rowBinder>>();
+
 /** All checks of a table in one SQLite statement that answers the place of the first one broken. */
 function checkRow(table: TableInfo, row: Row, writing: Writing): void {
   if (table.checks.length === 0) return;
@@ -119,9 +122,9 @@ function checkRow(table: TableInfo, row: Row, writing: Writing): void {
     );
     return `select case ${branches.join(' ')} end`;
   });
-  const [broken] = statement.get(rowValues(statement.source, context, [[table, row, '$c']])) as [
-    bigint | null,
-  ];
+  let bind = checkBinders.get(statement);
+  if (!bind) checkBinders.set(statement, (bind = rowBinder(statement.source, table, ['$c'])));
+  const [broken] = statement.get(bind(context, [row])) as [bigint | null];
   if (broken === null) return;
   const check = checks[Number(broken)]!;
   throw new SqlError(
@@ -130,19 +133,28 @@ function checkRow(table: TableInfo, row: Row, writing: Writing): void {
   );
 }
 
-/** Values for the named parameters of a text: a row's under its prefix and column id, then those of the batch. */
-export function rowValues(
+/**
+ * Values for the named parameters of a text: those of rows, called by a prefix and the column's id, and those of the
+ * batch where the text names any.
+ */
+export function rowBinder(
   sql: string,
-  context: ExecutionContext,
-  rows: [table: TableInfo, row: Row | null, prefix: string][],
-): Record<string, StoredValue> {
-  const values: Record<string, StoredValue> = /@(?!\$[cid]\d)/.test(sql) ? { ...bindings(context) } : {};
-  for (const [table, row, prefix] of rows) {
-    table.columns.forEach((column, at) => {
-      values[`${prefix}${column.id}`] = row ? row[at]! : null;
-    });
-  }
-  return values;
+  table: TableInfo,
+  prefixes: string[],
+): (context: ExecutionContext, rows: (Row | null | undefined)[]) => Record<string, StoredValue> {
+  const named = new Set(sql.match(/(?<=@)\$[a-z]\d+\b/g));
+  const used = prefixes.flatMap((prefix, row) =>
+    table.columns.flatMap((column, at) => {
+      const name = `${prefix}${column.id}`;
+      return named.has(name) ? [{ name, row, at }] : [];
+    }),
+  );
+  const namesOthers = /@(?!\$[a-z]\d+\b)/.test(sql);
+  return (context, rows) => {
+    const values = namesOthers ? bindings(context) : {};
+    for (const { name, row, at } of used) values[name] = rows[row]?.[at] ?? null;
+    return values;
+  };
 }
 
 // ── foreign keys ─────────────────────────────────────────────────────────────────────────────────────────────
