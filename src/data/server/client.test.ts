@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { withCompanyClient, withCompanyTransaction } from '../clients.ts';
 import { createSqlServerRequestQueue } from './client.ts';
+import { isSqlServerDeadlockError } from './failures.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -93,17 +94,35 @@ describe('transactions', () => {
   });
 });
 
-test('an application lock that is refused fails its statement', async () => {
-  const lock = "EXEC sp_getapplock @Resource=N'test', @LockMode='Exclusive', @LockOwner='Transaction'";
-  await withCompanyTransaction(company.databaseName, async (holder) => {
-    await holder.query(lock);
-    const second = withCompanyTransaction(company.databaseName, (client) =>
-      client.query(`${lock}, @LockTimeout=20`),
-    );
-    await expect(second).rejects.toMatchObject({
-      number: 1222,
-      message: expect.stringContaining('did not grant'),
+describe('application locks', () => {
+  const lock = (name: string) =>
+    `EXEC sp_getapplock @Resource=N'${name}', @LockMode='Exclusive', @LockOwner='Transaction'`;
+
+  test('one that takes too long fails its statement', async () => {
+    await withCompanyTransaction(company.databaseName, async (holder) => {
+      await holder.query(lock('one'));
+      const second = withCompanyTransaction(company.databaseName, (client) =>
+        client.query(`${lock('one')}, @LockTimeout=20`),
+      );
+      await expect(second).rejects.toMatchObject({
+        number: 1222,
+        message: expect.stringContaining('did not grant'),
+      });
     });
+  });
+
+  test('of two that wait for each other one is a deadlock victim, and the other goes on', async () => {
+    const take = (first: string, second: string) =>
+      withCompanyTransaction(company.databaseName, async (client) => {
+        await client.query(lock(first));
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        await client.query(lock(second));
+      });
+    const results = await Promise.allSettled([take('one', 'two'), take('two', 'one')]);
+    const reasons = results.flatMap((result) =>
+      result.status === 'rejected' ? [result.reason as unknown] : [],
+    );
+    expect(reasons.map(isSqlServerDeadlockError)).toEqual([true]);
   });
 });
 

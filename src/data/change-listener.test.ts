@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { getLocalDocumentRows } from '../local/document-copies.ts';
+import { getAccountingChangeCursor, getStoredRemoteRevision } from '../local/revisions.ts';
+import {
+  scheduleAccountingDocumentChangeListener,
+  startAccountingDocumentChangeListener,
+  stopAccountingDocumentChangeListener,
+} from './change-listener.ts';
+import { getInvoiceSettlementGeneration, broadcastAccountingDocumentChange } from './notices.ts';
+import { session } from './session.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany();
+  await company.query('CREATE TABLE IF NOT EXISTS currencies (id BIGSERIAL PRIMARY KEY)');
+});
+afterAll(() => company.close());
+beforeEach(() => void (company.events.length = 0));
+
+const pass = () => startAccountingDocumentChangeListener(company.databaseName);
+
+const log = (rows: [type: string, id: string, revision: number, action: string][]) =>
+  company.query(
+    `INSERT INTO morvane_change_log (document_type, document_id, revision, action) VALUES ${rows
+      .map(([type, id, revision, action]) => `('${type}', '${id}', ${revision}, '${action}')`)
+      .join(', ')}`,
+  );
+
+test('a pass prepares what it follows, and an empty log says nothing', async () => {
+  await pass();
+  expect(await company.query("SELECT COL_LENGTH(N'dbo.currencies', N'revision') AS length")).toEqual([
+    { length: 8 },
+  ]);
+  expect(company.events).toEqual([]);
+});
+
+test('rows are applied in pages, in order, and only once', async () => {
+  await log([
+    ['sales-return', '7', 3, 'update'],
+    ['currency', '9', 2, 'DELETE'],
+  ]);
+  await log(Array.from({ length: 998 }, (_, index) => ['currency', String(index + 100), 1, 'update']));
+  await pass();
+  expect(company.events).toHaveLength(1000);
+  expect(company.events[0]?.payload).toMatchObject({
+    documentType: 'sales-return',
+    database: company.databaseName,
+    documentId: '7',
+    revision: 3,
+    changeId: 1,
+  });
+  expect(getStoredRemoteRevision(company.databaseName, 'return-sales-invoice', 7)).toBe(3);
+  expect(getLocalDocumentRows(company.databaseName)).toMatchObject([
+    { storageKey: '9', deleted: true, baseRevision: 2 },
+  ]);
+  expect(getAccountingChangeCursor(company.databaseName)).toBe(1000);
+  await pass();
+  expect(company.events).toHaveLength(1000);
+});
+
+test('a pass for a company that is no longer open does nothing', async () => {
+  const { activeDatabase } = session;
+  const warn = vi.spyOn(console, 'warn');
+  await log([['currency', '1', 1, 'update']]);
+  scheduleAccountingDocumentChangeListener(company.databaseName);
+  session.activeDatabase = null;
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  expect(company.events).toEqual([]);
+  session.activeDatabase = activeDatabase;
+
+  scheduleAccountingDocumentChangeListener(company.databaseName);
+  await vi.waitFor(() => expect(company.events).toHaveLength(1));
+  stopAccountingDocumentChangeListener();
+  expect(warn).not.toHaveBeenCalled();
+});
+
+test('a change makes earlier settlements of its company stale; the notice of the engine does not', () => {
+  const before = getInvoiceSettlementGeneration(company.databaseName);
+  broadcastAccountingDocumentChange({ documentType: 'currency', database: '', action: 'update' });
+  broadcastAccountingDocumentChange({ documentType: 'accounting-engine', database: '', action: 'refreshed' });
+  expect(getInvoiceSettlementGeneration(company.databaseName)).toBe(before + 1);
+});

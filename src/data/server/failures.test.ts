@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { runWithSqlServerDeadlockRetry } from '../saving/deadlock-retry.ts';
+import { isOfflineNetworkError, isSqlServerDeadlockError } from './failures.ts';
+
+const failures: { name: string; error: unknown; offline?: true; deadlock?: true }[] = [
+  { name: 'a network code in small letters', error: { code: 'etimedout', message: 'x' }, offline: true },
+  { name: 'a message of the driver', error: new Error('Failed to connect to HOST:1433'), offline: true },
+  {
+    name: 'a lost connection that ODBC numbers',
+    error: { number: 10054, state: '08S01', message: 'TCP: network' },
+    offline: true,
+  },
+  {
+    name: 'a server error that names a table',
+    error: { number: 208, message: 'Invalid object morvane_connector_x' },
+  },
+  { name: 'a refused login', error: { code: 'ELOGIN', message: "Login failed for user 'connect'." } },
+  { name: 'no data', error: new Error('لا يوجد') },
+  { name: 'a deadlock', error: { number: 1205, message: 'x' }, deadlock: true },
+  {
+    name: 'a deadlock told by the driver below',
+    error: { originalError: { info: { number: 1205 } } },
+    deadlock: true,
+  },
+  {
+    name: 'a deadlock among several errors',
+    error: { number: 3621, precedingErrors: [{ number: 1205 }] },
+    deadlock: true,
+  },
+  {
+    name: 'a deadlock in words',
+    error: 'Transaction was chosen as the Deadlock Victim. Rerun',
+    deadlock: true,
+  },
+  { name: 'a number that only holds 1205', error: new Error('document 12050') },
+];
+test.each(failures)('$name', ({ error, offline = false, deadlock = false }) => {
+  expect([isOfflineNetworkError(error), isSqlServerDeadlockError(error)]).toEqual([offline, deadlock]);
+});
+
+const deadlock = { number: 1205 };
+const retries: { name: string; outcomes: unknown[]; waits: number[] }[] = [
+  { name: 'goes on after two deadlocks', outcomes: [deadlock, deadlock, 'saved'], waits: [100, 200] },
+  { name: 'gives up after three', outcomes: [deadlock, deadlock, deadlock], waits: [100, 200] },
+  { name: 'never repeats another failure', outcomes: [new Error('refused')], waits: [] },
+];
+test.each(retries)('$name', async ({ outcomes, waits }) => {
+  const slept: unknown[] = [];
+  const reported: unknown[] = [];
+  const work = (attempt: number) => {
+    const outcome = outcomes[attempt];
+    return outcome === 'saved' ? Promise.resolve(outcome) : Promise.reject(outcome as Error);
+  };
+  const result = await runWithSqlServerDeadlockRetry(work, {
+    baseDelayMs: 100,
+    random: () => 0,
+    sleep: (delay) => Promise.resolve(slept.push(delay)),
+    onRetry: (_error, retry, delay) => reported.push([retry, delay]),
+  }).catch((error: unknown) => error);
+  expect(result).toBe(outcomes.at(-1));
+  expect(slept).toEqual(waits);
+  expect(reported).toEqual(waits.map((delay, index) => [index + 1, delay]));
+});
