@@ -5,6 +5,8 @@ import {
   recordRemoteRevision,
   setAccountingChangeCursor,
 } from '../local/revisions.ts';
+import { getLocalPrimaryDatabase } from '../local/store.ts';
+import { writeTogether } from '../local/tables.ts';
 import { cleanText, plainNumber } from '../shared/values.ts';
 import { broadcastAccountingDocumentChange } from './notices.ts';
 import { applyRemoteDocumentDeletion } from './offline/remote-deletions.ts';
@@ -107,6 +109,18 @@ interface ChangeRow {
   changed_at: Date;
 }
 
+const readNotice = (row: ChangeRow) => ({
+  documentType: getWindowAccountingDocumentType(row.document_type),
+  documentId: row.document_id,
+  revision: Number(row.revision),
+  action: row.action,
+  changeId: Number(row.change_id),
+  operationId: row.operation_id ?? '',
+  userName: row.user_name ?? '',
+  deviceId: row.device_id ?? '',
+  changedAt: row.changed_at.toISOString(),
+});
+
 async function pullPages(databaseName: string, client: SqlServerClient): Promise<void> {
   for (let pageIsFull = true; pageIsFull;) {
     const { rows } = await client.query<ChangeRow>(
@@ -114,29 +128,18 @@ async function pullPages(databaseName: string, client: SqlServerClient): Promise
        FROM morvane_change_log WHERE change_id > $1 ORDER BY change_id ASC LIMIT ${ACCOUNTING_CHANGE_BATCH_SIZE}`,
       [getAccountingChangeCursor(databaseName)],
     );
-    for (const row of rows) {
-      handleAccountingDocumentChangeNotification(databaseName, {
-        documentType: getWindowAccountingDocumentType(row.document_type),
-        database: databaseName,
-        documentId: row.document_id,
-        revision: Number(row.revision),
-        action: row.action,
-        changeId: Number(row.change_id),
-        operationId: row.operation_id ?? '',
-        userName: row.user_name ?? '',
-        deviceId: row.device_id ?? '',
-        changedAt: row.changed_at.toISOString(),
-      });
-    }
-    // Only now: after a failure the page is handled again, and nothing is skipped.
-    setAccountingChangeCursor(databaseName, rows.at(-1)?.change_id);
+    // One write for the whole page: after a failure it is handled again, and nothing is skipped.
+    writeTogether(getLocalPrimaryDatabase(), () => {
+      for (const row of rows) handleAccountingDocumentChangeNotification(databaseName, readNotice(row));
+      setAccountingChangeCursor(databaseName, rows.at(-1)?.change_id);
+    });
     pageIsFull = rows.length === ACCOUNTING_CHANGE_BATCH_SIZE;
   }
 }
 
 export function handleAccountingDocumentChangeNotification(
   databaseName: string,
-  notice: AccountingDocumentChangeNotice,
+  notice: Omit<AccountingDocumentChangeNotice, 'database'>,
 ): void {
   const kind = getStoredAccountingDocumentType(notice.documentType);
   const { documentId, revision, changeId } = notice;
