@@ -9,9 +9,10 @@ import { createEvents } from './events.ts';
 import { userFolders } from './folders.ts';
 import { createModel } from './model.ts';
 import { createPageStorage } from './page-storage.ts';
+import { closePrinter, preparePrinter, printDocument } from './print.ts';
 import type { Report } from './protocol.ts';
 import { createRunner } from './runner.ts';
-import type { Desktop, DesktopEvents, DesktopOptions, DesktopWindow } from './types.ts';
+import type { Desktop, DesktopEvents, DesktopOptions, DesktopWindow, FileQuestion } from './types.ts';
 
 export type * from './types.ts';
 
@@ -84,8 +85,9 @@ export async function createDesktop(options: DesktopOptions, world: World = this
 
   function lost() {
     if (serving || quitting) return;
-    // Without a farewell nobody comes back; the browser's end is then known in a moment.
-    setTimeout(() => void decide(), saidLeaving ? reloadTime : 100);
+    // A surface that reloads says farewell too, and is soon back. Without one, the browser's end tells more.
+    const known = saidLeaving ? new Promise((done) => setTimeout(done, reloadTime)) : runner.end(reloadTime);
+    void known.then(decide);
   }
 
   async function decide() {
@@ -183,12 +185,16 @@ export async function createDesktop(options: DesktopOptions, world: World = this
 
   // ---- Printing
 
+  function saveFile(question: FileQuestion): Promise<string | null> {
+    if (question.filter.extension === 'pdf') preparePrinter(); // while the user still chooses
+    return dialogs.saveFile(question);
+  }
+
   async function printToPdf(window: DesktopWindow, page: number): Promise<Uint8Array> {
     const html = await new Promise<string>((done, fail) => {
       copies.set(++lastCopy, { done, fail });
       channel.tell({ do: 'copy', window: window.id, page, ask: lastCopy });
     });
-    const { printDocument } = await import('./print.ts');
     const { width, height } = window.bounds;
     return printDocument(html, { width, height, baseUrl: `${channel.origin}/` });
   }
@@ -199,9 +205,8 @@ export async function createDesktop(options: DesktopOptions, world: World = this
     const filter = { name: 'PDF', extension: 'pdf' };
     const path = `${(window?.title || options.name).replace(/[\\/:*?"<>|]/g, '-')}.pdf`;
     try {
-      const file = await dialogs.saveFile({ title: 'طباعة إلى ملف', path, filter, owner: window });
+      const file = await saveFile({ title: 'طباعة إلى ملف', path, filter, owner: window });
       if (file == null) return;
-      const { printDocument } = await import('./print.ts');
       const { width, height } = window?.bounds ?? model.area;
       const content = await printDocument(html, {
         width,
@@ -257,7 +262,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
     open: model.open,
     workArea: () => model.area,
     message: dialogs.message,
-    saveFile: dialogs.saveFile,
+    saveFile,
     openFile: dialogs.openFile,
     menu: dialogs.menu,
     async openPath(path) {
@@ -275,8 +280,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       events.raise('beforeQuit', undefined);
       for (const window of model.windows) window.destroy();
       channel.tell({ do: 'leave' });
-      void runner
-        .stop(2000)
+      void Promise.all([runner.stop(2000), closePrinter()])
         .then(() => channel.close())
         .finally(() => world.exit());
     },

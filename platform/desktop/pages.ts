@@ -105,11 +105,6 @@ function served(server: URL, prepare: (html: string) => string): Pages {
       onward.on('error', () => socket.destroy());
       socket.on('error', () => onward.destroy());
     },
-    styles: () =>
-      Promise.resolve(
-        ['tokens', 'components']
-          .map((name) => `<link rel="stylesheet" href="/look/${name}.css?direct">`)
-          .join(''),
-      ),
+    styles: () => Promise.resolve('<link rel="stylesheet" href="/look/index.css?direct">'),
   };
 }

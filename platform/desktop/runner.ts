@@ -13,6 +13,8 @@ export interface Runner {
   show(address: string): void;
   /** How the browser that was started last has ended; null while it runs. */
   readonly ended: { code: number | null } | null;
+  /** Waits for the browser's end, but not for ever. */
+  end(patience: number): Promise<void>;
   /** The surface stands: the file with its address is needed no longer. */
   settled(): void;
   stop(patience: number): Promise<void>;
@@ -72,6 +74,12 @@ export function createRunner(userData: string, appId: string, failed: (reason: s
       return ended;
     },
     settled: () => rmSync(leadOn, { force: true }),
+    end: (patience) =>
+      new Promise((done) => {
+        if (!browser) return done();
+        browser.on('exit', () => done());
+        setTimeout(done, patience);
+      }),
     async stop(patience) {
       const last = browser;
       rmSync(leadOn, { force: true });

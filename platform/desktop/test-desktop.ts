@@ -15,6 +15,8 @@ import {
 
 export interface TestDesktop {
   desktop: Desktop;
+  /** What the program printed. */
+  lines: string[];
   /** Address of the surface, with the secret. */
   address: string;
   userData: string;
@@ -64,6 +66,7 @@ export async function startDesktop(
   );
   return {
     desktop,
+    lines,
     address: lines[0]?.replace('Desktop: ', '') ?? '',
     userData,
     requests,

@@ -1,6 +1,23 @@
 /** A copy of the page as it stands, without scripts, to be printed elsewhere. */
 
-export function copyDocument(): string {
+/** For a page's own `print()`, which expects everything to be done when it returns. */
+export function copyToPrint(): string {
+  dispatchEvent(new Event('beforeprint'));
+  const copy = copyDocument();
+  dispatchEvent(new Event('afterprint'));
+  return copy;
+}
+
+/** A list that draws only the rows in view hears `beforeprint` and has two frames to draw them all. */
+export async function copyWhenReady(): Promise<string> {
+  dispatchEvent(new Event('beforeprint'));
+  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
+  const copy = copyDocument();
+  dispatchEvent(new Event('afterprint'));
+  return copy;
+}
+
+function copyDocument(): string {
   const copy = document.documentElement.cloneNode(true) as HTMLElement;
   for (const element of copy.querySelectorAll('script, link[rel="modulepreload"], base, noscript'))
     element.remove();

@@ -3,7 +3,7 @@
 import { createBridge } from './bridge.ts';
 import { cancelBrowserKeys } from './browser-keys.ts';
 import { createClock } from './clock.ts';
-import { copyDocument } from './copy.ts';
+import { copyToPrint, copyWhenReady } from './copy.ts';
 import { guardKeyboard } from './keyboard.ts';
 import { followPointer } from './pointer.ts';
 import type { PageSide, Place, Surface } from './sides.ts';
@@ -26,7 +26,7 @@ function join(surface: Surface) {
     answer: (request, failed, data) => link?.answer(request, failed, data),
     stored: (change) => void dispatchEvent(new StorageEvent('storage', change)),
     tick: clock.tick,
-    copy: copyDocument,
+    copy: copyWhenReady,
   };
   const place = surface.join(window.frameElement, load, page);
   if (!place) return;
@@ -47,7 +47,7 @@ function standIn(place: Place) {
   Object.defineProperty(document, 'hidden', { get: () => !place.isShown() });
   Object.defineProperty(document, 'visibilityState', { get: () => (place.isShown() ? 'visible' : 'hidden') });
   window.alert = (message?: unknown) => place.alert(String(message ?? ''));
-  window.print = () => place.print(copyDocument());
+  window.print = () => place.print(copyToPrint());
 }
 
 function once(run: () => void): () => void {

@@ -14,7 +14,7 @@ export interface PageSide {
   stored(change: StorageEventInit): void;
   /** A frame of the clock, while the browser draws none. */
   tick(): void;
-  copy(): string;
+  copy(): Promise<string>;
 }
 
 /** A window's place on the surface, as its page calls it. */

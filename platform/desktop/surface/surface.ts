@@ -85,8 +85,9 @@ function obey(command: Command, data: string) {
       return setActive(command.window, true);
     case 'copy': {
       const pane = panes.get(command.window);
-      const copy = pane?.load === command.page ? (pane.page?.copy() ?? null) : null;
-      return link.say({ say: 'copy', ask: command.ask }, JSON.stringify(copy));
+      const copy = pane?.load === command.page ? pane.page?.copy() : null;
+      const send = (html: string | null) => link.say({ say: 'copy', ask: command.ask }, JSON.stringify(html));
+      return void Promise.resolve(copy ?? null).then(send, () => send(null));
     }
     case 'opened': {
       const notice = Object.assign(document.createElement('div'), {
