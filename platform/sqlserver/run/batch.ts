@@ -3,6 +3,7 @@
  * locks and runs. A table that is missing stops the batch only where it is reached.
  */
 import type { TableInfo } from '../check/catalogue.ts';
+import { findObject } from '../check/names.ts';
 import type {
   CompileContext,
   ExecutionContext,
@@ -23,6 +24,7 @@ import { setOption } from './options.ts';
 import { callProcedure } from './server/procedures.ts';
 import { runServerStatement } from './server/statements.ts';
 import { planWriting } from './writing.ts';
+import { changedTables } from './writing/triggers.ts';
 
 export type Step = (running: Running) => Waiting;
 
@@ -283,7 +285,11 @@ function compileStatement(statement: Statement, context: CompileContext): Step {
 
     default: {
       const target = schemaTarget(statement);
-      return (running) => writing(running, target, () => runSchema(statement, running.context));
+      return (running) =>
+        writing(running, target, () => {
+          runSchema(statement, running.context);
+          if ('events' in statement) checkTrigger(statement.table, statement.body, running);
+        });
     }
   }
 }
@@ -401,12 +407,9 @@ export function* runText(text: string, parameters: Parameter[], outer: Running):
   context.rowCount = inner.rowCount;
 }
 
-const compiledBodies = new WeakMap<TableInfo, Map<Statement[], CompiledBatch>>();
-
-/** A trigger's statements, at once: the statement that fired it holds the write turn. */
-export const runBody: ContextParts['runBody'] = (body, changed, _name, outer) => {
+function bodyParts(changed: ContextParts['changed'], outer: Running): ContextParts {
   const { context, server, owner, transactions } = outer;
-  const parts: ContextParts = {
+  return {
     server,
     owner,
     transactions,
@@ -419,6 +422,20 @@ export const runBody: ContextParts['runBody'] = (body, changed, _name, outer) =>
     triggerLevel: context.triggerLevel + 1,
     runBody,
   };
+}
+
+/** A new trigger is compiled once, so that a wrong name in it is refused now and not at the next save. */
+function checkTrigger(name: ObjectName, body: Statement[], running: Running): void {
+  const table = findObject(name, running.context) as TableInfo;
+  compileStatements(body, bodyParts(changedTables(table, running.context), running));
+}
+
+const compiledBodies = new WeakMap<TableInfo, Map<Statement[], CompiledBatch>>();
+
+/** A trigger's statements, at once: the statement that fired it holds the write turn. */
+export const runBody: ContextParts['runBody'] = (body, changed, _name, outer) => {
+  const { context } = outer;
+  const parts = bodyParts(changed, outer);
   try {
     let bodies = compiledBodies.get(changed.inserted);
     if (!bodies) compiledBodies.set(changed.inserted, (bodies = new Map<Statement[], CompiledBatch>()));

@@ -42,7 +42,7 @@ function intoOf(body: QueryBody): ObjectName | null {
 }
 
 /** A column that holds the bare NULL only is an INT. */
-export function resultColumns(checked: CheckedQuery): ResultColumn[] {
+function resultColumns(checked: CheckedQuery): ResultColumn[] {
   return checked.columns.map(({ name, type, nullable, identity }) => ({
     name,
     type: type ?? { name: 'int' },

@@ -17,6 +17,7 @@ import type { CompileContext } from '../../context.ts';
 import type { ColumnDefinition, TableConstraint } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';
 import { checkInfo, defaultInfo, indexInfo } from '../storage.ts';
+import { refuseSubqueries } from './allowed.ts';
 import { foreignKey } from './foreign-keys.ts';
 import { refusal } from './refusal.ts';
 
@@ -160,6 +161,7 @@ export function withConstraint(
       return withKey(table, constraint, { id, name, ofNewTable });
     }
     case 'check': {
+      refuseSubqueries(constraint.condition);
       checkCondition(constraint.condition, columnScope(table, context));
       const check = checkInfo(id, named('CK'), normalText(constraint.text), false);
       return { ...table, checks: [...table.checks, check] };
@@ -169,6 +171,7 @@ export function withConstraint(
       if (column.default) {
         throw refusal(1781, 'Column already has a DEFAULT bound to it.');
       }
+      refuseSubqueries(constraint.value);
       convertTo(checkExpression(constraint.value, newScope(context)), column.type);
       const value = defaultInfo(id, named('DF', column.name), defaultText(constraint));
       return replaceColumn(table, { ...column, default: value });

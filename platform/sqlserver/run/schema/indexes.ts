@@ -6,6 +6,7 @@ import type { ExecutionContext } from '../../context.ts';
 import type { ObjectName, SchemaStatement } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';
 import { assertIndexOptions } from '../writing/options.ts';
+import { isIndexFilter } from './allowed.ts';
 import { columnScope, normalText, withIndex } from './definition.ts';
 import { createIndex, dropIndex } from './physical.ts';
 import { storeOf } from './tables.ts';
@@ -53,6 +54,12 @@ export function createNamedIndex(statement: Of<'create-index'>, context: Executi
     );
   });
   if (statement.where) {
+    if (!isIndexFilter(statement.where)) {
+      throw new SqlError(
+        10735,
+        `Incorrect WHERE clause for filtered index '${statement.name}' on table '${written}'.`,
+      );
+    }
     assertIndexOptions('CREATE INDEX', context);
     checkCondition(statement.where, columnScope(table, context));
   }

@@ -304,7 +304,9 @@ export function deleteRows(
   if (deleted.length === 0) return;
 
   for (const { table: child, key } of referencesTo(table, null, context)) {
-    const parents = deleted.map((row) => key.targetColumns.map((column) => valueIn(table, row)(column)));
+    const parents = deleted
+      .map((row) => key.targetColumns.map((column) => valueIn(table, row)(column)))
+      .filter((values) => !values.includes(null));
     if (key.onDelete === 'no action') {
       writing.atEnd.push(() => {
         if (childrenOf(child, key, parents, context).length) refuseChildren(table, child, key, writing);

@@ -24,7 +24,15 @@ const running: TriggerInfo[] = [];
 export function fireTriggers(effects: Effect[], context: ExecutionContext): void {
   // Cascades first: the table that the statement named comes last.
   for (const effect of [...effects].reverse()) {
-    for (const trigger of effect.table.triggers) {
+    const { table } = effect;
+    if (table.triggers.length && table.database !== context.database.name) {
+      // The names in a trigger are those of its own database, which is not the one of this statement.
+      throw new SqlError(
+        916,
+        `The table '${table.name}' of the database '${table.database}' has triggers: write to it from its own database.`,
+      );
+    }
+    for (const trigger of table.triggers) {
       if (trigger.events.includes(effect.event)) fire(trigger, effect, context);
     }
   }
@@ -49,6 +57,12 @@ function fire(trigger: TriggerInfo, effect: Effect, context: ExecutionContext): 
     running.pop();
   }
   for (const statement of changed.statements!.empty) statement.run();
+}
+
+/** What INSERTED and DELETED are for the triggers of a table; enough to compile a body before it first runs. */
+export function changedTables(table: TableInfo, { database }: ExecutionContext) {
+  const { inserted, deleted } = makeImages(table, 0, database.sqlite);
+  return { inserted, deleted };
 }
 
 function imagesOf(table: TableInfo, level: number, sqlite: Sqlite.Database): Images {
@@ -92,7 +106,8 @@ function fill(changed: Images, effect: Effect, sqlite: Sqlite.Database): void {
     changed.create();
     const into = (table: TableInfo) =>
       sqlite.prepare(
-        `insert into temp.${quote(table.storedAs)} values (${table.columns.map(() => '?').join(', ')})`,
+        `insert into temp.${quote(table.storedAs)} (${table.columns.map((column) => quote(column.name)).join(', ')}) ` +
+          `values (${table.columns.map(() => '?').join(', ')})`,
       );
     changed.statements = {
       fill: { inserted: into(changed.inserted), deleted: into(changed.deleted) },

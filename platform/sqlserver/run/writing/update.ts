@@ -1,5 +1,5 @@
 /** UPDATE and DELETE: the rows are read with their new values first, then written, so no row sees another's change. */
-import { quote, type ColumnInfo, type TableInfo } from '../../check/catalogue.ts';
+import { quote, sameName, type ColumnInfo, type TableInfo } from '../../check/catalogue.ts';
 import { checkCondition } from '../../check/condition.ts';
 import { convertTo } from '../../check/conversion.ts';
 import { checkExpression } from '../../check/expression.ts';
@@ -39,9 +39,18 @@ function findTarget(statement: Update | Delete, context: CompileContext): Target
   const scope = addCommonTables(statement.with, newScope(context, { writable: true }));
   const { target, at } = statement;
   const itself: Source = { kind: 'table', at, name: target, alias: null, hints: [] };
-  const from = checkSources(statement.from.length ? statement.from : [itself], scope);
-  const named = statement.from.length ? sourceNamed(statement, scope, context) : scope.tables[0]!;
-  const base = named.columns.find((column) => column.base)?.base;
+  let from = checkSources(statement.from.length ? statement.from : [itself], scope);
+  let named = statement.from.length ? sourceNamed(statement, scope, context) : scope.tables[0]!;
+  if (!named) {
+    // A table that FROM doesn't list stands beside the others.
+    const alone: Scope = { ...scope, tables: [] };
+    from = `${checkSources([itself], alone)} join ${from}`;
+    named = alone.tables[0]!;
+    scope.tables.push(named);
+  }
+  const first = statement.kind === 'update' ? statement.set[0]!.column.at(-1)! : null;
+  const bases = named.columns.filter((column) => column.base);
+  const base = (bases.find((column) => first && sameName(column.name, first)) ?? bases[0])?.base;
   if (!base) {
     throw new SqlError(4405, `View or function '${named.name}' is not updatable here: name its table.`);
   }
@@ -52,7 +61,11 @@ function findTarget(statement: Update | Delete, context: CompileContext): Target
 }
 
 /** An alias of FROM, or the table itself where FROM lists it once. */
-function sourceNamed(statement: Update | Delete, scope: Scope, context: CompileContext): ScopeTable {
+function sourceNamed(
+  statement: Update | Delete,
+  scope: Scope,
+  context: CompileContext,
+): ScopeTable | undefined {
   const { parts } = statement.target;
   const name = parts[parts.length - 1]!.toLowerCase();
   const byName = scope.tables.filter((table) => table.name.toLowerCase() === name);
@@ -62,7 +75,7 @@ function sourceNamed(statement: Update | Delete, scope: Scope, context: CompileC
     (table) => table.row !== null && table.columns.some((column) => column.base?.table === object),
   );
   if (same.length > 1) throw new SqlError(8154, `The table '${parts.join('.')}' is ambiguous.`);
-  if (!same[0]) throw missingObject(statement.target);
+  if (!object) throw missingObject(statement.target);
   return same[0];
 }
 
