@@ -184,7 +184,11 @@ test('a question holds the keyboard, and gives it back', async () => {
   expect(await status(page).innerText()).toBe('بقيت');
   expect(await focused()).toBe('حذف');
   await page.keyboard.press('Enter');
-  await page.keyboard.press('Tab');
+  await page.getByText('سيتم حذف').click();
+  for (const name of ['إلغاء', 'تأكيد الحذف', 'إلغاء', 'تأكيد الحذف']) {
+    await page.keyboard.press('Tab');
+    expect(await focused()).toBe(name);
+  }
   await page.keyboard.press('Enter');
   expect(await status(page).innerText()).toBe('حذفت');
 });

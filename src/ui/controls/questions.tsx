@@ -1,6 +1,14 @@
 /** Questions and messages that a page asks itself, over its own content. */
 
-import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import {
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
 import { createPortal } from 'react-dom';
 import { Button } from './button.tsx';
 import { Icon } from './icon.tsx';
@@ -24,6 +32,14 @@ interface DialogProps extends Omit<Question, 'text'> {
 }
 
 const TONES = { warning: 'warning', error: 'error', delete: 'error', question: undefined, info: undefined };
+
+/** From the last button on to the first, and back: Tab would leave for the next window. */
+function keepTabInside(event: KeyboardEvent, dialog: HTMLElement): void {
+  const stops = [...dialog.querySelectorAll<HTMLElement>(':is(button, input, textarea, a):not(:disabled)')];
+  const next = stops.indexOf(document.activeElement as HTMLElement) + (event.shiftKey ? -1 : 1);
+  event.preventDefault();
+  stops.at(next % stops.length)?.focus();
+}
 
 /** For screens that keep the dialog open while they work. Most use `askUser`. */
 export function Dialog(props: DialogProps) {
@@ -63,12 +79,14 @@ export function Dialog(props: DialogProps) {
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.key === 'Escape') onCancel();
+        if (event.key === 'Tab') keepTabInside(event, event.currentTarget);
       }}
     >
       <div
         className="dialog"
         role="alertdialog"
         aria-modal="true"
+        tabIndex={-1} // a click on its text leaves the keys in the dialog
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-text`}
         data-tone={TONES[sign]}
