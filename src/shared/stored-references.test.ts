@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { DOCUMENT_PATTERN_GROUP_BY_TYPE } from './document-patterns.ts';
+import { getAccountReferenceNumber, getCurrencyCacheKey } from './stored-references.ts';
+
+test.each([
+  ['121 - الصندوق', '121'],
+  [121, '121'],
+  ['121-a', '121'],
+  ['121a', ''],
+  ['الصندوق', ''],
+])('the account number of %s', (reference, number) => {
+  expect(getAccountReferenceNumber(reference)).toBe(number);
+});
+
+test('a currency has one key, however it is written', () => {
+  expect(['usd', ' Dollar ', ''].map((currencyName) => getCurrencyCacheKey({ currencyName }))).toEqual([
+    'USD',
+    'USD',
+    '',
+  ]);
+});
+
+test('every pattern type has its group', () => {
+  expect(DOCUMENT_PATTERN_GROUP_BY_TYPE).toMatchObject({
+    salesReturn: 'invoices',
+    endingInventory: 'standardInvoices',
+    journal: 'vouchers',
+  });
+});
