@@ -1,5 +1,6 @@
 /** The document patterns that come with the program, and where a company keeps its own. */
 import { DOCUMENT_TYPES_BY_GROUP } from './document-vocabulary.ts';
+import { cleanText } from './values.ts';
 
 export const DOCUMENT_PATTERNS_SETTING_KEY = 'document_patterns_v2';
 /** Of earlier releases, still read. */
@@ -43,3 +44,27 @@ export const INVOICE_DOCUMENT_PATTERN_IDS: ReadonlySet<string> = new Set([
   'purchase-return',
   'sales-return',
 ] satisfies SystemPatternId[]);
+
+interface PatternLike {
+  id: string;
+  documentType: string;
+  isSystem: boolean;
+  isActive: boolean;
+}
+
+/**
+ * With an id the active pattern of that id and type, and never another in its place: the window tells people that
+ * their pattern is gone. Without one the pattern that comes with the program.
+ */
+export function findDocumentPattern<Pattern extends PatternLike>(
+  settings: { patterns: readonly Pattern[] } | null | undefined,
+  documentType: string,
+  patternId: unknown = '',
+): Pattern | null {
+  const id = cleanText(patternId);
+  const isWanted = (pattern: Pattern) =>
+    id === '' ? pattern.isSystem : pattern.id === id && pattern.isActive;
+  return (
+    settings?.patterns.find((pattern) => pattern.documentType === documentType && isWanted(pattern)) ?? null
+  );
+}

@@ -212,6 +212,16 @@ test('arrows walk over a grid as it is seen, and Delete empties a cell or a row'
   expect(await focused()).toBe('');
 });
 
+test('a list that opens from a cell has the arrows for itself', async () => {
+  const { page } = await openSheet();
+  await combobox(page, 'عملة السطر').nth(1).press('Enter');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  await page.screenshot({ path: '/tmp/g1.png' });
+  await page.keyboard.press('Enter');
+  expect(await combobox(page, 'عملة السطر').nth(1).innerText()).toBe('TRY');
+});
+
 test('ten thousand rows scroll, filter and choose without a visible pause', async () => {
   const { page } = await openSheet();
   await page.getByRole('tab', { name: 'القوائم' }).click();

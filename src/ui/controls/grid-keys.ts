@@ -19,6 +19,7 @@ const isNavigable = (element: Entry): boolean =>
   element.type !== 'hidden' &&
   !element.disabled &&
   element.tabIndex !== -1 &&
+  !element.closest('[popover]') &&
   element.getClientRects().length > 0;
 
 const entriesOf = (row: Element): Entry[] => [...row.querySelectorAll<Entry>('input, textarea, select')];
@@ -36,6 +37,13 @@ function take(event: KeyboardEvent): void {
   event.stopPropagation();
 }
 
+/** The focused element and its row. A list that has opened from a cell keeps its keys. */
+function focusedIn(grid: Element): { field: Element; row: Element } | null {
+  const field = document.activeElement;
+  const row = field?.closest(ROW);
+  return field && row && grid.contains(row) && !field.closest('[popover]') ? { field, row } : null;
+}
+
 /** Delete empties a cell, Ctrl+Delete a row. Answers whether it took the key. */
 export function handleDocumentGridDelete(event: KeyboardEvent<HTMLElement>): boolean {
   if (
@@ -47,9 +55,9 @@ export function handleDocumentGridDelete(event: KeyboardEvent<HTMLElement>): boo
   )
     return false;
   const grid = event.currentTarget;
-  const field = document.activeElement;
-  const row = field?.closest(ROW);
-  if (!isEditable(field) || !row || !grid.contains(row)) return false;
+  const focused = focusedIn(grid);
+  if (!focused || !isEditable(focused.field)) return false;
+  const { field, row } = focused;
 
   take(event);
   if (!event.ctrlKey && grid.dataset.documentGridDeleteBehavior !== 'row') {
@@ -103,19 +111,14 @@ export function handleDocumentGridKeyDown(event: KeyboardEvent<HTMLElement>): vo
     /^Arrow(Up|Down|Left|Right)$/.test(event.key) &&
     !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || event.nativeEvent.isComposing);
   if (!isPlainArrow) return;
-  const grid = event.currentTarget;
-  const field = document.activeElement;
-  const row = field?.closest(ROW);
-  if (
-    !row ||
-    !grid.contains(row) ||
-    !entriesOf(row)
-      .filter(isNavigable)
-      .includes(field as Entry)
-  )
-    return;
+  const focused = focusedIn(event.currentTarget);
+  if (!focused) return;
+  const field = entriesOf(focused.row)
+    .filter(isNavigable)
+    .find((entry) => entry === focused.field);
+  if (!field) return;
 
-  const target = nextField(grid, row, field as Entry, event.key);
+  const target = nextField(event.currentTarget, focused.row, field, event.key);
   if (!target) return;
   take(event);
   target.focus({ preventScroll: true });

@@ -236,6 +236,7 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                         <col />
                         <col style={{ inlineSize: 90 }} />
                         <col style={{ inlineSize: 100 }} />
+                        <col style={{ inlineSize: 84 }} />
                         <col style={{ inlineSize: 30 }} />
                       </colgroup>
                       <thead>
@@ -244,6 +245,7 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                           <th>المادة</th>
                           <th>الكمية</th>
                           <th>السعر</th>
+                          <th>عملة السطر</th>
                           <th aria-label="حذف" />
                         </tr>
                       </thead>
@@ -259,6 +261,16 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                             </td>
                             <td>
                               <input className="num" aria-label="السعر" defaultValue={item && '-6.75'} />
+                            </td>
+                            <td>
+                              <InlineSelect
+                                value={currency}
+                                options={CURRENCIES}
+                                onChange={setCurrency}
+                                optionLabel={currencyOptionLabel}
+                                ariaLabel="عملة السطر"
+                                searchable
+                              />
                             </td>
                             <td>
                               <button
