@@ -117,3 +117,9 @@ export function createOfflineDocumentNumber(prefix: string, localId: string): st
   const ending = localId.replace(/[^a-z0-9]/gi, '').slice(-6);
   return `LOCAL-${prefix}-${ending.toUpperCase() || 'PENDING'}`;
 }
+
+/** The account of a queued document's entry: known by its label alone until the server has posted it. */
+export const getOfflineJournalAccount = (reference: unknown, fallbackNumber = '', fallbackName = '') => ({
+  id: '',
+  label: [fallbackNumber, cleanText(reference) || fallbackName].filter(Boolean).join(' - '),
+});

@@ -4,7 +4,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getLocalDocumentRows, persistLocalDocumentOperation, writeDeletionMark } from './document-copies.ts';
 import { readOfflineOutbox, writeOfflineOutbox } from './outbox.ts';
 import {
+  createOfflineDocumentNumber,
   getEmptyOfflineOutbox,
+  getOfflineJournalAccount,
   getQueuedDocumentMapping,
   type OfflineOutboxOperation,
 } from './outbox-records.ts';
@@ -165,6 +167,15 @@ describe('outbox', () => {
     const outbox = { ...getEmptyOfflineOutbox(), idMappings: { [`${DATABASE}::currency::7`]: { id: 9 } } };
     expect(getQueuedDocumentMapping(outbox, DATABASE, 'currency', 7)).toBeNull();
   });
+});
+
+test('a queued document is shown under a number and an account of its own', () => {
+  const localId = 'offline:0b1c-4d5e';
+  expect([localId, ''].map((id) => createOfflineDocumentNumber('PI', id))).toEqual([
+    'LOCAL-PI-1C4D5E',
+    'LOCAL-PI-PENDING',
+  ]);
+  expect(getOfflineJournalAccount(' ', '31', 'المشتريات').label).toBe('31 - المشتريات');
 });
 
 describe('copies of documents', () => {

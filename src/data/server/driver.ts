@@ -53,6 +53,8 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
   const { server, port: _port, connectionString, ...rest } = configuration;
   const shared = {
     ...rest,
+    // Or ODBC would give days as local midnight, which is the day before in UTC.
+    options: { ...rest.options, useUTC: true },
     pool: { ...rest.pool, acquireTimeoutMillis: rest.requestTimeout },
     // Costs nothing in the JavaScript driver; over ODBC it is one short question before each request.
     validateConnection: 'socket' as const,

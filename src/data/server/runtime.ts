@@ -4,6 +4,7 @@ import { clearAllSchemaState } from '../prepared.ts';
 import { instrumentSqlServerPool } from '../saving/stock-safety.ts';
 import { SqlServerPool } from './client.ts';
 import { withSqlServerDatabase } from './connection-url.ts';
+import { loadDriver } from './driver.ts';
 import { bootstrapLocalSqlServer, type SqlCmdExecutor } from './first-run.ts';
 import {
   CATALOG_DATABASE,
@@ -92,6 +93,8 @@ async function startRuntime(
       return getLocalSqlServerStatus();
     }
     status = { ...status, ...settings, state: 'connecting', error: '' };
+    // Loads while the set-up tool runs. A failure comes back with the probe.
+    loadDriver().catch(() => undefined);
     const password =
       settings.authMode === 'sql'
         ? typedPassword || readStoredSqlConnectionPassword(userDataFolder, protectedStorage)
