@@ -43,6 +43,8 @@ export function createRunner(userData: string, appId: string, failed: (reason: s
       '--disable-background-networking',
       '--disable-component-update',
       '--disable-background-timer-throttling',
+      '--disable-features=Translate',
+      '--hide-crash-restore-bubble',
       ...(process.platform === 'linux' ? [`--class=${appId}`] : []),
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ];
@@ -52,7 +54,7 @@ export function createRunner(userData: string, appId: string, failed: (reason: s
   return {
     start(address) {
       mkdirSync(profile, { recursive: true, mode: 0o700 });
-      preparePrinting(profile);
+      prepareProfile(profile);
       rmSync(leadOn, { force: true });
       const script = `<script>location.replace(${JSON.stringify(address)})</script>`;
       writeFileSync(leadOn, `<!doctype html><meta charset="utf-8">${script}`, { mode: 0o600 });
@@ -95,18 +97,46 @@ export function createRunner(userData: string, appId: string, failed: (reason: s
   };
 }
 
-/** Prints without the browser's own head and foot lines, and with colours behind the text. */
-function preparePrinting(profile: string) {
+/** What the browser would do of itself, and a desktop program must not: offer translations, keep passwords, fill forms. */
+const ownSettings = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  profile: { password_manager_enabled: false },
+  printing: {
+    print_preview_sticky_settings: {
+      appState: JSON.stringify({ version: 2, isHeaderFooterEnabled: false, isCssBackgroundEnabled: true }),
+    },
+  },
+};
+
+function prepareProfile(profile: string) {
   const file = join(profile, 'Default', 'Preferences');
-  let settings: { printing?: { print_preview_sticky_settings?: { appState?: string } } } = {};
+  let settings: Settings = {};
   try {
-    settings = JSON.parse(readFileSync(file, 'utf8')) as typeof settings;
+    settings = JSON.parse(readFileSync(file, 'utf8')) as Settings;
   } catch {
     // a new profile
   }
-  if (settings.printing?.print_preview_sticky_settings?.appState) return;
-  const appState = JSON.stringify({ version: 2, isHeaderFooterEnabled: false, isCssBackgroundEnabled: true });
-  settings.printing = { ...settings.printing, print_preview_sticky_settings: { appState } };
+  // In the print dialog the user's own last choices hold.
+  const chosen = (settings.printing as Settings | undefined)?.print_preview_sticky_settings;
+  const { printing, ...others } = ownSettings;
   mkdirSync(join(profile, 'Default'), { recursive: true });
-  writeFileSync(file, JSON.stringify(settings));
+  writeFileSync(file, JSON.stringify(merged(settings, chosen ? others : { printing, ...others })));
+}
+
+interface Settings {
+  [name: string]: unknown;
+}
+
+function merged(settings: Settings, changes: Settings): Settings {
+  const result = { ...settings };
+  for (const [name, change] of Object.entries(changes)) {
+    const isGroup = typeof change === 'object' && change != null;
+    result[name] = isGroup
+      ? merged((settings[name] as Settings | undefined) ?? {}, change as Settings)
+      : change;
+  }
+  return result;
 }
