@@ -8,7 +8,7 @@ import type { ObjectName } from '../tree/nodes.ts';
 import type { SqlType } from '../types.ts';
 import { quote } from './catalogue.ts';
 
-export interface CatalogueColumn {
+interface CatalogueColumn {
   name: string;
   type: SqlType;
   nullable: boolean;

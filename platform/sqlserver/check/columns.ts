@@ -27,7 +27,7 @@ export function namedColumns(
   });
 }
 
-export type KeyOf = (value: Checked) => string;
+type KeyOf = (value: Checked) => string;
 
 /** Whether SQLite groups or sorts such a column rightly by itself. */
 export function needsNoKey({ type }: CheckedColumn, keyOf: KeyOf): boolean {

@@ -85,10 +85,6 @@ export function checkExpression(expression: Expression, scope: Scope): Checked {
   }
 }
 
-export function checkConverted(expression: Expression, type: SqlType, scope: Scope): Checked {
-  return convertTo(checkExpression(expression, scope), type);
-}
-
 // ── literals, variables, columns ─────────────────────────────────────────────────────────────────────────────
 
 function numberLiteral(text: string): Checked {
@@ -117,7 +113,7 @@ function variable(name: string, scope: Scope): Checked {
 function column(expression: Of<'column'>, scope: Scope): Checked {
   const found = resolveColumn(expression.path, scope);
   if (found.variant) throw variantRefused();
-  return { type: found.type, nullable: found.nullable, sql: found.sql };
+  return { type: found.type, nullable: found.nullable, sql: found.sql, key: found.key };
 }
 
 function variantRefused(): SqlError {
