@@ -2,8 +2,8 @@
  * The queue window: operations that earlier releases queued on this desktop. Today every save goes straight to the
  * server, so nothing joins the queue and nothing leaves it by itself; the user tries again or cancels.
  */
-import type { OfflineSyncStatus } from '../../contract/events.ts';
 import type { DocumentKind, PostingSourceType } from '../../contract/records.ts';
+import type { OfflineQueueAnswer, OfflineSyncQueueRow } from '../../contract/sql-server.ts';
 import {
   deleteLocalDocumentCopies,
   safelyPersistLocalDocumentOperation,
@@ -21,28 +21,6 @@ import {
 import { documentLabel, getOfflineDocumentDescriptor, isStockDocument } from '../saving/document-kinds.ts';
 import { getActiveDatabaseName } from '../session.ts';
 import { getOfflineSyncStatus, hasFailed, operationsOf, settleOfflineSyncState } from './sync-status.ts';
-
-export interface OfflineSyncQueueRow {
-  id: string;
-  databaseName: string;
-  documentType: DocumentKind;
-  documentLabel: string;
-  kind: 'save' | 'delete';
-  actionLabel: string;
-  status: OfflineOutboxOperation['status'];
-  reference: string;
-  name: string;
-  documentDate: string;
-  createdAt: string;
-  updatedAt: string;
-  lastError: string;
-  canCancel: boolean;
-  canRetry: boolean;
-  cancelBlockedReason: string;
-}
-
-export type OfflineQueueAnswer =
-  { ok: true; status: OfflineSyncStatus; operations: OfflineSyncQueueRow[] } | { ok: false; error: string };
 
 const NO_SAFE_COPY = 'هذه حركة قديمة ولا تتوفر نسخة آمنة لاستعادة البيانات قبل التعديل.';
 

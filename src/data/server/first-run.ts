@@ -2,6 +2,7 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import type { SqlServerSettings } from '../../contract/sql-server.ts';
 import type { ProtectedStorage } from '../../local/protected-storage.ts';
 import { cleanText } from '../../shared/values.ts';
 import {
@@ -13,7 +14,6 @@ import {
   writeSqlServerSettings,
   writeStoredSqlConnectionPassword,
   writeStoredSqlPassword,
-  type SqlServerSettings,
 } from './settings.ts';
 
 const SQL_LOGIN = 'morvane_app';

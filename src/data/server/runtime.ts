@@ -1,4 +1,5 @@
 /** The one SQL Server that the program works with: its state, and the pools to the catalog and to company files. */
+import type { SqlServerSettings, SqlServerStatus } from '../../contract/sql-server.ts';
 import { getLocalPlace } from '../../local/protected-storage.ts';
 import { clearAllSchemaState } from '../prepared.ts';
 import { instrumentSqlServerPool } from '../saving/stock-safety.ts';
@@ -11,22 +12,9 @@ import {
   normalizeSqlServerSettings,
   readSqlServerSettings,
   readStoredSqlConnectionPassword,
-  type SqlServerSettings,
 } from './settings.ts';
 
-export interface SqlServerStatus extends SqlServerSettings {
-  state: 'unconfigured' | 'connecting' | 'ready' | 'error';
-  hasStoredPassword: boolean;
-  /** Who the program connects as. */
-  login: string;
-  /** What the set-up tool wrote last. */
-  details?: string;
-  error: string;
-}
-
-export type SqlServerStatusAnswer = SqlServerStatus & { ok: boolean };
-
-const unconfigured: SqlServerStatus = {
+const unconfigured: Omit<SqlServerStatus, 'ok'> = {
   state: 'unconfigured',
   server: '',
   instance: '',
@@ -42,11 +30,11 @@ const unconfigured: SqlServerStatus = {
 
 let status = unconfigured;
 let sqlServerRuntimeUrl = '';
-let pendingStart: Promise<SqlServerStatusAnswer> | null = null;
+let pendingStart: Promise<SqlServerStatus> | null = null;
 let databasePool: SqlServerPool | null = null;
 const companyPools = new Map<string, SqlServerPool>();
 
-export const getLocalSqlServerStatus = (): SqlServerStatusAnswer => ({
+export const getLocalSqlServerStatus = (): SqlServerStatus => ({
   ...status,
   ok: status.state === 'ready',
 });
@@ -67,7 +55,7 @@ export async function initializeLocalSqlServerRuntime({
   force = false,
   settings,
   runSqlCmd,
-}: RuntimeStart = {}): Promise<SqlServerStatusAnswer> {
+}: RuntimeStart = {}): Promise<SqlServerStatus> {
   if (sqlServerRuntimeUrl && !force) return getLocalSqlServerStatus();
   if (!pendingStart) {
     const typed = settings && normalizeSqlServerSettings(settings);
@@ -83,7 +71,7 @@ async function startRuntime(
   typedPassword: string,
   force: boolean,
   runSqlCmd?: SqlCmdExecutor,
-): Promise<SqlServerStatusAnswer> {
+): Promise<SqlServerStatus> {
   const { userDataFolder, protectedStorage } = getLocalPlace();
   try {
     // Typed settings replace the stored ones, so a damaged file must not stand in their way.

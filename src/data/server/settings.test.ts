@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { SqlServerSettings } from '../../contract/sql-server.ts';
 import { useTemporaryLocalPlace } from '../../local/testing.ts';
 import { parseSqlServerUrl, withSqlServerDatabase } from './connection-url.ts';
 import { driverConfiguration } from './driver.ts';
@@ -15,11 +16,7 @@ import {
   selectSqlServerOdbcDriver,
   type RegistryQuery,
 } from './odbc-driver.ts';
-import {
-  normalizeSqlServerSettings,
-  readStoredSqlConnectionPassword,
-  type SqlServerSettings,
-} from './settings.ts';
+import { normalizeSqlServerSettings, readStoredSqlConnectionPassword } from './settings.ts';
 
 const defaults: SqlServerSettings = {
   server: 'localhost',

@@ -1,21 +1,11 @@
 /** How to reach the SQL Server: a settings file without passwords, and two protected files with them. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { SqlServerSettings } from '../../contract/sql-server.ts';
 import { replaceFile } from '../../local/files.ts';
 import type { ProtectedStorage } from '../../local/protected-storage.ts';
 import { cleanText, isRecord } from '../../shared/values.ts';
 import { readFlag } from './connection-url.ts';
-
-export interface SqlServerSettings {
-  server: string;
-  instance: string;
-  /** The catalog of company files. */
-  database: string;
-  authMode: 'windows' | 'sql';
-  user: string;
-  encrypt: boolean;
-  trustServerCertificate: boolean;
-}
 
 export const CATALOG_DATABASE = 'MorConfig';
 const SETTINGS_FILE = 'sqlserver-settings.json';
