@@ -217,7 +217,6 @@ test('a list that opens from a cell has the arrows for itself', async () => {
   await combobox(page, 'عملة السطر').nth(1).press('Enter');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowDown');
-  await page.screenshot({ path: '/tmp/g1.png' });
   await page.keyboard.press('Enter');
   expect(await combobox(page, 'عملة السطر').nth(1).innerText()).toBe('TRY');
 });

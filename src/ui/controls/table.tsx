@@ -1,7 +1,7 @@
 /** A table to read and to choose from. It draws only the rows in view, so ten thousand cost no more than fifty. */
 
 import { useVirtualizer, type Range } from '@tanstack/react-virtual';
-import { useId, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffectEvent, useId, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 
 export interface Column<Row> {
   id: string;
@@ -77,9 +77,12 @@ export function Table<Row>(props: TableProps<Row>) {
   const end = isWhole ? rows.length : (inView.at(-1)?.index ?? -1) + 1;
   const selectedIndex = selectedKey === null ? -1 : rows.findIndex((row) => rowKey(row) === selectedKey);
 
+  // A new choice comes into view; rows that a reload moves don't take the view with them.
+  const isListed = selectedIndex >= 0;
+  const showSelected = useEffectEvent(() => virtualizer.scrollToIndex(selectedIndex, { align: 'auto' }));
   useLayoutEffect(() => {
-    if (selectedIndex >= 0) virtualizer.scrollToIndex(selectedIndex, { align: 'auto' });
-  }, [selectedIndex, virtualizer]);
+    if (isListed) showSelected();
+  }, [selectedKey, isListed]);
 
   const rowsInView = () =>
     Math.max(1, Math.floor((scroll.current!.clientHeight - HEAD_HEIGHT) / ROW_HEIGHT) - 1);
