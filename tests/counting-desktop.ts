@@ -61,5 +61,6 @@ if (TEST_PORT) {
       process.send?.('done');
     })();
   });
+  process.once('disconnect', () => process.exit());
   process.send?.('ready');
 }

@@ -36,6 +36,8 @@ export async function startSecondDesktop(company: TestCompany, program: string):
     },
   });
   const ended = once(child, 'exit');
+  const cleanUp = () => rmSync(folder, { recursive: true, force: true });
+  process.once('exit', cleanUp);
   await once(child, 'message');
   return {
     async ask(message) {
@@ -46,7 +48,7 @@ export async function startSecondDesktop(company: TestCompany, program: string):
     async kill() {
       child.kill('SIGKILL');
       await ended;
-      rmSync(folder, { recursive: true, force: true });
+      cleanUp();
     },
   };
 }
