@@ -160,6 +160,15 @@ export function columnById(table: { columns: ColumnInfo[] }, id: number): Column
   return column;
 }
 
+/**
+ * The hidden column beside a text that holds its sort key: SQLite joins by an index of its own making, but only over
+ * columns. Texts without limit and temporary tables have none.
+ */
+export function keyColumn(table: TableInfo, column: ColumnInfo): string | null {
+  const isShortText = column.type.name === 'nvarchar' && column.type.length !== 'max';
+  return isShortText && table.database !== 'tempdb' ? `~${column.id}` : null;
+}
+
 export function findColumn(table: { columns: ColumnInfo[] }, name: string): ColumnInfo | undefined {
   return table.columns.find((column) => sameName(column.name, name));
 }

@@ -19,7 +19,8 @@ export function convertTo(
   if (!storing && sameType(value.type, type)) return value;
   const literal = type.name === 'numeric' ? decimalLiteral(value, type) : null;
   if (literal !== null) return { type, nullable: false, sql: literal };
-  return { type, nullable: value.nullable, sql: convertSql(value.sql, value.type, type, { storing }) };
+  const sql = convertSql(value.sql, value.type, type, { storing });
+  return { type, nullable: value.nullable, sql, ...(sql === value.sql && { key: value.key }) };
 }
 
 /** A number as written, in the stored form of a decimal type that holds it whole. */
@@ -32,7 +33,7 @@ function decimalLiteral({ literal, type }: Checked, { precision, scale }: Numeri
 
 /** What to sort a value by. */
 export function orderKey(value: Checked): string {
-  return value.type ? keySql(value.sql, value.type) : value.sql;
+  return value.key ?? (value.type ? keySql(value.sql, value.type) : value.sql);
 }
 
 /** What to group a value by and to test it for equality: decimals of one scale are stored in one way only. */

@@ -2,13 +2,15 @@
 import type { CompileContext, Plan } from '../context.ts';
 import type { Condition, Query } from '../tree/nodes.ts';
 import { SqlError, type SqlType } from '../types.ts';
-import { quote, sameName, type ColumnInfo, type TableInfo } from './catalogue.ts';
+import { keyColumn, quote, sameName, type ColumnInfo, type TableInfo } from './catalogue.ts';
 
 /** A value whose type is settled, with its SQLite text. The bare NULL has no type of its own. */
 export interface Checked {
   type: SqlType | null;
   nullable: boolean;
   sql: string;
+  /** What stands for its sort key, where that is kept beside it. */
+  key?: string;
   /** Text of a literal as written; some functions read it while they are compiled. */
   literal?: string;
 }
@@ -19,6 +21,8 @@ export interface ScopeColumn {
   nullable: boolean;
   /** How SQLite reaches it: `t1."price"`. */
   sql: string;
+  /** The sort key of a text, where it is kept beside it. */
+  key?: string;
   identity?: boolean;
   /** sql_variant on a real server: readable only inside a CAST. */
   variant?: boolean;
@@ -40,12 +44,14 @@ export interface CheckedColumn {
   name: string;
   type: SqlType | null;
   nullable: boolean;
+  /** Name of a further column that holds the sort key of this text. */
+  key?: string;
   identity?: boolean;
   base?: ScopeColumn['base'];
 }
 
-/** Where a query stands decides what it may hold. */
-export type QueryUse = 'statement' | 'subquery' | 'exists' | 'derived' | 'common' | 'view';
+/** Where a query stands decides what it may hold and what it hands on. `side`: of a UNION. */
+export type QueryUse = 'statement' | 'subquery' | 'exists' | 'derived' | 'common' | 'view' | 'side';
 
 /** The columns of `sql` are called c1, c2 … in this order. */
 export interface CheckedQuery {
@@ -118,14 +124,18 @@ export function tableScope(table: TableInfo, alias: string | null, sqlAlias: str
     name: alias ?? table.name,
     qualifiers: alias === null ? [table.schema, table.database] : [],
     row,
-    columns: table.columns.map((column) => ({
-      name: column.name,
-      type: column.type,
-      nullable: column.nullable,
-      sql: `${sqlAlias}.${quote(column.name)}`,
-      identity: column.identity !== null,
-      base: { table, column, row },
-    })),
+    columns: table.columns.map((column) => {
+      const key = keyColumn(table, column);
+      return {
+        name: column.name,
+        type: column.type,
+        nullable: column.nullable,
+        sql: `${sqlAlias}.${quote(column.name)}`,
+        ...(key && { key: `${sqlAlias}.${quote(key)}` }),
+        identity: column.identity !== null,
+        base: { table, column, row },
+      };
+    }),
   };
 }
 

@@ -1,5 +1,12 @@
 /** ALTER TABLE: most changes touch the catalogue alone; rows are read or written only where they must fit. */
-import { findColumn, quote, sameName, type ColumnInfo, type TableInfo } from '../../check/catalogue.ts';
+import {
+  findColumn,
+  keyColumn,
+  quote,
+  sameName,
+  type ColumnInfo,
+  type TableInfo,
+} from '../../check/catalogue.ts';
 import { convertTo } from '../../check/conversion.ts';
 import { checkExpression } from '../../check/expression.ts';
 import { databaseOf, tableSql } from '../../check/names.ts';
@@ -14,7 +21,7 @@ import { convertSql } from '../functions/sql.ts';
 import { checkInfo } from '../storage.ts';
 import { replaceColumn, withColumn, withConstraint } from './definition.ts';
 import { keepTable, requireTable } from './indexes.ts';
-import { columnSql, createIndex, createTable, dropIndex, hasRows } from './physical.ts';
+import { columnSql, keyColumnSql, createIndex, createTable, dropIndex, hasRows } from './physical.ts';
 import { verifyConstraint } from './verify.ts';
 
 type Action<Kind extends AlterTableAction['kind']> = Extract<AlterTableAction, { kind: Kind }>;
@@ -87,7 +94,18 @@ function addColumn(table: TableInfo, definition: ColumnDefinition, context: Exec
   const value = filled && column.default ? defaultValue(table, column, context) : null;
   const constant = value === null ? '' : ` default ${constantSql(value)}`;
   sqlite.exec(`alter table ${tableSql(table, context)} add column ${columnSql(column)}${constant}`);
+  addKeyColumn(table, column, context);
   if (column.identity) numberRows(table, column, context);
+}
+
+function addKeyColumn(table: TableInfo, column: ColumnInfo, context: ExecutionContext): void {
+  const key = keyColumnSql(table, column);
+  if (key) context.database.sqlite.exec(`alter table ${tableSql(table, context)} add column ${key}`);
+}
+
+function dropKeyColumn(table: TableInfo, column: ColumnInfo, context: ExecutionContext): void {
+  const key = keyColumn(table, column);
+  if (key) context.database.sqlite.exec(`alter table ${tableSql(table, context)} drop column ${quote(key)}`);
 }
 
 function defaultValue(table: TableInfo, column: ColumnInfo, context: ExecutionContext): StoredValue {
@@ -153,12 +171,15 @@ function alterColumn(table: TableInfo, action: Action<'alter-column'>, context: 
       );
     }
   }
+  const changesKey = keyColumn(table, column) !== keyColumn(table, next);
+  if (changesKey) dropKeyColumn(table, column, context);
   if (!grows && !sameType(column.type, next.type)) {
     const value = convertSql(name, column.type, next.type, {
       storing: { table: table.name, column: column.name },
     });
     rewriteColumn(from, column, next, value, context);
   }
+  if (changesKey) addKeyColumn(table, next, context);
   keepTable(replaceColumn(table, next), context);
 }
 
@@ -260,6 +281,7 @@ function dropColumn(table: TableInfo, item: Dropped, context: ExecutionContext):
       `ALTER TABLE DROP COLUMN failed because '${column.name}' is the only data column in table '${table.name}'. A table must have at least one data column.`,
     );
   }
+  dropKeyColumn(table, column, context);
   context.database.sqlite.exec(`alter table ${tableSql(table, context)} drop column ${quote(column.name)}`);
   return { ...table, columns: table.columns.filter((each) => each !== column) };
 }

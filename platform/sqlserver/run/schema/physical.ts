@@ -1,10 +1,18 @@
 /** The SQLite tables and indexes behind the records of the catalogue. */
-import { columnById, quote, type ColumnInfo, type IndexInfo, type TableInfo } from '../../check/catalogue.ts';
+import {
+  columnById,
+  keyColumn,
+  quote,
+  type ColumnInfo,
+  type IndexInfo,
+  type TableInfo,
+} from '../../check/catalogue.ts';
 import { checkCondition } from '../../check/condition.ts';
 import { schemaSql, tableSql } from '../../check/names.ts';
 import { isWhole } from '../../check/types.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
+import { keySql } from '../functions/sql.ts';
 import { duplicateValues, isDuplicate } from '../writing/duplicates.ts';
 import { storedKey } from '../writing/keys.ts';
 import { columnScope } from './definition.ts';
@@ -18,12 +26,20 @@ export function columnSql(column: ColumnInfo): string {
   return quote(column.name) + (isWhole(column.type) ? ' integer' : '');
 }
 
+/** The definition of a text's hidden key column, if it has one. */
+export function keyColumnSql(table: TableInfo, column: ColumnInfo): string | null {
+  const key = keyColumn(table, column);
+  return key && `${quote(key)} as (${keySql(quote(column.name), column.type)})`;
+}
+
 export function createTable(table: TableInfo, context: CompileContext): void {
   const address = table.indexes.find((index) => index.rowAddress)?.columns[0]!.column;
   const columns = table.columns.map(
     (column) => columnSql(column) + (column.id === address ? ' primary key' : ''),
   );
-  context.database.sqlite.exec(`create table ${tableSql(table, context)} (${columns.join(', ')})`);
+  const keys = table.columns.flatMap((column) => keyColumnSql(table, column) ?? []);
+  const parts = [...columns, ...keys].join(', ');
+  context.database.sqlite.exec(`create table ${tableSql(table, context)} (${parts})`);
   for (const index of table.indexes) createIndex(table, index, context);
 }
 
@@ -51,7 +67,9 @@ export function createIndex(table: TableInfo, index: IndexInfo, context: Compile
         `on ${quote(table.storedAs)} (${parts.join(', ')})${where ? ` where ${where}` : ''}`,
     );
   };
-  const ordered = keys.map(({ column, descending }) => storedKey(column) + (descending ? ' desc' : ''));
+  const ordered = keys.map(
+    ({ column, descending }) => storedKey(table, column) + (descending ? ' desc' : ''),
+  );
   const nullable = keys.map(({ column }) => column).filter((column) => column.nullable);
   try {
     create('', ordered, filter);
@@ -60,7 +78,9 @@ export function createIndex(table: TableInfo, index: IndexInfo, context: Compile
       create(
         ' null',
         keys.map(({ column }) =>
-          column.nullable ? `ifnull(${storedKey(column)}, ${noValue(column)})` : storedKey(column),
+          column.nullable
+            ? `ifnull(${storedKey(table, column)}, ${noValue(column)})`
+            : storedKey(table, column),
         ),
         filter ? `(${filter}) and (${withNull})` : withNull,
       );

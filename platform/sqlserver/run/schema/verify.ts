@@ -22,8 +22,7 @@ function orphansSql(table: TableInfo, key: ForeignKeyInfo, context: CompileConte
       : (databaseOf(table, context).catalogue.byId(key.targetId) as TableInfo);
   const columns = key.columns.map((id) => columnById(table, id));
   const keyOf = (alias: string, owner: TableInfo, id: number) => {
-    const column = columnById(owner, id);
-    return storedKey(column, `${alias}.${quote(column.name)}`);
+    return storedKey(owner, columnById(owner, id), `${alias}.`);
   };
   const same = key.columns.map(
     (id, at) => `${keyOf('parent', target, key.targetColumns[at]!)} = ${keyOf('child', table, id)}`,

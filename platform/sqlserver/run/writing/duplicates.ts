@@ -1,5 +1,5 @@
 /** SQLite's refusals of a second equal key, told as SQL Server tells them. */
-import { columnById, quote, type IndexInfo, type TableInfo } from '../../check/catalogue.ts';
+import { columnById, keyColumn, quote, type IndexInfo, type TableInfo } from '../../check/catalogue.ts';
 import { tableSql } from '../../check/names.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
@@ -19,8 +19,10 @@ function violatedIndex(message: string, table: TableInfo): IndexInfo | undefined
   return table.indexes.find(
     (index) =>
       index.unique &&
-      index.columns.map(({ column }) => `${table.storedAs}.${columnById(table, column).name}`).join(', ') ===
-        columns,
+      index.columns
+        .map(({ column }) => columnById(table, column))
+        .map((column) => `${table.storedAs}.${keyColumn(table, column) ?? column.name}`)
+        .join(', ') === columns,
   );
 }
 
@@ -58,7 +60,7 @@ export function duplicateValues(table: TableInfo, index: IndexInfo, context: Com
   const row = context.database.sqlite
     .prepare(
       `select ${columns.map((column) => quote(column.name)).join(', ')} from ${tableSql(table, context)} ` +
-        `group by ${columns.map((column) => storedKey(column)).join(', ')} ` +
+        `group by ${columns.map((column) => storedKey(table, column)).join(', ')} ` +
         'having count(*) > 1 limit 1',
     )
     .raw()

@@ -17,7 +17,7 @@ import { SqlError, type StoredValue } from '../../types.ts';
 import { bindings } from '../bindings.ts';
 import { columnScope } from '../schema/definition.ts';
 import { duplicateError, isDuplicate } from './duplicates.ts';
-import { storedKey } from './keys.ts';
+import { givenKey, storedKey } from './keys.ts';
 import { tableStatement } from './statements.ts';
 
 export type Row = StoredValue[];
@@ -168,7 +168,7 @@ function place(table: TableInfo, columns: number[], context: ExecutionContext): 
 function match(table: TableInfo, columns: number[]): string {
   return columns
     .map((id) => columnById(table, id))
-    .map((column) => `${storedKey(column)} = ${storedKey(column, '?')}`)
+    .map((column) => `${storedKey(table, column)} = ${givenKey(column, '?')}`)
     .join(' and ');
 }
 
@@ -222,12 +222,12 @@ function childrenOf(
     return parents.flatMap((values) => (lookup.all(values) as [bigint][]).map(([address]) => address));
   }
   const columns = key.columns.map((id) => columnById(child, id));
-  const keys = columns.map((column) => storedKey(column));
+  const keys = columns.map((column) => storedKey(child, column));
   const given = tableStatement(
     child,
     `key ${key.id}`,
     context,
-    () => `select ${columns.map((column) => storedKey(column, '?')).join(', ')}`,
+    () => `select ${columns.map((column) => givenKey(column, '?')).join(', ')}`,
   );
   const wanted = new Set(parents.map((values) => keyText(given.get(values) as StoredValue[])));
   const all = tableStatement(
