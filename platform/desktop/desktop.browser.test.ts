@@ -2,6 +2,7 @@
 
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { PDFiumLibrary } from '@hyzyla/pdfium';
 import type { Browser, Frame, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { DesktopWindow } from './index.ts';
@@ -372,7 +373,7 @@ it('draws and answers for its window: hidden pages know it and go on drawing', a
   expect(await changed).toBe(false);
 });
 
-it('reports a page that does not exist, and shows documents of the host without running scripts', async () => {
+it('shows documents of the host without running their scripts', async () => {
   const window = test.desktop.open({ route: 'splash', title: '', width: 300, height: 200, bridge: false });
   window.loadDocument('<!doctype html><body>بدء<script>document.title = "ran"</script></body>');
   window.show();
@@ -381,6 +382,65 @@ it('reports a page that does not exist, and shows documents of the host without 
   expect(await frame.evaluate(() => [document.title, 'morvaneWindow' in globalThis])).toEqual(['', false]);
   expect(errors.splice(0).join()).toMatch(/inline script/i);
 });
+
+it('reports a page that cannot be loaded', async () => {
+  const bare = await startDesktop({ pages: join(test.userData, 'missing') });
+  const page = await browser.newPage();
+  await page.goto(bare.address);
+  const window = bare.desktop.open({ route: 'one', title: '', width: 300, height: 200 });
+  window.load('window=one');
+  expect(await happens(window, 'failed')).toEqual({ message: 'There is no page file /index.html' });
+  await page.close();
+  await bare.close();
+});
+
+it('follows a page that loads itself anew', async () => {
+  const { window, frame } = await open2('one');
+  const loaded = happens(window, 'loaded');
+  await frame.evaluate(() => location.reload());
+  await loaded;
+  expect(window.send('onNotice', 1)).toBe(true);
+  await expect.poll(async () => (await seenIn(await pageOf(surface, window))).events).toEqual([1]);
+});
+
+it("prints a window as it stands, and a page's own print() into a file while it serves", async () => {
+  const { window, frame } = await open2('one', { title: 'كشف' });
+  await frame.evaluate(() => {
+    const [first, second] = document.querySelectorAll('input');
+    first!.value = 'typed-text';
+    second!.outerHTML =
+      '<select><option>other-choice<option selected>chosen-text</select><textarea>old</textarea>';
+    document.querySelector('textarea')!.value = 'written-text';
+    document.querySelector('select')!.selectedIndex = 0;
+    addEventListener('beforeprint', () => document.body.append('for-paper'));
+    addEventListener('afterprint', () => document.body.lastChild!.remove());
+  });
+  const words = ['typed-text', 'other-choice', 'written-text', 'for-paper'];
+  const text = await textOf(await window.printToPdf());
+  for (const word of words) expect(text).toContain(word);
+  expect(await frame.evaluate(() => document.body.textContent)).not.toContain('for-paper');
+
+  await frame.evaluate(() => {
+    print();
+    document.querySelector('input')!.value = 'changed back';
+  });
+  const dialog = surface.locator('[data-dialog=save]');
+  const path = join(test.userData, 'paper.pdf');
+  expect(await dialog.locator('input[name=path]').inputValue()).toContain('كشف.pdf');
+  await dialog.locator('input[name=path]').fill(path);
+  await dialog.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await expect.poll(() => existsSync(path) && readFileSync(path).length > 0, { timeout: 10_000 }).toBe(true);
+  expect(await textOf(readFileSync(path))).toContain('typed-text');
+});
+
+async function textOf(pdf: Uint8Array): Promise<string> {
+  const library = await PDFiumLibrary.init();
+  const document = await library.loadDocument(pdf);
+  const text = [...document.pages()].map((page) => page.getText()).join('\n');
+  document.destroy();
+  library.destroy();
+  return text;
+}
 
 it('turns alert into a message box that stops nothing', async () => {
   const { frame } = await open2('one');

@@ -139,6 +139,8 @@ export async function createDesktop(options: DesktopOptions, world: World = this
         return model.pageStands(report.window, report.page);
       case 'loaded':
         return model.pageLoaded(report.window, report.page);
+      case 'reloading':
+        return model.pageReloads(report.window, report.page);
       case 'failed':
         return model.pageFailed(report.window, report.page, report.message);
       case 'storage':

@@ -1,11 +1,10 @@
 /** The browser that the desktop starts itself: it is closed, crashes or is missing. */
 
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { findBrowser } from './browser.ts';
-import { happens, startDesktop, type TestDesktop } from './test-desktop.ts';
+import { browserProcesses, happens, hiddenBrowser, startDesktop, type TestDesktop } from './test-desktop.ts';
 
 let folder: string;
 let test: TestDesktop | undefined;
@@ -26,26 +25,10 @@ function useBrowser(script: string) {
   vi.stubEnv('MORVANE_BROWSER', path);
 }
 
-const withoutDisplay = `exec "${findBrowser()}" --headless=new --remote-debugging-port=0 "$@"`;
-
-/** Processes of the test's browser, the first of them first. */
-function browserProcesses(userData: string): number[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .filter((pid) => {
-      try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(userData);
-      } catch {
-        return false;
-      }
-    })
-    .map(Number);
-}
-
 it.runIf(process.platform === 'linux')(
   'brings all windows back after a crash, and ends after the third',
   async () => {
-    useBrowser(withoutDisplay);
+    vi.stubEnv('MORVANE_BROWSER', hiddenBrowser(folder));
     test = await startDesktop({}, false);
     const main = await test.open('main');
     const child = await test.open('child', { owner: main, shown: false });
@@ -64,7 +47,7 @@ it.runIf(process.platform === 'linux')(
 it.runIf(process.platform === 'linux')(
   'closes every window, asked first, when the user closes the browser',
   async () => {
-    useBrowser(withoutDisplay);
+    vi.stubEnv('MORVANE_BROWSER', hiddenBrowser(folder));
     test = await startDesktop({}, false);
     const main = await test.open('main');
     const asked: string[] = [];

@@ -511,6 +511,10 @@ export function createModel(parts: ModelParts) {
       win.standing = true;
       later(win, 'loaded');
     },
+    pageReloads(id: number, page: number) {
+      const win = byId.get(id);
+      if (win?.page === page && win.content) load(win, win.content);
+    },
     pageFailed(id: number, page: number, message: string) {
       const win = byId.get(id);
       if (win?.page === page) later(win, 'failed', { message });

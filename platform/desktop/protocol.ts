@@ -81,7 +81,7 @@ export type Report =
   | { say: 'bounds'; window: number; bounds: Bounds; seen: number }
   | { say: 'maximize'; window: number }
   | { say: 'restore'; window: number }
-  | { say: 'standing' | 'loaded'; window: number; page: number }
+  | { say: 'standing' | 'loaded' | 'reloading'; window: number; page: number }
   | { say: 'failed'; window: number; page: number; message: string }
   | { say: 'storage'; key: string | null; value: string | null }
   | { say: 'answer'; window: number; answer: PanelAnswer }

@@ -1,8 +1,9 @@
 /** For tests: a desktop with small pages, and a real browser that shows it. */
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { chromium, type Browser, type Frame, type Page } from 'playwright-core';
 import { findBrowser } from './browser.ts';
 import {
@@ -12,6 +13,8 @@ import {
   type DesktopWindow,
   type WindowOptions,
 } from './index.ts';
+
+const testPages = fileURLToPath(new URL('test-pages', import.meta.url));
 
 export interface TestDesktop {
   desktop: Desktop;
@@ -25,6 +28,28 @@ export interface TestDesktop {
   /** Opens a window, shows it and waits until its page listens. */
   open(route: string, options?: Partial<WindowOptions> & { shown?: boolean }): Promise<DesktopWindow>;
   close(): Promise<void>;
+}
+
+/** A program that runs the browser found without a display, to be named in `MORVANE_BROWSER`. */
+export function hiddenBrowser(folder: string): string {
+  const path = join(folder, 'browser.sh');
+  const start = `exec "${findBrowser()}" --headless=new --remote-debugging-port=0 "$@"`;
+  writeFileSync(path, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
+  return path;
+}
+
+/** Processes of the browser that a desktop has started; the first of them is the browser itself. */
+export function browserProcesses(userData: string): number[] {
+  const mine = (pid: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(userData);
+    } catch {
+      return false;
+    }
+  };
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name) && mine(name))
+    .map(Number);
 }
 
 export const startBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser()! });
@@ -43,9 +68,9 @@ export async function startDesktop(
       name: 'Morvane',
       version: '1.2.3',
       appId: 'morvane-test',
-      icon: join(import.meta.dirname, 'test-pages', 'icon.svg'),
+      icon: join(testPages, 'icon.svg'),
       userData,
-      pages: join(import.meta.dirname, 'test-pages'),
+      pages: testPages,
       bridge: {
         requests: [
           ['ask', 1],

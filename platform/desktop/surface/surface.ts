@@ -132,7 +132,7 @@ function draw(id: number, change: Partial<WindowLook>) {
     style.height = `${look.bounds.height}px`;
   }
   element.style.opacity = look.opacity === 1 ? '' : String(look.opacity);
-  element.toggleAttribute('data-maximized', look.maximized);
+  for (const box of [element, veil]) box.toggleAttribute('data-maximized', look.maximized);
   element.title = '';
   element.setAttribute('aria-label', look.title);
   if (change.shown != null) {
@@ -301,6 +301,8 @@ document.addEventListener('visibilitychange', () => {
 const surface: Surface = {
   join(frame, load, page) {
     const pane = [...panes.values()].find(({ element }) => element === frame);
+    // A page that loads itself anew, as development pages do, comes without a number: the host shall load it.
+    if (pane && load === 0) link.say({ say: 'reloading', window: pane.id, page: pane.load });
     if (!pane || pane.load !== load) return null;
     pane.page = page;
     pane.joined = load;

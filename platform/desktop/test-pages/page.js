@@ -15,3 +15,11 @@ requestAnimationFrame(function count() {
   seen.frames += 1;
   requestAnimationFrame(count);
 });
+
+// For the bench: tells when the page has been drawn, and drawn again after it was hidden.
+if (query.has('timed')) {
+  const tellDrawn = () =>
+    requestAnimationFrame(() => requestAnimationFrame(() => bridge.ask(`drawn ${query.get('window')}`)));
+  tellDrawn();
+  document.addEventListener('visibilitychange', () => document.hidden || tellDrawn());
+}
