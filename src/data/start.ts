@@ -4,12 +4,15 @@ import { readOfflineOutbox } from '../local/outbox.ts';
 import { setLocalPlace, type LocalPlace } from '../local/protected-storage.ts';
 import { readLocalState } from '../local/state-file.ts';
 import { closeLocalPrimaryDatabase } from '../local/store.ts';
-import { stopAccountingDocumentChangeListener } from './change-listener.ts';
+import {
+  scheduleAccountingDocumentChangeListener,
+  stopAccountingDocumentChangeListener,
+} from './change-listener.ts';
 import { setEventSender, type EventSender } from './notices.ts';
 import { setFailedStatementLog } from './server/client.ts';
 import { setLocalSignIn, type SignIn } from './server/driver.ts';
 import { getDatabaseRuntimeUrl, setBeforePoolReset } from './server/runtime.ts';
-import { session } from './session.ts';
+import { getActiveDatabaseName, session } from './session.ts';
 
 export interface DataHost extends Pick<LocalPlace, 'userDataFolder' | 'protectedStorage'> {
   sendEvent: EventSender;
@@ -29,7 +32,11 @@ export function startDataAccess(host: DataHost): void {
   setEventSender(host.sendEvent);
   setLocalSignIn(host.localSignIn ?? null);
   setFailedStatementLog(host.logFailedStatements ?? false);
-  setBeforePoolReset(stopAccountingDocumentChangeListener);
+  setBeforePoolReset(() => {
+    stopAccountingDocumentChangeListener();
+    // An open company is followed further, over its new pool.
+    scheduleAccountingDocumentChangeListener(getActiveDatabaseName(), 2000);
+  });
 }
 
 /** At quit. */

@@ -64,7 +64,8 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
   const port = address.port ?? (address.local ? Number(process.env.MSSQL_TCP_PORT) || undefined : undefined);
   return {
     ...shared,
-    ...(!rest.user && localSignIn?.()),
+    // Never to another computer: it would learn this user's key.
+    ...(!rest.user && address.local && localSignIn?.()),
     server: address.host,
     ...(port && { port }),
   };

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { SqlServerSettings } from '../../contract/sql-server.ts';
 import { useTemporaryLocalPlace } from '../../local/testing.ts';
 import { parseSqlServerUrl, withSqlServerDatabase } from './connection-url.ts';
-import { driverConfiguration } from './driver.ts';
+import { driverConfiguration, setLocalSignIn } from './driver.ts';
 import {
   bootstrapLocalSqlServer,
   buildBootstrapSql,
@@ -147,7 +147,11 @@ describe('addresses', () => {
     const configuration = parseSqlServerUrl(`mssql://localhost/?server=${encodeURIComponent(server)}`, {
       odbc: false,
     });
-    expect(driverConfiguration(configuration)).toMatchObject(expected);
+    setLocalSignIn(() => ({ user: 'local', password: 'key' }));
+    expect(driverConfiguration(configuration)).toMatchObject({
+      ...expected,
+      password: expected.server === '127.0.0.1' ? 'key' : '',
+    });
   });
 });
 
