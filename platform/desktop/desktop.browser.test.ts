@@ -77,6 +77,17 @@ it('gives keys to the active window alone, and lets no page take them', async ()
   expect(await seenIn(one.frame)).toMatchObject({ keys: '' });
   expect([await valueOf(two.frame), await valueOf(one.frame)]).toEqual(['ab', '']);
 
+  // A dialog gets past the guard; a hidden window has to give the keyboard back.
+  const hidden = await open2('hidden', { shown: false });
+  await hidden.frame.evaluate(() => {
+    document.body.append(
+      Object.assign(document.createElement('dialog'), { innerHTML: '<input id="modal">' }),
+    );
+    document.querySelector('dialog')!.showModal();
+  });
+  await surface.keyboard.press('d');
+  expect([await valueOf(two.frame), await valueOf(hidden.frame, '#modal')]).toEqual(['abd', '']);
+
   // What the page asked for in the background holds as soon as its window is active.
   one.window.focus();
   await shortly();
@@ -355,8 +366,9 @@ it('gives the desktop to the newest surface and tells the older one', async () =
 
 it('draws and answers for its window: hidden pages know it and go on drawing', async () => {
   const { window, frame } = await open2('one', { shown: false });
-  const state = () => frame.evaluate(() => [document.hidden, document.visibilityState]);
-  expect(await state()).toEqual([true, 'hidden']);
+  const { version } = await frame.evaluate(() => ({ ...document.documentElement.dataset }));
+  expect(version).toBe('1.2.3');
+  expect(await frame.evaluate(() => [document.hidden, document.visibilityState])).toEqual([true, 'hidden']);
   const before = await frame.evaluate(
     () => (globalThis as unknown as { seen: { frames: number } }).seen.frames,
   );

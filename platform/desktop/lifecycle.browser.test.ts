@@ -1,6 +1,6 @@
 /** The browser that the desktop starts itself: it is closed, crashes or is missing. */
 
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
@@ -32,6 +32,11 @@ it.runIf(process.platform === 'linux')(
     test = await startDesktop({}, false);
     const main = await test.open('main');
     const child = await test.open('child', { owner: main, shown: false });
+    const commandLines = browserProcesses(test.userData).map((pid) =>
+      readFileSync(`/proc/${pid}/cmdline`, 'utf8'),
+    );
+    expect(commandLines.join()).not.toContain('key=');
+    expect(existsSync(join(test.userData, 'desktop.html'))).toBe(false);
     for (let crash = 1; crash <= 2; crash += 1) {
       const back = Promise.all([happens(main, 'loaded'), happens(child, 'loaded')]);
       process.kill(browserProcesses(test.userData)[0]!, 'SIGKILL');

@@ -57,7 +57,8 @@ export function createRunner(userData: string, appId: string, failed: (reason: s
       prepareProfile(profile);
       rmSync(leadOn, { force: true });
       const script = `<script>location.replace(${JSON.stringify(address)})</script>`;
-      writeFileSync(leadOn, `<!doctype html><meta charset="utf-8">${script}`, { mode: 0o600 });
+      const page = `<!doctype html><meta charset="utf-8"><body style="background:#e2eaed">${script}`;
+      writeFileSync(leadOn, page, { mode: 0o600 });
       ended = null;
       const started = run(pathToFileURL(leadOn).href);
       browser = started;

@@ -133,7 +133,6 @@ function draw(id: number, change: Partial<WindowLook>) {
   }
   element.style.opacity = look.opacity === 1 ? '' : String(look.opacity);
   for (const box of [element, veil]) box.toggleAttribute('data-maximized', look.maximized);
-  element.title = '';
   element.setAttribute('aria-label', look.title);
   if (change.shown != null) {
     element.toggleAttribute('data-hidden', !look.shown);
