@@ -1,6 +1,6 @@
 /** Columns of a checked query, called c1, c2 … in SQLite whatever their names outside. */
 import { SqlError } from '../types.ts';
-import { equalityKey } from './conversion.ts';
+import { equalityKey, orderKey } from './conversion.ts';
 import type { Checked, CheckedColumn } from './scope.ts';
 
 /** Names by which a derived table, a view or WITH is known: each column must have one, and each name once. */
@@ -27,6 +27,36 @@ export function namedColumns(
   });
 }
 
+/**
+ * Where the rows are joined, each text needs its sort key as a column of its own, called k1, k2 …: SQLite makes
+ * indexes for a join over columns only. Texts without limit do without.
+ */
+export function keyed(columns: CheckedColumn[]): CheckedColumn[] {
+  return columns.map((column, index) => {
+    const { type } = column;
+    const isText = type?.name === 'nvarchar' || type?.name === 'varchar';
+    return isText && type.length !== 'max' ? { ...column, key: `k${index + 1}` } : column;
+  });
+}
+
+/** The select list that gives these values as these columns. */
+export function listSql(values: Checked[], columns: CheckedColumn[]): string {
+  const texts = values.map(({ sql }, index) => named(sql, `c${index + 1}`));
+  const keys = columns.flatMap(({ key }, index) => (key ? [named(orderKey(values[index]!), key)] : []));
+  return [...texts, ...keys].join(', ');
+}
+
+function named(sql: string, name: string): string {
+  return sql === name ? name : `${sql} as ${name}`;
+}
+
+/** The columns of a query as values for the one around it. */
+export function asValues(columns: CheckedColumn[]): Checked[] {
+  return columns.map(({ type, key }, index) => {
+    return { type, nullable: true, sql: `c${index + 1}`, ...(key && { key }) };
+  });
+}
+
 type KeyOf = (value: Checked) => string;
 
 /** Whether SQLite groups or sorts such a column rightly by itself. */
@@ -34,16 +64,8 @@ export function needsNoKey({ type }: CheckedColumn, keyOf: KeyOf): boolean {
   return keyOf({ type, nullable: true, sql: 'x' }) === 'x';
 }
 
-export function columnKey({ type }: CheckedColumn, index: number, keyOf: KeyOf): string {
-  return keyOf({ type, nullable: true, sql: `c${index + 1}` });
-}
-
-export function columnNames(columns: unknown[]): string {
-  return columns.map((_, index) => `c${index + 1}`).join(', ');
-}
-
 /** The rows of a query without those that are equal to others. */
 export function distinctRows(sql: string, columns: CheckedColumn[]): string {
-  const keys = columns.map((column, index) => columnKey(column, index, equalityKey));
-  return `select ${columnNames(columns)} from (${sql}) group by ${keys.join(', ')}`;
+  const values = asValues(columns);
+  return `select ${listSql(values, columns)} from (${sql}) group by ${values.map(equalityKey).join(', ')}`;
 }

@@ -222,6 +222,7 @@ function nextValue(expression: Of<'next-value'>, scope: Scope): Checked {
   const { context } = scope.compilation;
   const sequence = findObject(expression.sequence, context);
   if (sequence?.kind !== 'sequence') throw missingObject(expression.sequence);
+  scope.compilation.exclusive = true; // the number given out is written down
   return { type: sequence.type, nullable: false, sql: nextValueSql(sequence, context) };
 }
 

@@ -2,7 +2,7 @@
 import type { Expression, OrderItem } from '../tree/nodes.ts';
 import { SqlError } from '../types.ts';
 import { sameName } from './catalogue.ts';
-import { columnKey, columnNames, needsNoKey } from './columns.ts';
+import { asValues, listSql, needsNoKey } from './columns.ts';
 import { orderKey } from './conversion.ts';
 import { checkExpression } from './expression.ts';
 import type { Checked, CheckedColumn, Scope } from './scope.ts';
@@ -97,14 +97,13 @@ export function orderedByColumns(
   sql: string,
   terms: ColumnTerm[],
   columns: CheckedColumn[],
-  names = columnNames(columns),
+  names = listSql(asValues(columns), columns),
 ): string {
   if (!terms.length) return sql;
   if (terms.every((term) => isPlace(term, columns))) {
     return `${sql} order by ${terms.map((term) => term.index! + 1 + direction(term)).join(', ')}`;
   }
-  const texts = terms.map(
-    (term) => columnKey(columns[term.index!]!, term.index!, orderKey) + direction(term),
-  );
+  const values = asValues(columns);
+  const texts = terms.map((term) => orderKey(values[term.index!]!) + direction(term));
   return `with listed as materialized (${sql}) select ${names} from listed order by ${texts.join(', ')}`;
 }

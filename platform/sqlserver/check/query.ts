@@ -5,12 +5,12 @@
 import type { CompileContext } from '../context.ts';
 import type { CommonTable, OrderItem, Query, QueryBody } from '../tree/nodes.ts';
 import { SqlError } from '../types.ts';
-import { distinctRows, namedColumns, needsNoKey } from './columns.ts';
+import { asValues, distinctRows, keyed, listSql, namedColumns, needsNoKey } from './columns.ts';
 import { checkCondition } from './condition.ts';
 import { convertTo, equalityKey } from './conversion.ts';
 import { listedColumn, orderedByColumns } from './order.ts';
 import type { CheckedColumn, CheckedQuery, Checks, QueryUse, Scope } from './scope.ts';
-import { checkSelect, type CheckedSelect } from './select.ts';
+import { checkSelect, isTable, type CheckedSelect } from './select.ts';
 import { commonType } from './types.ts';
 
 const checks: Checks = { condition: checkCondition, query: checkQuery };
@@ -85,13 +85,17 @@ function checkBody(body: QueryBody, scope: Scope, use: QueryUse): CheckedSelect 
       'All queries combined using a UNION, INTERSECT or EXCEPT operator must have an equal number of expressions in their target lists.',
     );
   }
-  const columns = left.columns.map((column, index): CheckedColumn => {
+  const common = left.columns.map((column, index): CheckedColumn => {
     const other = right.columns[index]!;
     const types = [column.type, other.type];
     const type = types.every((one) => one === null) ? null : commonType(types);
     return { name: column.name, type, nullable: column.nullable || other.nullable };
   });
-  const sides = [asTypes(left, columns, false), asTypes(right, columns, body.right.kind === 'union')];
+  const columns = isTable(use) ? keyed(common) : common;
+  const sides = [left, right].map((side, index) => {
+    const isNested = index === 1 && body.right.kind === 'union';
+    return sideSql(side, columns, isNested || side.limited || isTable(use));
+  });
   const shared = { columns, single: false, assigned: null, limited: false };
   if (body.all) return { ...shared, sql: sides.join(' union all ') };
   if (columns.every((column) => needsNoKey(column, equalityKey))) {
@@ -101,16 +105,14 @@ function checkBody(body: QueryBody, scope: Scope, use: QueryUse): CheckedSelect 
 }
 
 /** One side of a UNION with its columns converted to the common types. */
-function asTypes(part: CheckedSelect, columns: CheckedColumn[], nested: boolean): string {
-  const texts = columns.map((column, index) => {
-    const own = part.columns[index]!.type;
-    const name = `c${index + 1}`;
-    if (!own || !column.type) return name;
-    const converted = convertTo({ type: own, nullable: true, sql: name }, column.type).sql;
-    return converted === name ? name : `${converted} as ${name}`;
+function sideSql(side: CheckedSelect, columns: CheckedColumn[], inBrackets: boolean): string {
+  const values = asValues(side.columns);
+  const converted = values.map((value, index) => {
+    const type = columns[index]!.type;
+    return type ? convertTo(value, type) : value;
   });
-  const converts = texts.some((text, index) => text !== `c${index + 1}`);
-  return converts || nested || part.limited ? `select ${texts.join(', ')} from (${part.sql})` : part.sql;
+  const isSame = converted.every((value, index) => value.sql === values[index]!.sql);
+  return isSame && !inBrackets ? side.sql : `select ${listSql(converted, columns)} from (${side.sql})`;
 }
 
 function orderUnion(part: CheckedSelect, orderBy: OrderItem[]): CheckedSelect {

@@ -50,8 +50,8 @@ export interface CheckedColumn {
   base?: ScopeColumn['base'];
 }
 
-/** Where a query stands decides what it may hold and what it hands on. `side`: of a UNION. */
-export type QueryUse = 'statement' | 'subquery' | 'exists' | 'derived' | 'common' | 'view' | 'side';
+/** Where a query stands decides what it may hold and what it hands on. */
+export type QueryUse = 'statement' | 'subquery' | 'exists' | 'derived' | 'common' | 'view';
 
 /** The columns of `sql` are called c1, c2 … in this order. */
 export interface CheckedQuery {

@@ -2,7 +2,7 @@
 import type { Expression, OrderItem, Select } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
 import { SqlError } from '../types.ts';
-import { columnNames, distinctRows, needsNoKey } from './columns.ts';
+import { asValues, distinctRows, keyed, listSql, needsNoKey } from './columns.ts';
 import { checkCondition } from './condition.ts';
 import { convertTo, equalityKey } from './conversion.ts';
 import { checkExpression } from './expression.ts';
@@ -42,6 +42,11 @@ interface Parts {
   order: OrderTerm[];
 }
 
+/** Queries whose rows may be joined, and written through. */
+export function isTable(use: QueryUse): boolean {
+  return use === 'derived' || use === 'common' || use === 'view';
+}
+
 export function checkSelect(
   select: Select,
   orderBy: OrderItem[],
@@ -62,14 +67,10 @@ export function checkSelect(
     const grouping = new Set(groups.map((group) => group.sql));
     parts = checkParts(select, orderBy, { ...scope, grouping });
   }
-  const isTable = use === 'derived' || use === 'common' || use === 'view';
-  const keepsRows = scope.compilation.writable && isTable && !grouped && !select.distinct;
-  const { columns, addresses } = outputColumns(parts.items, keepsRows);
-  const texts = [
-    ...parts.items.map((item, index) => `${item.sql} as c${index + 1}`),
-    ...addresses.map((address, index) => `${address} as r${index + 1}`),
-  ];
-  const names = [columnNames(columns), ...addresses.map((_, index) => `r${index + 1}`)].join(', ');
+  const keepsRows = scope.compilation.writable && isTable(use) && !grouped && !select.distinct;
+  const { columns, addresses } = outputColumns(parts.items, isTable(use), keepsRows);
+  const list = [listSql(parts.items, columns), ...addresses.map((row, index) => `${row} as r${index + 1}`)];
+  const names = [listSql(asValues(columns), columns), ...addresses.map((_, index) => `r${index + 1}`)];
 
   const isOneRow = grouped && !groups.length;
   const behind = [
@@ -78,14 +79,14 @@ export function checkSelect(
     groups.length > 0 && ` group by ${decidingGroups(groups).map(equalityKey).join(', ')}`,
     parts.having && !isOneRow && ` having ${parts.having}`,
   ];
-  let sql = `select ${texts.join(', ')}${behind.filter(Boolean).join('')}`;
+  let sql = `select ${list.join(', ')}${behind.filter(Boolean).join('')}`;
   if (parts.having && isOneRow) {
     // SQLite takes HAVING without GROUP BY only where the list holds an aggregate.
     sql = sql.replace('select ', `select ${parts.having} as kept, `);
-    sql = `select ${names} from (${sql}) where kept`;
+    sql = `select ${names.join(', ')} from (${sql}) where kept`;
   }
   const order = isOneRow ? [] : parts.order;
-  sql = select.distinct ? distinct(sql, order, columns) : ordered(sql, order, columns, names);
+  sql = select.distinct ? distinct(sql, order, columns) : ordered(sql, order, columns, names.join(', '));
 
   const top = select.top && topSql(select.top, scope);
   if (top) sql += ` limit ${top}`;
@@ -170,8 +171,8 @@ function starItems(of: string[] | null, scope: Scope): Item[] {
   return tables.flatMap((table) =>
     table.columns.map((column) => {
       assertGrouped(column, [table.name, column.name], scope);
-      const { name, type, nullable, sql } = column;
-      return { name, type, nullable, sql, ...columnTraits(column) };
+      const { name, type, nullable, sql, key } = column;
+      return { name, type, nullable, sql, ...(key && { key }), ...columnTraits(column) };
     }),
   );
 }
@@ -195,8 +196,12 @@ function assignedVariables(select: Select): string[] | null {
   return variables;
 }
 
-/** Columns for the outside, with the addresses of the rows behind them where a statement writes through them. */
-function outputColumns(items: Item[], keepsRows: boolean): { columns: CheckedColumn[]; addresses: string[] } {
+/** Columns for the outside, and the addresses of the rows behind them where a statement writes through them. */
+function outputColumns(
+  items: Item[],
+  isJoined: boolean,
+  keepsRows: boolean,
+): { columns: CheckedColumn[]; addresses: string[] } {
   const addresses = keepsRows
     ? [...new Set(items.flatMap((item) => (item.base ? [item.base.row] : [])))]
     : [];
@@ -205,7 +210,7 @@ function outputColumns(items: Item[], keepsRows: boolean): { columns: CheckedCol
     if (keepsRows && base) column.base = { ...base, row: `r${addresses.indexOf(base.row) + 1}` };
     return column;
   });
-  return { columns, addresses };
+  return { columns: isJoined ? keyed(columns) : columns, addresses };
 }
 
 function topSql(top: Expression, scope: Scope): string {

@@ -5,7 +5,7 @@ import { SqlError, type SqlType } from '../types.ts';
 import { sameName, type ViewInfo } from './catalogue.ts';
 import { catalogueView } from './catalogue-views.ts';
 import { checkCondition } from './condition.ts';
-import { namedColumns } from './columns.ts';
+import { keyed, listSql, namedColumns } from './columns.ts';
 import { convertTo } from './conversion.ts';
 import { checkExpression } from './expression.ts';
 import { requireSource, tableSql } from './names.ts';
@@ -100,6 +100,7 @@ function derivedTable(columns: CheckedColumn[], name: string, alias: string): Sc
     columns: columns.map((column, index) => ({
       ...column,
       sql: `${alias}.c${index + 1}`,
+      ...(column.key && { key: `${alias}.${column.key}` }),
       ...(column.base && { base: { ...column.base, row: `${alias}.${column.base.row}` } }),
     })),
   };
@@ -195,18 +196,13 @@ function checkValues(source: Of<'values'>, scope: Scope): { sql: string; columns
     const own = rows.map((row) => row[index]!.type);
     return own.every((type) => type === null) ? null : commonType(own);
   });
+  const columns = keyed(
+    types.map((type, index) => ({ name: '', type, nullable: rows.some((row) => row[index]!.nullable) })),
+  );
   const texts = rows.map((row) => {
-    const values = row.map((value, index) => {
-      const type = types[index];
-      return `${type ? convertTo(value, type).sql : value.sql} as c${index + 1}`;
-    });
-    return `select ${values.join(', ')}`;
+    const values = row.map((value, index) => (types[index] ? convertTo(value, types[index]) : value));
+    return `select ${listSql(values, columns)}`;
   });
-  const columns = types.map((type, index) => ({
-    name: '',
-    type,
-    nullable: rows.some((row) => row[index]!.nullable),
-  }));
   return { sql: texts.join(' union all '), columns: namedColumns(columns, source.columns, source.alias) };
 }
 
