@@ -9,6 +9,7 @@ import type { Condition, Expression, ObjectName, Query, QueryBody, SelectItem } 
 import { someNode } from '../tree/walk.ts';
 import { SqlError, type ResultColumn, type SqlType, type StoredValue } from '../types.ts';
 import { bindings } from './bindings.ts';
+import { writeCounters } from './counters.ts';
 import { planSelectInto } from './writing.ts';
 
 type Rows = (context: ExecutionContext) => StoredValue[][];
@@ -34,7 +35,15 @@ export function planQuery(query: Query, context: CompileContext): Plan {
   const run = checked.assigned
     ? assigning(query, checked, checked.assigned, context)
     : answering(checked, resultColumns(checked));
-  return { reads, writes: exclusive, run };
+  if (!exclusive) return { reads, writes: false, run };
+  return {
+    reads,
+    writes: true,
+    run(running) {
+      run(running);
+      writeCounters(running);
+    },
+  };
 }
 
 function intoOf(body: QueryBody): ObjectName | null {
