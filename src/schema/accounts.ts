@@ -1,0 +1,56 @@
+/** The chart of accounts, customers and suppliers, and cost centres. */
+import { bit, date, identity, now, references, table, text, timestamp } from './form.ts';
+import { ensures } from './prepare-tables.ts';
+
+export const costCenters = table('cost_centers', {
+  id: identity(),
+  center_code: text().required().unique(),
+  center_name: text().required(),
+  latin_name: text(),
+  parent_id: references('itself'),
+  center_type: text().default('child'),
+  notes: text(),
+  is_active: bit().default(true),
+  created_at: timestamp().default(now),
+  updated_at: timestamp().default(now),
+});
+
+/** The tree hangs together by names: each account holds its parent's. */
+export const accountCards = table(
+  'account_cards',
+  {
+    id: identity(),
+    account_number: text().required().unique(),
+    account_name: text().required(),
+    parent_account_name: text(),
+    final_account_name: text(),
+    currency_name: text().default('USD'),
+    require_cost_center: bit().default(false),
+    default_cost_center_id: references(costCenters),
+    party_type: text(),
+    renewal_date: date(),
+    notes: text(),
+    created_at: timestamp().default(now),
+    updated_at: timestamp().default(now),
+  },
+  {
+    fill: [
+      `UPDATE dbo.account_cards SET currency_name = N'USD' WHERE LOWER(LTRIM(RTRIM(currency_name))) = N'dollar';`,
+    ],
+  },
+);
+
+/** What a customer or supplier has beside its account. */
+export const partyDetails = table('party_details', {
+  account_id: references(accountCards).primaryKey(),
+  phone: text(),
+  address: text(),
+  tax_number: text(),
+  currency_name: text(),
+  notes: text(),
+  updated_at: timestamp().default(now),
+});
+
+export const ensureCostCenterSchema = ensures(costCenters);
+export const ensureAccountCardSchema = ensures(accountCards);
+export const ensurePartyCardSchema = ensures(partyDetails);
