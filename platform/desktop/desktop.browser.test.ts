@@ -17,7 +17,8 @@ beforeAll(async () => void (browser = await startBrowser()));
 afterAll(() => browser.close());
 beforeEach(async () => {
   test = await startDesktop();
-  surface = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+  const context = await browser.newContext({ viewport: { width: 1280, height: 800 } });
+  surface = await context.newPage();
   surface.setDefaultTimeout(5000);
   errors = [];
   surface.on('pageerror', (error) => errors.push(String(error)));
@@ -26,7 +27,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await test.close();
-  await surface.close();
+  await surface.context().close();
   expect(errors).toEqual([]);
 });
 
@@ -349,6 +350,21 @@ it('lays all windows again when the surface is reloaded, and keeps what pages st
   expect(await (await hidden.frame.frameElement().catch(() => null))?.isVisible()).toBeFalsy();
   const file = join(test.userData, 'page-storage.json');
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ density: 'compact' });
+});
+
+it('lets the browser ask before typed text goes with it', async () => {
+  const { window, frame } = await open2('one');
+  await frame.click('#first');
+  await surface.keyboard.type('not saved');
+  const question = surface.waitForEvent('dialog');
+  await surface.close({ runBeforeUnload: true });
+  await (await question).dismiss();
+  expect(await valueOf(frame)).toBe('not saved');
+
+  window.close();
+  const gone = surface.waitForEvent('close');
+  await surface.close({ runBeforeUnload: true });
+  await gone;
 });
 
 it('gives the desktop to the newest surface and tells the older one', async () => {

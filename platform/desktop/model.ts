@@ -110,8 +110,7 @@ export function createModel(parts: ModelParts) {
       const look = lookOf(win);
       const changed: Partial<WindowLook> = {};
       for (const key of Object.keys(look) as (keyof WindowLook)[]) {
-        if (JSON.stringify(look[key]) !== JSON.stringify(win.drawn[key]))
-          Object.assign(changed, { [key]: look[key] });
+        if (!isSame(look[key], win.drawn[key])) Object.assign(changed, { [key]: look[key] });
       }
       if (Object.keys(changed).length === 0) continue;
       win.drawn = { ...win.drawn, ...changed };
@@ -526,6 +525,9 @@ export function createModel(parts: ModelParts) {
     },
   };
 }
+
+const isSame = (one: unknown, other: unknown) =>
+  one === other || (typeof one === 'object' && JSON.stringify(one) === JSON.stringify(other));
 
 function whole(value: number | undefined, otherwise: number): number {
   return value != null && Number.isFinite(value) ? Math.round(value) : otherwise;
