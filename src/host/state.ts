@@ -1,0 +1,32 @@
+/** What the host holds once for the whole program. All of it ends with the process. */
+import type { Desktop, DesktopWindow } from '../../platform/desktop/types.ts';
+
+let theDesktop: Desktop | null = null;
+
+export function setDesktop(desktop: Desktop | null): void {
+  theDesktop = desktop;
+}
+
+export function getDesktop(): Desktop {
+  if (!theDesktop) throw new Error('The desktop has not started');
+  return theDesktop;
+}
+
+export interface HostState {
+  /** Emptied in the moment in which the window ends. */
+  mainWindow: DesktopWindow | null;
+  splashWindow: DesktopWindow | null;
+  menuOverlayWindow: DesktopWindow | null;
+  /** A company file is being chosen. */
+  databaseSelectionInProgress: boolean;
+  /** Why the program could not start as it should; the connection window shows it. */
+  startupError: string;
+}
+
+export const state: HostState = {
+  mainWindow: null,
+  splashWindow: null,
+  menuOverlayWindow: null,
+  databaseSelectionInProgress: false,
+  startupError: '',
+};

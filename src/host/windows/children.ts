@@ -1,0 +1,74 @@
+/** The child windows: every screen but the main shell stands in one. Here is what the host knows of each. */
+import type { DesktopWindow } from '../../../platform/desktop/types.ts';
+import { state } from '../state.ts';
+
+/**
+ * How a window belongs to the others. All three are docked when minimised and close with the main window;
+ * `company` and `workspace` windows keep the company file in use; `workspace` windows close with it.
+ */
+export type WindowList = 'related' | 'company' | 'workspace';
+
+export interface ChildWindow {
+  readonly window: DesktopWindow;
+  readonly route: string;
+  /** Tells windows of one route apart: the report type, for example. Null: nobody asks for this window again. */
+  readonly instance: string | null;
+  readonly list: WindowList | null;
+  readonly cascades: boolean;
+  /** Closing it asks when changes are not saved. */
+  readonly isInvoice: boolean;
+  /** For a picker: who waits for the choice. */
+  opener: DesktopWindow | null;
+  /** Somebody asked to see it. A window prepared in the background waits for that. */
+  wanted: boolean;
+  /** Its page has drawn its content and listens. */
+  ready: boolean;
+  /** The close has begun: whoever asks for the route from now on gets a new window. */
+  closing: boolean;
+  unsaved: boolean;
+  /** The latest request for a record that came while the page was loading. */
+  waitingMessage: (() => void) | null;
+  readonly readyListeners: Set<() => void>;
+}
+
+const children = new Map<DesktopWindow, ChildWindow>();
+
+export function addChildWindow(child: ChildWindow): void {
+  children.set(child.window, child);
+}
+
+export function removeChildWindow(child: ChildWindow): void {
+  children.delete(child.window);
+}
+
+export const findChildWindow = (window: DesktopWindow | null): ChildWindow | null =>
+  (window && children.get(window)) ?? null;
+
+/** Those that are not closing, in the order in which they were made. */
+export const getChildWindows = (): ChildWindow[] => [...children.values()].filter((child) => !child.closing);
+
+/** The open window of a route, if any: `getOpenWindow('currency-rates')`. */
+export const getOpenWindow = (route: string, instance = ''): DesktopWindow | null =>
+  getChildWindows().find((child) => child.route === route && child.instance === instance)?.window ?? null;
+
+/** All open windows of these routes. */
+export const getOpenWindows = (...routes: string[]): DesktopWindow[] =>
+  getChildWindows()
+    .filter((child) => routes.includes(child.route))
+    .map((child) => child.window);
+
+export const getRelatedWindows = (): ChildWindow[] => getChildWindows().filter((child) => child.list);
+
+export const getWorkspaceWindows = (): ChildWindow[] =>
+  getChildWindows().filter((child) => child.list === 'workspace');
+
+/** They keep the company file in use, docked ones too. */
+export const getOpenCompanyWorkWindows = (): ChildWindow[] =>
+  getRelatedWindows().filter((child) => child.list !== 'related' && child.wanted);
+
+export const isOnScreen = (window: DesktopWindow): boolean =>
+  window.visible && !window.minimized && !children.get(window)?.closing;
+
+/** A picker stands above the window that opened it, everything else above the main window. */
+export const getSourceWindowParent = (opener: DesktopWindow | null): DesktopWindow | null =>
+  opener && !opener.destroyed ? opener : state.mainWindow;

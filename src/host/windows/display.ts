@@ -1,0 +1,38 @@
+/** Keeps windows inside the display that they stand on. */
+import type { DesktopWindow } from '../../../platform/desktop/types.ts';
+import { getDesktop, state } from '../state.ts';
+import { getWorkspaceWindows } from './children.ts';
+import { fitBoundsToWorkArea, WORKSPACE_WINDOW_LAYOUT_MARGIN } from './window-layout.ts';
+
+const REFIT_DELAY = 180;
+const timers = new WeakMap<DesktopWindow, NodeJS.Timeout>();
+
+/** Displays report a change several times: the last report counts. */
+export function scheduleWindowDisplayFit(
+  window: DesktopWindow | null,
+  margin = WORKSPACE_WINDOW_LAYOUT_MARGIN,
+): void {
+  if (!window) return;
+  clearTimeout(timers.get(window));
+  timers.set(
+    window,
+    setTimeout(() => fitExistingWindowToCurrentDisplay(window, margin), REFIT_DELAY),
+  );
+}
+
+export function fitAllWindowsToDisplays(): void {
+  scheduleWindowDisplayFit(state.mainWindow, 0);
+  for (const { window } of getWorkspaceWindows()) scheduleWindowDisplayFit(window);
+}
+
+function fitExistingWindowToCurrentDisplay(window: DesktopWindow, margin: number): void {
+  if (window.destroyed || window.maximized) return;
+  const { bounds, minimumSize } = window;
+  const present = { ...bounds, minWidth: minimumSize.width, minHeight: minimumSize.height };
+  const fitted = fitBoundsToWorkArea(present, getDesktop().workArea(bounds), margin);
+  if (Object.entries(fitted).every(([key, value]) => present[key as keyof typeof present] === value)) return;
+  // First, since no window shrinks below its minimum.
+  window.setMinimumSize(fitted.minWidth, fitted.minHeight);
+  const { x, y, width, height } = fitted;
+  window.setBounds({ x, y, width, height });
+}

@@ -1,0 +1,122 @@
+/** Opens the window of a route as the table says, or brings the open one forward with the new request. */
+import type { DesktopWindow } from '../../../platform/desktop/types.ts';
+import { hasScreen } from '../../contract/screens.ts';
+import { session } from '../../data/session.ts';
+import { isRecord } from '../../shared/values.ts';
+import { state } from '../state.ts';
+import { findChildWindow, getOpenWindow, getSourceWindowParent } from './children.ts';
+import type { Size, Texts, WindowForm } from './form.ts';
+import { focusChildWindow } from './showing.ts';
+import { windowForms, type WindowRoute } from './table.ts';
+import { createChildWindow } from './tracking.ts';
+
+const PREPARATION_DELAY = 80;
+const preparations = new Set<NodeJS.Timeout>();
+
+interface OpeningOptions {
+  /** For pickers: the window that gets the choice. */
+  opener?: DesktopWindow | null;
+  /** Made hidden, for whoever asks next. An open window stays as it is. */
+  background?: boolean;
+}
+
+export function openWindow(
+  route: WindowRoute,
+  argument?: unknown,
+  { opener = null, background = false }: OpeningOptions = {},
+): void {
+  if (!hasScreen(route)) return;
+  const form: WindowForm = windowForms[route];
+  const request = form.request?.(isRecord(argument) ? argument : {}) ?? {};
+  const instance = form.instance ? form.instance(request) : '';
+  const open = instance == null ? null : getOpenWindow(route, instance);
+  if (open && background) return;
+  if (open) askAgain(open, form, request, opener);
+  const window = open ?? createWindow(route, form, request, instance, opener);
+  if (!background) focusChildWindow(window);
+}
+
+function createWindow(
+  route: WindowRoute,
+  form: WindowForm,
+  request: Texts,
+  instance: string | null,
+  opener: DesktopWindow | null,
+): DesktopWindow {
+  const [width, height] = given<Size>(form.size, request);
+  const [minWidth, minHeight] = given<Size>(form.minimum, request);
+  const child = createChildWindow({
+    route,
+    title: given<string>(form.title, request),
+    width,
+    height,
+    minWidth,
+    minHeight,
+    ...(form.maximum && { maxWidth: form.maximum[0], maxHeight: form.maximum[1] }),
+    backdrop: form.backdrop ?? '#f7f8fa',
+    resizable: form.resizable ?? true,
+    owner: form.owner?.() ?? getSourceWindowParent(opener),
+    opener,
+    instance,
+    list: form.list ?? null,
+    cascades: form.cascades ?? false,
+    isInvoice: form.isInvoice ?? false,
+  });
+  const { window } = child;
+  if (given<boolean>(form.maximized ?? false, request)) window.maximize();
+  loadWindow(window, route, form, request);
+  window.on('closed', () => {
+    form.closed?.(window, child.opener);
+    if (form.preparedAgain) scheduleWindowPreparation(route);
+  });
+  return window;
+}
+
+function askAgain(
+  window: DesktopWindow,
+  form: WindowForm,
+  request: Texts,
+  opener: DesktopWindow | null,
+): void {
+  const child = findChildWindow(window)!;
+  if (opener && !opener.destroyed) {
+    child.opener = opener;
+    window.setOwner(opener);
+  }
+  if (form.again === 'reload') loadWindow(window, child.route, form, request);
+  else form.again?.(window, request);
+  if (given<boolean>(form.maximized ?? false, request)) window.maximize();
+}
+
+/** Pages take an empty text for a missing one, so empty texts stay out of the address. */
+function loadWindow(window: DesktopWindow, route: string, form: WindowForm, request: Texts): void {
+  const child = findChildWindow(window)!;
+  child.ready = false;
+  const load = (texts: Texts) => {
+    const parameters = Object.entries(texts).flatMap(([name, text]) => (text ? [[name, text]] : []));
+    window.load(new URLSearchParams([['window', route], ...parameters]).toString());
+  };
+  const texts = form.query ? form.query(request) : request;
+  if (texts instanceof Promise) void texts.then(load);
+  else load(texts);
+}
+
+function given<Value>(value: Value | ((request: Texts) => Value), request: Texts): Value {
+  return typeof value === 'function' ? (value as (request: Texts) => Value)(request) : value;
+}
+
+// ---- Windows that wait in the background for the next request
+
+function scheduleWindowPreparation(route: WindowRoute): void {
+  if (session.isClosingAllWindows) return;
+  const timer = setTimeout(() => {
+    preparations.delete(timer);
+    if (state.mainWindow && !session.isClosingAllWindows) openWindow(route, undefined, { background: true });
+  }, PREPARATION_DELAY);
+  preparations.add(timer);
+}
+
+export function cancelWindowPreparations(): void {
+  for (const timer of preparations) clearTimeout(timer);
+  preparations.clear();
+}

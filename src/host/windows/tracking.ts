@@ -1,0 +1,131 @@
+/** Makes child windows, follows what happens to them, and asks before changes of an invoice are lost. */
+import type { DesktopWindow, WindowOptions } from '../../../platform/desktop/types.ts';
+import { session } from '../../data/session.ts';
+import { getDesktop, state } from '../state.ts';
+import { childWindowStackManager, closeChildWindowWithAnimation } from './activation.ts';
+import {
+  addChildWindow,
+  findChildWindow,
+  getChildWindows,
+  isOnScreen,
+  removeChildWindow,
+} from './children.ts';
+import type { ChildWindow, WindowList } from './children.ts';
+import { scheduleWindowDisplayFit } from './display.ts';
+import { closeMenuOverlayForWindow } from './menu-overlay.ts';
+import { focusChildWindow, forgetShowing } from './showing.ts';
+import { fitWindowOptionsToWorkArea, getWorkspaceWindowInitialBounds } from './window-layout.ts';
+
+export interface ChildWindowOptions extends Omit<WindowOptions, 'x' | 'y' | 'owner'> {
+  owner: DesktopWindow | null;
+  instance?: string | null;
+  list?: WindowList | null;
+  cascades?: boolean;
+  isInvoice?: boolean;
+  opener?: DesktopWindow | null;
+}
+
+/** Hidden, and without a page. */
+export function createChildWindow(options: ChildWindowOptions): ChildWindow {
+  const { owner, instance, list, cascades, isInvoice, opener, ...wanted } = options;
+  const desktop = getDesktop();
+  const fitted = fitWindowOptionsToWorkArea(wanted, desktop.workArea((owner ?? state.mainWindow)?.bounds));
+  const window = desktop.open({
+    ...fitted,
+    ...(cascades && getCascadeBounds(fitted)),
+    ...(owner && { owner }),
+  });
+  const child: ChildWindow = {
+    window,
+    route: options.route,
+    instance: instance === undefined ? '' : instance,
+    list: list ?? null,
+    cascades: cascades ?? false,
+    isInvoice: isInvoice ?? false,
+    opener: opener ?? null,
+    wanted: false,
+    ready: false,
+    closing: false,
+    unsaved: false,
+    waitingMessage: null,
+    readyListeners: new Set(),
+  };
+  trackChildWindow(child);
+  return child;
+}
+
+function getCascadeBounds(size: { width: number; height: number }) {
+  const desktop = getDesktop();
+  const reference = state.mainWindow?.bounds ?? desktop.workArea();
+  const others = getChildWindows().filter((other) => other.cascades && isOnScreen(other.window)).length;
+  return getWorkspaceWindowInitialBounds(size, reference, desktop.workArea(reference), others);
+}
+
+function trackChildWindow(child: ChildWindow): void {
+  const { window } = child;
+  addChildWindow(child);
+  childWindowStackManager.register(window);
+  window.on('focus', () => {
+    childWindowStackManager.handleFocus(window);
+    closeMenuOverlayForWindow(window);
+  });
+  window.on('restore', () => scheduleWindowDisplayFit(window));
+  window.on('loading', () => (child.ready = false));
+  window.on('failed', ({ message }) => {
+    console.error(`The page of the window ${child.route} could not be loaded: ${message}`);
+    // Whoever asks again gets a new window instead of one that never shows.
+    if (!window.visible) window.destroy();
+  });
+  window.on('closeRequest', (request) => {
+    if (session.isClosingAllWindows) return;
+    request.prevent();
+    void closeChildWindow(child);
+  });
+  window.on('closed', () => {
+    removeChildWindow(child);
+    childWindowStackManager.unregister(window);
+    forgetShowing(child);
+  });
+}
+
+async function closeChildWindow(child: ChildWindow): Promise<void> {
+  if (child.closing) return;
+  if (child.unsaved && !(await confirmUnsavedInvoiceLeave(child.window))) return;
+  if (child.closing || child.window.destroyed) return;
+  child.unsaved = false;
+  closeChildWindowWithAnimation(child);
+}
+
+// ---- Unsaved changes of invoices
+
+export function setInvoiceDirtyState(window: DesktopWindow | null, unsaved: boolean): void {
+  const child = findChildWindow(window);
+  if (child?.isInvoice) child.unsaved = unsaved;
+}
+
+const openPrompts = new Set<DesktopWindow>();
+
+/** True when the user gives the changes up. */
+export async function confirmUnsavedInvoiceLeave(window: DesktopWindow | null): Promise<boolean> {
+  if (!window || window.destroyed) return false;
+  if (openPrompts.has(window)) {
+    focusChildWindow(window);
+    return false;
+  }
+  openPrompts.add(window);
+  try {
+    const choice = await getDesktop().message({
+      kind: 'warning',
+      title: 'تنبيه',
+      message: 'هناك تعديلات غير محفوظة',
+      detail: 'إذا خرجت من النافذة أو انتقلت إلى فاتورة أخرى سيتم تجاهل التعديلات الحالية.',
+      buttons: ['متابعة التحرير', 'المتابعة بدون حفظ'],
+      defaultButton: 0,
+      cancelButton: 0,
+      owner: window,
+    });
+    return choice === 1;
+  } finally {
+    openPrompts.delete(window);
+  }
+}
