@@ -173,7 +173,7 @@ function call(expression: Of<'call'>, scope: Scope): Checked {
     return checkExpression(argument, scope);
   });
   if (isVariantFunction(name)) throw variantRefused();
-  const ofSession = sessionFunction(name, given);
+  const ofSession = sessionFunction(name, given, scope);
   if (ofSession) return ofSession;
 
   const found = scalarFunction(name, given);
@@ -215,7 +215,7 @@ function checkVariant(expression: Expression, scope: Scope): Checked | null {
   const name = expression.kind === 'call' ? expression.name.toUpperCase() : '';
   if (expression.kind !== 'call' || !isVariantFunction(name)) return null;
   const given = expression.arguments.map((argument) => checkExpression(argument, scope));
-  return sessionFunction(name, given);
+  return sessionFunction(name, given, scope);
 }
 
 function nextValue(expression: Of<'next-value'>, scope: Scope): Checked {

@@ -76,3 +76,17 @@ export function databaseOf(table: { database: string }, context: CompileContext)
   if (!database) throw new SqlError(911, `Database '${table.database}' does not exist.`);
   return database;
 }
+
+/** The parts of a name inside a text: `[dbo].[my notes]`, `dbo.notes`, `"notes"`. */
+export function nameParts(text: string): string[] {
+  const parts = text.trim().match(/\[(?:[^\]]|\]\])*\]|"(?:[^"]|"")*"|[^."[]+|(?<=\.)(?=\.)/g) ?? [''];
+  return parts.map((part) => {
+    if (part.startsWith('[')) return part.slice(1, -1).replaceAll(']]', ']');
+    return part.startsWith('"') ? part.slice(1, -1).replaceAll('""', '"') : part.trim();
+  });
+}
+
+/** What is changed and waited for in place of an object's rows when only its definition counts. */
+export function definitionOf(name: string): string {
+  return `definition of ${name}`;
+}

@@ -113,6 +113,14 @@ export function innerScope(outer: Scope, seesOuter = true): Scope {
   };
 }
 
+/** The statement waits while another session's open transaction has changed this table, view or its definition. */
+export function noteRead(database: string, name: string, scope: Scope): void {
+  const { reads } = scope.compilation;
+  if (database === 'tempdb' || reads.some((read) => read.table === name && read.database === database))
+    return;
+  reads.push({ database, table: name });
+}
+
 export function newAlias(scope: Scope, letter = 't'): string {
   scope.compilation.aliases += 1;
   return `${letter}${scope.compilation.aliases}`;

@@ -2,7 +2,8 @@
 import { SqlError, type SqlType } from '../types.ts';
 import { serverProperties } from './catalogue-views.ts';
 import { convertTo } from './conversion.ts';
-import type { Checked } from './scope.ts';
+import { definitionOf, nameParts } from './names.ts';
+import { noteRead, type Checked, type Scope } from './scope.ts';
 import { serverValues } from './variables.ts';
 
 const name: SqlType = { name: 'nvarchar', length: 128 };
@@ -72,7 +73,7 @@ export function isVariantFunction(called: string): boolean {
 }
 
 /** Null when the name is none of these functions. */
-export function sessionFunction(called: string, given: Checked[]): Checked | null {
+export function sessionFunction(called: string, given: Checked[], scope: Scope): Checked | null {
   const found = Object.hasOwn(functions, called) ? functions[called] : undefined;
   if (!found) return null;
   const { takes, least, type } = found;
@@ -80,8 +81,17 @@ export function sessionFunction(called: string, given: Checked[]): Checked | nul
     const count = least === takes.length ? `${least} argument(s)` : `${least} to ${takes.length} arguments`;
     throw new SqlError(174, `The ${called.toLowerCase()} function requires ${count}.`, 15);
   }
+  if (called === 'OBJECT_ID' || called === 'COL_LENGTH') noteNamed(given[0]!.literal, scope);
   const texts = given.map((argument, index) => convertTo(argument, takes[index]!).sql);
   return { type, nullable: true, sql: found.sql(texts) };
+}
+
+/** Whether an object is there can't be told while another session may still take it back. */
+function noteNamed(text: string | undefined, scope: Scope): void {
+  if (text === undefined) return;
+  const parts = nameParts(text);
+  const database = (parts.length === 3 && parts[0]) || scope.compilation.context.database.name;
+  noteRead(database, definitionOf(parts.at(-1)!), scope);
 }
 
 const values: Record<string, { type: SqlType; sql: string }> = {

@@ -12,6 +12,7 @@ import { requireSource, tableSql } from './names.ts';
 import {
   innerScope,
   newAlias,
+  noteRead,
   tableScope,
   type CheckedColumn,
   type Scope,
@@ -138,17 +139,11 @@ function namedSource(source: Of<'table'>, scope: Scope): FromText {
   };
 }
 
-function noteRead(database: string, table: string, scope: Scope): void {
-  const { reads } = scope.compilation;
-  if (database === 'tempdb' || reads.some((read) => read.table === table && read.database === database))
-    return;
-  reads.push({ database, table });
-}
-
 /** A view stands for its query, whose names are those of the view's own database. */
 function viewSource(view: ViewInfo, source: Of<'table'>, scope: Scope): FromText {
   const { compilation } = scope;
   const context = contextOf(view, compilation.context);
+  noteRead(view.database, view.name, scope);
   const inner: Scope = { ...scope, outer: null, common: new Map(), compilation: { ...compilation, context } };
   let query;
   try {

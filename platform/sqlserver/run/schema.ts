@@ -1,4 +1,5 @@
 /** Statements that change what a database consists of. */
+import { definitionOf } from '../check/names.ts';
 import type { ExecutionContext } from '../context.ts';
 import type { SchemaStatement } from '../tree/nodes.ts';
 import { alterTable } from './schema/alter.ts';
@@ -19,9 +20,18 @@ export { declareTable, describeTable } from './schema/tables.ts';
 export { constraintViolations } from './schema/verify.ts';
 
 export function runSchema(statement: SchemaStatement, context: ExecutionContext): void {
-  change(statement, context);
+  change(statement, markingDefinitions(context));
   context.rowCount = 0n;
   context.output.done();
+}
+
+/** Who asks whether an object is there waits for its definition, not for changes of its rows. */
+function markingDefinitions(context: ExecutionContext): ExecutionContext {
+  const markChanged: ExecutionContext['markChanged'] = (database, name) => {
+    context.markChanged(database, name);
+    context.markChanged(database, definitionOf(name));
+  };
+  return Object.create(context, { markChanged: { value: markChanged } }) as ExecutionContext;
 }
 
 function change(statement: SchemaStatement, context: ExecutionContext): void {

@@ -1,7 +1,7 @@
 /** What SQL texts ask about the objects of a database, and errors that a text raises itself. */
 import type Sqlite from 'better-sqlite3';
 import { findColumn, sameName, type CatalogueObject } from '../../check/catalogue.ts';
-import { findObject } from '../../check/names.ts';
+import { findObject, nameParts } from '../../check/names.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError, type SqlType } from '../../types.ts';
 import { runningContext } from '../bindings.ts';
@@ -69,15 +69,6 @@ function partsOf(table: CatalogueObject): { id: number; name: string; type: stri
 function findByText(text: string, context: CompileContext): CatalogueObject | null {
   const parts = nameParts(text);
   return parts.length > 3 ? null : findObject({ at: 0, parts }, context);
-}
-
-/** `[dbo].[my notes]`, `dbo.notes`, `"notes"` as a list of names. */
-function nameParts(text: string): string[] {
-  const parts = text.trim().match(/\[(?:[^\]]|\]\])*\]|"(?:[^"]|"")*"|[^."[]+|(?<=\.)(?=\.)/g) ?? [''];
-  return parts.map((part) => {
-    if (part.startsWith('[')) return part.slice(1, -1).replaceAll(']]', ']');
-    return part.startsWith('"') ? part.slice(1, -1).replaceAll('""', '"') : part.trim();
-  });
 }
 
 function bytesOf(type: SqlType): number {
