@@ -7,10 +7,41 @@ import type { Edge } from './sides.ts';
 /** So much of a window stays on the surface that it can be taken hold of again. */
 const handle = { width: 80, height: 34 };
 
-export function dragged(
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** A press that shakes a little is still a click. */
+const shake = 3;
+
+/** Answers what follows the pointer, given in the screen's measure; `pointer` is its place on the surface. */
+export function followDrag(
+  look: WindowLook,
+  edge: Edge,
+  from: Point,
+  pointer: Point,
+  place: (bounds: Bounds) => void,
+): (to: Point) => void {
+  const origin = { ...from };
+  let start = { ...look.bounds };
+  let moves = false;
+  return (to) => {
+    if (!moves && Math.hypot(to.x - from.x, to.y - from.y) < shake) return;
+    if (!moves && look.maximized) {
+      start = takenDown(look.normalBounds, innerWidth, pointer);
+      origin.x = to.x;
+    }
+    moves = true;
+    const by = { x: to.x - origin.x, y: to.y - origin.y };
+    place(dragged(start, edge, by, look.limits, { width: innerWidth, height: innerHeight }));
+  };
+}
+
+function dragged(
   start: Bounds,
   edge: Edge,
-  by: { x: number; y: number },
+  by: Point,
   limits: WindowLook['limits'],
   area: { width: number; height: number },
 ): Bounds {
@@ -41,12 +72,8 @@ export function dragged(
 }
 
 /** A maximised window that is dragged away shrinks under the pointer, which keeps its relative place in the header. */
-export function takenDown(
-  normal: Bounds,
-  area: { width: number },
-  pointer: { x: number; y: number },
-): Bounds {
-  const x = pointer.x - (pointer.x / area.width) * normal.width;
+function takenDown(normal: Bounds, areaWidth: number, pointer: Point): Bounds {
+  const x = pointer.x - (pointer.x / areaWidth) * normal.width;
   return { ...normal, x: Math.round(x), y: 0 };
 }
 

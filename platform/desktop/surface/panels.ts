@@ -85,6 +85,7 @@ function fileDialog(panel: Panel & { kind: 'file' }, answer: Answer): PanelView 
   path.oninput = () => answer({ look: path.value });
   const element = frame(form, 'dialog', title.id);
   element.dataset.dialog = panel.mode;
+  answer({ look: path.value });
   onKeys(element, { Escape: () => answer(null) });
 
   const link = (name: string, sign: string, className: string, open: () => void) => {

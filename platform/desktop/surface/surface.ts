@@ -2,7 +2,9 @@
 
 import type { Command, WindowLook } from '../protocol.ts';
 import { openLink } from './link.ts';
-import { dragged, takenDown } from './moving.ts';
+import { cancelBrowserKeys } from './browser-keys.ts';
+import { createNotices, createStrip } from './corners.ts';
+import { followDrag } from './moving.ts';
 import { createPanel, type PanelView } from './panels.ts';
 import type { PageSide, Place, Surface } from './sides.ts';
 
@@ -21,10 +23,6 @@ interface Pane {
 const panes = new Map<number, Pane>();
 const panels = new Map<number, PanelView & { owner: number | null }>();
 const storage = new Map<string, string>();
-const strip = Object.assign(document.createElement('div'), { className: 'dock desktop-strip' });
-const notices = Object.assign(document.createElement('div'), { className: 'toasts desktop-notices' });
-strip.setAttribute('role', 'group');
-strip.setAttribute('aria-label', 'النوافذ المصغرة');
 let bridge: (Command & { do: 'welcome' })['bridge'] = { requests: [], events: [] };
 let active: number | null = null;
 let order: number[] = [];
@@ -32,6 +30,8 @@ let here = document.hasFocus();
 let leaving = false;
 const pointer = { x: innerWidth / 2, y: innerHeight / 2 };
 
+const { strip, showStrip } = createStrip((window) => link.say({ say: 'restore', window }));
+const { notices, showOpened } = createNotices();
 const link = openLink({ width: innerWidth, height: innerHeight, here }, obey);
 
 function obey(command: Command, data: string) {
@@ -89,15 +89,8 @@ function obey(command: Command, data: string) {
       const send = (html: string | null) => link.say({ say: 'copy', ask: command.ask }, JSON.stringify(html));
       return void Promise.resolve(copy ?? null).then(send, () => send(null));
     }
-    case 'opened': {
-      const notice = Object.assign(document.createElement('div'), {
-        className: 'toast',
-        textContent: command.what,
-      });
-      notice.setAttribute('role', 'status');
-      notice.dataset.opened = command.what;
-      return notices.append(notice);
-    }
+    case 'opened':
+      return showOpened(command.what);
     case 'leave':
       leaving = true;
       return link.leave();
@@ -179,25 +172,7 @@ function checkLoad(pane: Pane) {
 
 function drawStrip() {
   const small = [...panes.values()].filter((pane) => pane.look.inStrip);
-  strip.replaceChildren(
-    ...small.map((pane) => {
-      const button = Object.assign(document.createElement('button'), {
-        className: 'dock__window',
-        tabIndex: -1,
-      });
-      const sign = Object.assign(document.createElement('span'), { className: 'icon icon--restore' });
-      sign.setAttribute('aria-hidden', 'true');
-      const title = Object.assign(document.createElement('span'), {
-        className: 'cut',
-        textContent: pane.look.title,
-      });
-      button.append(sign, title);
-      button.title = pane.look.title;
-      button.onclick = () => link.say({ say: 'restore', window: pane.id });
-      return button;
-    }),
-  );
-  strip.hidden = small.length === 0;
+  showStrip(small.map(({ id, look }) => ({ id, title: look.title })));
 }
 
 // ---- Questions
@@ -284,9 +259,7 @@ addEventListener('beforeunload', (event) => {
   const open = [...panes.values()].some((pane) => pane.typedIn && pane.look.shown);
   if (open && !leaving) event.preventDefault();
 });
-for (const name of ['contextmenu', 'dragover', 'drop']) {
-  addEventListener(name, (event) => event.preventDefault());
-}
+cancelBrowserKeys();
 
 let clock: Worker | null = null;
 document.addEventListener('visibilitychange', () => {
@@ -340,23 +313,11 @@ function placeOf(pane: Pane, load: number): Place {
     store: (key, value) => store(id, key, value),
     alert: (message) => link.say({ say: 'alert', window, message }),
     print: (copy) => link.say({ say: 'print', window }, JSON.stringify(copy)),
-    drag(edge, from) {
-      let start = { ...look.bounds };
-      const origin = { ...from };
-      return (to) => {
-        const by = { x: to.x - origin.x, y: to.y - origin.y };
-        if (look.maximized) {
-          if (!look.resizable || Math.hypot(by.x, by.y) < 6) return;
-          start = takenDown(look.normalBounds, { width: innerWidth }, pointer);
-          origin.x = to.x;
-          look.maximized = false;
-        } else if (by.x === 0 && by.y === 0) return;
-        const area = { width: innerWidth, height: innerHeight };
-        const bounds = dragged(start, edge, { x: to.x - origin.x, y: to.y - origin.y }, look.limits, area);
-        draw(id, { bounds, normalBounds: bounds });
+    drag: (edge, from) =>
+      followDrag(look, edge, from, pointer, (bounds) => {
+        draw(id, { bounds, normalBounds: bounds, maximized: false });
         link.say({ say: 'bounds', window, bounds, seen: link.seen });
-      };
-    },
+      }),
     toggleMaximized: () => look.resizable && link.say({ say: 'maximize', window }),
   };
 }
@@ -367,9 +328,9 @@ function store(from: number, key: string | null, value: string | null) {
   else if (value == null) storage.delete(key);
   else storage.set(key, value);
   link.say({ say: 'storage', key, value });
-
-  for (const pane of panes.values())
+  for (const pane of panes.values()) {
     if (pane.id !== from) pane.page?.stored({ key, oldValue, newValue: value });
+  }
 }
 
 Object.defineProperty(window, 'desktop', { value: surface });
