@@ -1,5 +1,4 @@
 /** Reading statements and single values as plans: one prepared SQLite statement each. */
-import type Sqlite from 'better-sqlite3';
 import { convertTo } from '../check/conversion.ts';
 import { checkExpression } from '../check/expression.ts';
 import { checkQuery, newScope } from '../check/query.ts';
@@ -7,24 +6,10 @@ import type { CheckedQuery } from '../check/scope.ts';
 import type { CompileContext, ExecutionContext, Plan, PlannedValue } from '../context.ts';
 import type { Condition, Expression, ObjectName, Query, QueryBody, SelectItem } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
-import { SqlError, type ResultColumn, type SqlType, type StoredValue } from '../types.ts';
-import { bindings } from './bindings.ts';
+import { SqlError, type ResultColumn, type SqlType } from '../types.ts';
 import { writeCounters } from './counters.ts';
+import { reader } from './reader.ts';
 import { planSelectInto } from './writing.ts';
-
-type Rows = (context: ExecutionContext) => StoredValue[][];
-
-/** Prepared when first run: a temporary table may not be there before. */
-function reader(sql: string): Rows {
-  let statement: Sqlite.Statement<[Record<string, StoredValue>], StoredValue[]> | null = null;
-  return (context) => {
-    statement ??= context.database.sqlite
-      .prepare<[Record<string, StoredValue>], StoredValue[]>(sql)
-      .raw()
-      .safeIntegers();
-    return statement.all(bindings(context));
-  };
-}
 
 export function planQuery(query: Query, context: CompileContext): Plan {
   const into = intoOf(query.body);

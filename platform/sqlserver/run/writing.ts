@@ -7,8 +7,9 @@ import type { Delete, Insert, Merge, ObjectName, Query, Update } from '../tree/n
 import { SqlError, type ResultColumn } from '../types.ts';
 import { noteIdentity } from './counters.ts';
 import { createTableOf } from './schema/tables.ts';
-import { reader } from './writing/reader.ts';
-import { finishWriting, insertRows, startWriting, type Row } from './writing/rows.ts';
+import { reader } from './reader.ts';
+import { finishWriting, startWriting, type Row } from './writing/effects.ts';
+import { insertRows } from './writing/rows.ts';
 import { endStatement } from './writing/statement.ts';
 import { planInsert } from './writing/insert.ts';
 import { planMerge } from './writing/merge.ts';

@@ -18,7 +18,7 @@ import { SqlError, type StoredValue } from '../../types.ts';
 import { bindings } from '../bindings.ts';
 import { noteIdentity } from '../counters.ts';
 import { convertSql } from '../functions/sql.ts';
-import { checkInfo } from '../storage.ts';
+import { checkInfo } from '../storage/records.ts';
 import { replaceColumn, withColumn, withConstraint } from './definition.ts';
 import { keepTable, requireTable } from './indexes.ts';
 import { columnSql, keyColumnSql, createIndex, createTable, dropIndex, hasRows } from './physical.ts';

@@ -16,7 +16,7 @@ import type { Scope } from '../../check/scope.ts';
 import type { CompileContext } from '../../context.ts';
 import type { ColumnDefinition, TableConstraint } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';
-import { checkInfo, defaultInfo, indexInfo } from '../storage.ts';
+import { checkInfo, defaultInfo, indexInfo } from '../storage/records.ts';
 import { refuseSubqueries } from './allowed.ts';
 import { foreignKey } from './foreign-keys.ts';
 import { refusal } from './refusal.ts';

@@ -12,7 +12,7 @@ import type { ExecutionContext } from '../../context.ts';
 import type { ObjectName, Query, SchemaStatement } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';
 import { writeCounters } from '../counters.ts';
-import { triggerInfo, viewInfo } from '../storage.ts';
+import { triggerInfo, viewInfo } from '../storage/records.ts';
 import { keepTable } from './indexes.ts';
 import { nameTaken, placeFor, storeOf } from './tables.ts';
 

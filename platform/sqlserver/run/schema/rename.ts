@@ -3,7 +3,7 @@ import { findColumn, quote, sameName, type CatalogueObject, type TableInfo } fro
 import { tableSql } from '../../check/names.ts';
 import type { ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
-import { checkInfo, defaultInfo, indexInfo, triggerInfo, viewInfo } from '../storage.ts';
+import { checkInfo, defaultInfo, indexInfo, triggerInfo, viewInfo } from '../storage/records.ts';
 import { mentions } from './alter.ts';
 import { storeOf } from './tables.ts';
 

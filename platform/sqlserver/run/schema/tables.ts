@@ -4,7 +4,7 @@ import { databaseOf, findObject, settleName, tableSql } from '../../check/names.
 import type { CompileContext, ExecutionContext, OpenDatabase } from '../../context.ts';
 import type { FlowStatement, ObjectName, SchemaStatement } from '../../tree/nodes.ts';
 import { SqlError, type ResultColumn } from '../../types.ts';
-import { isMissing, tableStatement } from '../writing/statements.ts';
+import { isMissing, tableStatement } from '../writing/prepared.ts';
 import { describeParts, type Names, type TableParts } from './definition.ts';
 import { createTable } from './physical.ts';
 

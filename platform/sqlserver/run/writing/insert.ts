@@ -11,8 +11,9 @@ import { SqlError } from '../../types.ts';
 import { assertWritable } from './options.ts';
 import { giveIdentities, identityColumn, namedColumns, newRowSql } from './new-rows.ts';
 import { planOutput } from './output.ts';
-import { reader } from './reader.ts';
-import { finishWriting, insertRows, startWriting } from './rows.ts';
+import { reader } from '../reader.ts';
+import { finishWriting, startWriting } from './effects.ts';
+import { insertRows } from './rows.ts';
 import { endStatement, writableTable } from './statement.ts';
 
 const mostRows = 1000;

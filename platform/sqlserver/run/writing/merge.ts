@@ -12,8 +12,9 @@ import { SqlError, type StoredValue } from '../../types.ts';
 import { giveIdentities, namedColumns, newRowSql } from './new-rows.ts';
 import { assertWritable } from './options.ts';
 import { planOutput } from './output.ts';
-import { reader } from './reader.ts';
-import { finishWriting, insertRows, startWriting, updateRows, type Effect } from './rows.ts';
+import { reader } from '../reader.ts';
+import { finishWriting, startWriting, type Effect } from './effects.ts';
+import { insertRows, updateRows } from './rows.ts';
 import { endStatement, writableTable } from './statement.ts';
 import { checkSet } from './update.ts';
 

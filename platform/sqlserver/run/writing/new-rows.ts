@@ -8,7 +8,7 @@ import { missingColumn } from '../../check/scope.ts';
 import type { CompileContext, ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { nextIdentity, noteIdentity } from '../counters.ts';
-import type { Row } from './rows.ts';
+import type { Row } from './effects.ts';
 
 /** Texts for all columns of a table, given those of some by column id. Identity columns wait for `giveIdentities`. */
 export function newRowSql(table: TableInfo, given: Map<number, string>, context: CompileContext): string[] {

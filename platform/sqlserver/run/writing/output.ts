@@ -9,7 +9,9 @@ import type { CompileContext, ExecutionContext } from '../../context.ts';
 import type { OutputClause } from '../../tree/nodes.ts';
 import { SqlError, type ResultColumn } from '../../types.ts';
 import { giveIdentities, newRowSql } from './new-rows.ts';
-import { finishWriting, insertRows, rowBinder, startWriting, type Effect, type Row } from './rows.ts';
+import { rowBinder } from './checks.ts';
+import { finishWriting, startWriting, type Effect, type Row } from './effects.ts';
+import { insertRows } from './rows.ts';
 
 export interface PlannedOutput {
   /** Sends or stores what the clause asks of the changes of its own table. */

@@ -5,7 +5,7 @@ import type { CompileContext } from '../../context.ts';
 import type { ObjectName } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';
 import { writeCounters } from '../counters.ts';
-import type { Writing } from './rows.ts';
+import type { Writing } from './effects.ts';
 import { fireTriggers } from './triggers.ts';
 
 export function writableTable(name: ObjectName, context: CompileContext): TableInfo {

@@ -4,8 +4,8 @@ import { quote, type TableInfo, type TriggerInfo } from '../../check/catalogue.t
 import type { ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { columnSql } from '../schema/physical.ts';
-import type { Effect, Row } from './rows.ts';
-import { isMissing } from './statements.ts';
+import type { Effect, Row } from './effects.ts';
+import { isMissing } from './prepared.ts';
 
 /** INSERTED and DELETED of one table at one depth of nesting, with the statements that fill and empty them. */
 interface Images {

@@ -13,16 +13,9 @@ import { SqlError, type StoredValue } from '../../types.ts';
 import { assertWritable } from './options.ts';
 import { defaultSql, namedTwice } from './new-rows.ts';
 import { planOutput } from './output.ts';
-import { reader } from './reader.ts';
-import {
-  deleteRows,
-  deletionReadsRows,
-  finishWriting,
-  startWriting,
-  updateReadsRows,
-  updateRows,
-  type Row,
-} from './rows.ts';
+import { reader } from '../reader.ts';
+import { finishWriting, startWriting, type Row } from './effects.ts';
+import { deleteRows, deletionReadsRows, updateReadsRows, updateRows } from './rows.ts';
 import { endStatement } from './statement.ts';
 
 interface Target {

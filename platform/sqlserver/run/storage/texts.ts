@@ -1,6 +1,6 @@
 /** Trees of the texts that the catalogue keeps: defaults, checks, index filters, views and triggers. */
-import { parseBatch } from '../tree/parse.ts';
-import type { Condition, Expression, Query, Statement } from '../tree/nodes.ts';
+import { parseBatch } from '../../tree/parse.ts';
+import type { Condition, Expression, Query, Statement } from '../../tree/nodes.ts';
 
 function damaged(text: string): Error {
   return new Error(`the catalogue holds a text that it can't have written: ${text}`);
