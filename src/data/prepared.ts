@@ -29,6 +29,15 @@ export function markCompanySchemaReady(client: MarkingClient, databaseName: stri
   client.afterCommit(() => ready.add(name));
 }
 
+const WHOLE_FILE = 'every table';
+
+/** The whole file was brought up to date, so nobody needs to look at single tables any more. */
+export const isCompanyFileComplete = (client: MarkingClient, databaseName: string): boolean =>
+  isCompanySchemaReady(client, databaseName, WHOLE_FILE);
+
+export const markCompanyFileComplete = (client: MarkingClient, databaseName: string): void =>
+  markCompanySchemaReady(client, databaseName, WHOLE_FILE);
+
 /**
  * Runs `prepare` once per company file and process; every time for an empty database name.
  * Outside a transaction, callers that arrive together share one run. Inside one nobody waits for others:

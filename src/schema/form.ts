@@ -151,12 +151,27 @@ export function table<Name extends string>(
   };
 }
 
+export const isTable = (value: unknown): value is Table =>
+  typeof value === 'object' && value !== null && 'columns' in value && 'extension' in value;
+
 /** Further columns of a table that stands elsewhere. */
 export const moreColumns = <Name extends string>(
   of: Table,
   columns: Readonly<Record<Name, Column>>,
-  rules: TableRules<NoInfer<Name>> = {},
-): Table => ({ ...table(of.name, columns, rules), extension: true });
+  rules: TableRules<string> = {},
+): Table => ({ ...table<string>(of.name, columns, rules), extension: true });
+
+/** The named columns as they are written in that table, to say them a second time elsewhere. */
+export function someColumns<Name extends string>(
+  { name, columns }: Table,
+  ...names: Name[]
+): Record<Name, Column> {
+  const found = names.map((column) => {
+    if (!columns[column]) throw new Error(`${name} has no column ${column}`);
+    return [column, columns[column]];
+  });
+  return Object.fromEntries(found) as Record<Name, Column>;
+}
 
 /** Each table once, with the columns from all places, and after the tables that it refers to. */
 export function gatherTables(tables: readonly Table[]): Table[] {

@@ -1,5 +1,5 @@
 /** Brings the tables of a company file to what is written down here. Runs inside a save's transaction as well. */
-import { isCompanySchemaReady, markCompanySchemaReady, prepareCompanySchema } from '../data/prepared.ts';
+import { isCompanyFileComplete, prepareCompanySchema } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { readCatalogue, type Catalogue } from './catalogue.ts';
 import { findDifferences, type Differences } from './differences.ts';
@@ -16,14 +16,6 @@ export async function prepareTables(
   for (const batch of differences.batches) await client.query(batch.join('\n'));
   return differences;
 }
-
-const COMPLETE = 'every table';
-
-export const isCompanyFileComplete = (client: SqlServerClient, databaseName: string): boolean =>
-  isCompanySchemaReady(client, databaseName, COMPLETE);
-
-export const markCompanyFileComplete = (client: SqlServerClient, databaseName: string): void =>
-  markCompanySchemaReady(client, databaseName, COMPLETE);
 
 export type EnsureSchema = (client: SqlServerClient, databaseName?: string) => Promise<void>;
 

@@ -2,7 +2,12 @@
 import type { DocumentKind } from '../../contract/records.ts';
 import { isRecord, plainNumber } from '../../shared/values.ts';
 import { quoteSqlServerIdentifier } from '../dialect/text.ts';
-import { isCompanySchemaReady, markCompanySchemaReady, prepareCompanySchema } from '../prepared.ts';
+import {
+  isCompanyFileComplete,
+  isCompanySchemaReady,
+  markCompanySchemaReady,
+  prepareCompanySchema,
+} from '../prepared.ts';
 import type { SqlRow, SqlServerClient } from '../server/client.ts';
 import { columnExists, tableExists } from '../server/probes.ts';
 import { documentTable } from './document-kinds.ts';
@@ -67,7 +72,9 @@ export async function ensureMultiUserDocumentSchema(
   { force = false } = {},
 ): Promise<boolean> {
   const mark = `multi-user:${kind}`;
-  if (!force && isCompanySchemaReady(client, databaseName, mark)) return true;
+  const ready =
+    isCompanyFileComplete(client, databaseName) || isCompanySchemaReady(client, databaseName, mark);
+  if (ready && !force) return true;
   await prepareCompanySchema(client, databaseName, 'multi-user', () => ensureInfrastructure(client));
   const exists = (await ensureMultiUserDocumentTriggers(client, kind)) > 0;
   if (exists) markCompanySchemaReady(client, databaseName, mark);

@@ -1,0 +1,123 @@
+/** Currencies with the base currency, and the dated rates of their bulletins. */
+import { normalizeCurrencyCode } from '../shared/currencies.ts';
+import { isCompanyFileComplete, prepareCompanySchema } from '../data/prepared.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { session } from '../data/session.ts';
+import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
+import { prepareTables } from './prepare-tables.ts';
+
+const nameKey = (column: string): string => `UPPER(LTRIM(RTRIM(${column})))`;
+
+export const currencies = table(
+  'currencies',
+  {
+    id: identity(),
+    currency_name: text().required(),
+    latin_name: text(),
+    symbol: text(),
+    parts_name: text(),
+    latin_parts_name: text(),
+    parts_precision: int().default(100),
+    /** Units of this currency for one unit of the base currency. */
+    rate: numeric(24, 10).default(1),
+    is_base: bit().default(false),
+    created_at: timestamp().default(now),
+  },
+  {
+    indexes: { currencies_unique_name_key: { columns: ['currency_name'], unique: true } },
+    clean: [
+      `IF EXISTS (SELECT 1 FROM dbo.currencies WHERE ${nameKey('currency_name')} = N'USD')
+  DELETE FROM dbo.currencies WHERE ${nameKey('currency_name')} = N'DOLLAR';`,
+      `UPDATE dbo.currencies SET currency_name = N'USD' WHERE ${nameKey('currency_name')} = N'DOLLAR';`,
+      `DELETE FROM dbo.currencies WHERE id IN (
+  SELECT id FROM (
+    SELECT id, ROW_NUMBER() OVER (PARTITION BY ${nameKey('currency_name')} ORDER BY is_base DESC, id) AS place
+    FROM dbo.currencies
+  ) AS same WHERE place > 1
+);`,
+    ],
+  },
+);
+
+export const currencyRateBulletins = table(
+  'currency_rate_bulletins',
+  {
+    id: identity(),
+    currency_id: references(currencies).onDelete('CASCADE').required(),
+    rate_date: date().required(),
+    equivalent_rate: numeric(24, 10).default(1),
+    exchange_rate: numeric(24, 10).default(1),
+    created_at: timestamp().default(now),
+    updated_at: timestamp().default(now),
+  },
+  {
+    unique: { uq_currency_rate_bulletins_day: ['currency_id', 'rate_date'] },
+    indexes: {
+      currency_rate_bulletins_date_idx: ['rate_date DESC'],
+      currency_rate_bulletins_currency_idx: ['currency_id', 'rate_date DESC'],
+    },
+    fill: [reciprocalRates('currency_rate_bulletins')],
+  },
+);
+
+/** Rates that were stored with fewer decimals: the equivalent rate holds, and the exchange rate follows it exactly. */
+export function reciprocalRates(tableName: string): string {
+  return `UPDATE dbo.${tableName} SET exchange_rate = CAST(1 / equivalent_rate AS NUMERIC(24, 10))
+WHERE equivalent_rate > 0 AND exchange_rate > 0 AND ABS(equivalent_rate * exchange_rate - 1) <= 0.001
+  AND exchange_rate <> CAST(1 / equivalent_rate AS NUMERIC(24, 10));`;
+}
+
+const openDatabaseName = (): string => session.activeDatabase?.database ?? '';
+
+/** A file without currencies gets its base currency; one without a base currency takes its first. */
+export async function initializeCurrencySchema(
+  client: SqlServerClient,
+  baseCurrencyName = 'USD',
+  databaseName = '',
+): Promise<void> {
+  if (!isCompanyFileComplete(client, databaseName)) await prepareTables(client, [currencies]);
+  const name = normalizeCurrencyCode(baseCurrencyName, 'USD');
+  const [latinName, symbol, partsName, latinPartsName] =
+    name.toUpperCase() === 'USD' ? ['دولار أمريكي', '$', 'سنت', 'Cent'] : [name, '', 'جزء', 'Part'];
+  await client.query(
+    `IF NOT EXISTS (SELECT 1 FROM dbo.currencies)
+  INSERT INTO dbo.currencies (currency_name, latin_name, symbol, parts_name, latin_parts_name, parts_precision, rate, is_base)
+  VALUES ($1, $2, $3, $4, $5, 100, 1, 1);
+ELSE IF NOT EXISTS (SELECT 1 FROM dbo.currencies WHERE is_base = 1)
+  UPDATE dbo.currencies SET is_base = 1 WHERE id = (SELECT MIN(id) FROM dbo.currencies);`,
+    [name, latinName, symbol, partsName, latinPartsName],
+  );
+}
+
+export const ensureCurrencySchema = (
+  client: SqlServerClient,
+  baseCurrencyName = 'USD',
+  databaseName = openDatabaseName(),
+): Promise<void> =>
+  prepareCompanySchema(client, databaseName, 'currencies', () =>
+    initializeCurrencySchema(client, baseCurrencyName, databaseName),
+  );
+
+/** Each run of the program writes down the rates of its day, so that later documents find them. */
+export async function initializeCurrencyBulletinSchema(
+  client: SqlServerClient,
+  databaseName = openDatabaseName(),
+): Promise<void> {
+  await ensureCurrencySchema(client, session.activeDatabase?.currencyName, databaseName);
+  if (!isCompanyFileComplete(client, databaseName)) await prepareTables(client, [currencyRateBulletins]);
+  await client.query(`INSERT INTO dbo.currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+SELECT c.id, CAST(SYSUTCDATETIME() AS DATE), c.rate, CASE WHEN c.rate > 0 THEN CAST(1 / c.rate AS NUMERIC(24, 10)) ELSE 1 END
+FROM dbo.currencies AS c
+WHERE NOT EXISTS (
+  SELECT 1 FROM dbo.currency_rate_bulletins AS b
+  WHERE b.currency_id = c.id AND b.rate_date = CAST(SYSUTCDATETIME() AS DATE)
+);`);
+}
+
+export const ensureCurrencyBulletinSchema = (
+  client: SqlServerClient,
+  databaseName = openDatabaseName(),
+): Promise<void> =>
+  prepareCompanySchema(client, databaseName, 'currency bulletins', () =>
+    initializeCurrencyBulletinSchema(client, databaseName),
+  );

@@ -1,0 +1,11 @@
+/** The small settings of a company file: a name and a JSON object each. */
+import { longText, now, table, text, timestamp } from './form.ts';
+import { ensures } from './prepare-tables.ts';
+
+export const appSettings = table('app_settings', {
+  setting_key: text().primaryKey(),
+  setting_value: longText().default('{}'),
+  updated_at: timestamp().default(now),
+});
+
+export const ensureCompanySettingSchema = ensures(appSettings);
