@@ -1,20 +1,18 @@
 /** What conditions may hold that stay with a table: its checks and the filters of its indexes. */
 import type { Condition, Expression } from '../../tree/nodes.ts';
+import { someNode } from '../../tree/walk.ts';
 import { SqlError } from '../../types.ts';
 
+const queries = ['subquery', 'exists', 'in-query'];
+
 /** A check reads its own row alone. */
-export function refuseSubqueries(node: unknown): void {
-  if (Array.isArray(node)) node.forEach(refuseSubqueries);
-  if (typeof node !== 'object' || node === null) return;
-  const { kind } = node as { kind?: string };
-  if (kind === 'subquery' || kind === 'exists' || kind === 'in-query') {
-    throw new SqlError(
-      1046,
-      'Subqueries are not allowed in this context. Only scalar expressions are allowed.',
-      15,
-    );
-  }
-  Object.values(node).forEach(refuseSubqueries);
+export function refuseSubqueries(tree: unknown): void {
+  if (!someNode(tree, ({ kind }) => kind !== undefined && queries.includes(kind))) return;
+  throw new SqlError(
+    1046,
+    'Subqueries are not allowed in this context. Only scalar expressions are allowed.',
+    15,
+  );
 }
 
 /** Filters compare columns with constants, joined by AND. */

@@ -14,6 +14,7 @@ import { newScope } from '../../check/query.ts';
 import { isWhole, sameType } from '../../check/types.ts';
 import type { ExecutionContext } from '../../context.ts';
 import type { AlterTableAction, ColumnDefinition, SchemaStatement } from '../../tree/nodes.ts';
+import { someNode } from '../../tree/walk.ts';
 import { SqlError, type StoredValue } from '../../types.ts';
 import { bindings } from '../bindings.ts';
 import { noteIdentity } from '../counters.ts';
@@ -232,13 +233,11 @@ function dependentsOf(table: TableInfo, column: ColumnInfo, context: ExecutionCo
   ];
 }
 
-/** Whether a tree names the column. */
-export function mentions(node: unknown, column: ColumnInfo): boolean {
-  if (Array.isArray(node)) return node.some((each) => mentions(each, column));
-  if (typeof node !== 'object' || node === null) return false;
-  const { kind, path } = node as { kind?: string; path?: string[] };
-  if (kind === 'column') return sameName(path![path!.length - 1]!, column.name);
-  return Object.values(node).some((each) => mentions(each, column));
+export function mentions(tree: unknown, column: ColumnInfo): boolean {
+  return someNode(tree, (node) => {
+    const { path } = node as { path?: string[] };
+    return node.kind === 'column' && sameName(path!.at(-1)!, column.name);
+  });
 }
 
 function refuseDependents(action: string, column: ColumnInfo, dependents: string[]): void {
