@@ -114,7 +114,8 @@ export interface PreviewPrintRequest {
   toDate?: string;
 }
 
-export const applicationRequests = {
+/** What a window asks for itself and for the program. */
+export const windowRequests = {
   minimize: withoutArgument<void>(),
   getMinimizedWindows: withoutArgument<MinimizedWindow[]>(),
   restoreMinimizedWindow: withArgument<number | string, boolean>(),
@@ -134,6 +135,16 @@ export const applicationRequests = {
 
   openExternalUrl: withArgument<string, BridgeResult>(),
 
+  setInvoiceDirtyState: withTruthValue<true>(),
+  confirmUnsavedInvoiceLeave: withoutArgument<{ ok: true; action: 'discard' | 'keep' }>(),
+
+  /** Answers once the user has dismissed the notice. */
+  showDocumentSaveSuccess: withArgument<string, true>(),
+  notifyDesktopShortcutsChanged: withArgument<DesktopShortcuts, true>(),
+};
+
+/** What pickers, the date picker, previews and the control centre ask. */
+export const popupRequests = {
   selectAccountCard: withArgument<AccountPickerSelection, true>(),
   selectCostCenter: withArgument<CostCenterPickerSelection, true>(),
   selectWarehouseCard: withArgument<WarehousePickerSelection, void>(),
@@ -146,15 +157,11 @@ export const applicationRequests = {
   selectDatePickerDate: withArgument<DatePickerSelection, boolean>(),
   markDatePickerReady: withoutArgument<boolean>(),
 
-  setInvoiceDirtyState: withTruthValue<true>(),
-  confirmUnsavedInvoiceLeave: withoutArgument<{ ok: true; action: 'discard' | 'keep' }>(),
-
-  /** Answers once the user has dismissed the notice. */
-  showDocumentSaveSuccess: withArgument<string, true>(),
-  notifyDesktopShortcutsChanged: withArgument<DesktopShortcuts, true>(),
   printLedgerPreview: withArgument<PreviewPrintRequest, BridgeResult<{ filePath: string }>>(),
   printTrialBalancePreview: withArgument<PreviewPrintRequest, BridgeResult<{ filePath: string }>>(),
   printFinalAccountPreview: withArgument<PreviewPrintRequest, BridgeResult<{ filePath: string }>>(),
   /** `ok` false: the caller is not the accounting control window. */
   resizeAccountingControlWindow: withArgument<string, { ok: boolean }>(),
 };
+
+export const applicationRequests = { ...windowRequests, ...popupRequests };

@@ -1,15 +1,19 @@
 /** How services reach a database: one client for one piece of work. */
 import { getCompanyPool, getDatabasePool } from './server/runtime.ts';
 import type { SqlServerClient, SqlServerPool } from './server/client.ts';
-import { requireActiveDatabaseName } from './session.ts';
+import { getActiveDatabaseName } from './session.ts';
 
 type Work<Result> = (client: SqlServerClient) => Promise<Result>;
 
 export const withCompanyClient = <Result>(databaseName: string, work: Work<Result>): Promise<Result> =>
   withClient(getCompanyPool(databaseName), work);
 
-export const withActiveCompanyClient = <Result>(work: Work<Result>): Promise<Result> =>
-  withCompanyClient(requireActiveDatabaseName(), work);
+/** On the company that is open now, also when another one is opened meanwhile. */
+export async function withActiveCompanyClient<Result>(work: Work<Result>): Promise<Result> {
+  const databaseName = getActiveDatabaseName();
+  if (!databaseName) throw new Error('لا يوجد ملف شركة مفتوح');
+  return withCompanyClient(databaseName, work);
+}
 
 /** The catalog lists the company files. */
 export const withCatalogClient = <Result>(work: Work<Result>): Promise<Result> =>

@@ -13,6 +13,8 @@ export function getDesktop(): Desktop {
 }
 
 export interface HostState {
+  /** Folder of the built programs. */
+  programs: string;
   /** Emptied in the moment in which the window ends. */
   mainWindow: DesktopWindow | null;
   splashWindow: DesktopWindow | null;
@@ -24,6 +26,7 @@ export interface HostState {
 }
 
 export const state: HostState = {
+  programs: '',
   mainWindow: null,
   splashWindow: null,
   menuOverlayWindow: null,

@@ -1,0 +1,81 @@
+/**
+ * The forms of request handlers. Services throw; only the helpers here catch, and turn the error into the answer that
+ * the window shows.
+ */
+import type { DesktopWindow } from '../../../platform/desktop/types.ts';
+import type { AnswerOf, ArgumentOf, BridgeResult, ListResult, RequestForm } from '../../contract/forms.ts';
+import type { DocumentKind } from '../../contract/records.ts';
+import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { requireActiveDatabaseName } from '../../data/session.ts';
+
+/** The calling window; null when it has closed since. */
+export type Caller = DesktopWindow | null;
+
+/** Whatever it throws fails the request in the window. */
+export type Handler<Form> =
+  ArgumentOf<Form> extends void
+    ? (from: Caller) => Answer<Form>
+    : (argument: ArgumentOf<Form>, from: Caller) => Answer<Form>;
+type Answer<Form> = AnswerOf<Form> | Promise<AnswerOf<Form>>;
+
+/** One handler for each request of a family: a missing one does not compile. */
+export type Handlers<Family extends Record<string, RequestForm<never, unknown>>> = {
+  [Name in keyof Family]: Handler<Family[Name]>;
+};
+
+/** `empty` is what the window finds in place of the result after a failure. */
+async function attempt<Result>(
+  work: () => object | Promise<object>,
+  fallback: string,
+  empty: object = {},
+): Promise<Result> {
+  try {
+    return { ok: true, ...(await work()) } as Result;
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    return { ok: false, error: message || fallback, ...empty } as Result;
+  }
+}
+
+/** Any work that can fail: the fields of its result stand beside `ok`. */
+export const answer =
+  <Argument, Result extends object>(
+    work: (argument: Argument, from: Caller) => Result | Promise<Result>,
+    fallback: string,
+    empty: Partial<Result> = {},
+  ) =>
+  (argument: Argument, from: Caller): Promise<BridgeResult<Result>> =>
+    attempt(() => work(argument, from), fallback, empty);
+
+/** Reads a list of the open company, afresh each time: other desktops write too. */
+export const listRecords =
+  <Key extends string, Item>(
+    key: Key,
+    read: (databaseName: string) => Promise<{ count: number; loading?: false } & Record<Key, Item[]>>,
+    fallback: string,
+  ) =>
+  (): Promise<ListResult<Key, Item>> =>
+    attempt(() => read(requireActiveDatabaseName()), fallback, { count: 0, [key]: [] });
+
+/** Reads one record or setting of the open company. */
+export const readRecord =
+  <Key extends string, Item, Argument = void>(
+    key: Key,
+    read: (databaseName: string, argument: Argument) => Promise<Item>,
+    fallback: string,
+  ) =>
+  (argument: Argument): Promise<BridgeResult<Record<Key, Item>>> =>
+    attempt(async () => ({ [key]: await read(requireActiveDatabaseName(), argument) }), fallback, {
+      [key]: null,
+    });
+
+/** Saves on the road of all documents. `fields` win over what the window sent. */
+export const saveDocument =
+  <Result extends { ok: boolean }>(kind: DocumentKind, fallback: string, fields: object = {}) =>
+  (record: object): Promise<Result> =>
+    attempt(() => saveSqlServerDocument(kind, { ...record, ...fields }), fallback);
+
+export const deleteDocument =
+  <Result extends { ok: boolean }>(kind: DocumentKind, fallback: string, fields: object = {}) =>
+  (id: number | string): Promise<Result> =>
+    attempt(() => deleteSqlServerDocument(kind, id, fields), fallback);

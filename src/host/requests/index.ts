@@ -1,0 +1,24 @@
+/** Every request of the windows and its one handler. */
+import type { DesktopWindow } from '../../../platform/desktop/types.ts';
+import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '../../contract/bridge.ts';
+import { windowHandlers } from './application.ts';
+import { companyHandlers } from './company.ts';
+import type { Handlers } from './handlers.ts';
+
+const handlers: Partial<Handlers<BridgeRequests>> = {
+  ...windowHandlers,
+  ...companyHandlers,
+};
+
+/** What pages see. A request that nobody can answer yet is missing there, and pages go on without it. */
+export const bridge = {
+  ...bridgeMembers,
+  requests: bridgeMembers.requests.filter(([name]) => Object.hasOwn(handlers, name)),
+};
+
+/** An error that a handler throws reaches the page as the failure of its request. */
+export function answerRequest(from: DesktopWindow | null, name: string, argument: unknown): unknown {
+  if (!Object.hasOwn(handlers, name)) throw new Error(`Unknown request: ${name}`);
+  const handler = handlers[name as RequestName] as (...given: unknown[]) => unknown;
+  return requests[name as RequestName].args === 0 ? handler(from) : handler(argument, from);
+}

@@ -1,0 +1,102 @@
+/** The start of the program, from the splash to the first window that the user works in, and its end. */
+import { join, resolve } from 'node:path';
+import { createDesktop } from '../../platform/desktop/index.ts';
+import { createProtectedStorage } from '../../platform/secrets/index.ts';
+import program from '../../package.json' with { type: 'json' };
+import { hydrateRuntimeCache, startDataAccess, stopDataAccess } from '../data/start.ts';
+import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
+import { session } from '../data/session.ts';
+import { sendToWindows } from './events.ts';
+import { createWindow, showMainWindowForStartup } from './main-window.ts';
+import { answerRequest, bridge } from './requests/index.ts';
+import { closeSplashWindow, createSplashWindow } from './splash.ts';
+import { connectSqlServer, signInToLocalServer } from './sql-server.ts';
+import { setDesktop, state } from './state.ts';
+import { checkForAppUpdates, sendReadyUpdateStatus, setupAutoUpdater } from './updater.ts';
+import { getOpenWindow } from './windows/children.ts';
+import { fitAllWindowsToDisplays } from './windows/display.ts';
+import { ensureMenuOverlayWindow } from './windows/menu-overlay.ts';
+import { openWindow } from './windows/open.ts';
+import { focusChildWindow, waitForChildWindowReady } from './windows/showing.ts';
+
+/** `programs` is the folder of the built programs and pages. */
+export async function startProgram(programs: string): Promise<void> {
+  const developmentPages = process.env.MORVANE_PAGES;
+  const userData = process.env.MORVANE_TEST_USER_DATA_DIR;
+  const iconPath = join(programs, '../src/ui/look/icon.svg');
+  const desktop = await createDesktop({
+    name: program.productName,
+    version: program.version,
+    appId: 'com.morvane.accounting',
+    icon: iconPath,
+    pages: developmentPages || join(programs, 'pages'),
+    bridge,
+    answer: answerRequest,
+    ...(userData && { userData: resolve(userData) }),
+  });
+  setDesktop(desktop);
+  state.programs = programs;
+  startDataAccess({
+    userDataFolder: desktop.folders.userData,
+    protectedStorage: createProtectedStorage(desktop.folders.userData),
+    sendEvent: sendToWindows,
+    localSignIn: signInToLocalServer,
+    logFailedStatements: Boolean(developmentPages),
+  });
+
+  desktop.on('displaysChanged', fitAllWindowsToDisplays);
+  desktop.on('beforeQuit', stopProgram);
+  desktop.on('allClosed', () => {
+    if (process.platform !== 'darwin') desktop.quit();
+  });
+  setupAutoUpdater();
+  // Restarts during development shall not flash.
+  if (!developmentPages) createSplashWindow(iconPath);
+
+  const runtime = startRuntime();
+  const openMainWindow = () => createWindow(() => void runtime.then(openStartupWindow));
+  openMainWindow();
+  desktop.on('activated', () => {
+    if (desktop.windows.length === 0) openMainWindow();
+  });
+  checkForAppUpdates();
+}
+
+/** Whatever goes wrong here, the connection window shows it, and the user can try again from there. */
+async function startRuntime(): Promise<void> {
+  try {
+    await connectSqlServer();
+    hydrateRuntimeCache();
+  } catch (error) {
+    console.error('Desktop startup failed:', error);
+    state.startupError = error instanceof Error ? error.message : String(error);
+  }
+}
+
+/** The first window to work in stands above the main window, and the splash stays until it is drawn. */
+async function openStartupWindow(): Promise<void> {
+  sendReadyUpdateStatus();
+  const route = getDatabaseRuntimeUrl() && !state.startupError ? 'open-database' : 'provider';
+  openWindow(route, {}, { background: true });
+  const window = getOpenWindow(route);
+  await waitForChildWindowReady(window);
+  closeSplashWindow();
+  showMainWindowForStartup();
+  ensureMenuOverlayWindow();
+  focusChildWindow(window);
+}
+
+function stopProgram(): void {
+  session.isClosingAllWindows = true;
+  stopDataAccess();
+}
+
+/** The console that started the program may be closed before it. */
+export function protectMainProcessOutput(stream: NodeJS.WriteStream): void {
+  stream.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code === 'EPIPE') return;
+    setImmediate(() => {
+      throw error;
+    });
+  });
+}

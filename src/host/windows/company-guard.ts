@@ -1,0 +1,44 @@
+/** A company file stays open while windows work on it, and takes them along when it closes. */
+import { session } from '../../data/session.ts';
+import { getDesktop, state } from '../state.ts';
+import { getOpenCompanyWorkWindows, getOpenWindow, getWorkspaceWindows } from './children.ts';
+import { cancelWindowPreparations, openWindow } from './open.ts';
+
+const WORKSPACE_PRELOAD_DELAY_MS = 520;
+let workspacePreloadTimer: NodeJS.Timeout | undefined;
+
+/** Empty when nothing speaks against another company file. */
+export const getCompanySwitchBlockedMessage = (): string =>
+  session.activeDatabase && getOpenCompanyWorkWindows().length > 0
+    ? 'أغلق نوافذ العمل المفتوحة، بما فيها النوافذ المصغّرة، قبل تبديل ملف الشركة أو إغلاقه.'
+    : '';
+
+export function showCompanySwitchBlockedMessage(message: string): void {
+  if (!message) return;
+  void getDesktop().message({
+    kind: 'info',
+    title: 'ملف الشركة قيد الاستخدام',
+    message,
+    buttons: ['موافق'],
+    owner: state.mainWindow,
+  });
+}
+
+/** Without questions: whoever asks has made sure. */
+export function closeWorkspaceWindows(): void {
+  clearTimeout(workspacePreloadTimer);
+  cancelWindowPreparations();
+  const before = session.isClosingAllWindows;
+  session.isClosingAllWindows = true;
+  for (const { window } of getWorkspaceWindows()) window.close();
+  session.isClosingAllWindows = before;
+}
+
+/** After a sign-in: the account picker is what most documents open first. */
+export function scheduleWorkspaceWindowPreload(databaseName = session.activeDatabase?.database): void {
+  clearTimeout(workspacePreloadTimer);
+  workspacePreloadTimer = setTimeout(() => {
+    if (!databaseName || session.activeDatabase?.database !== databaseName || !state.mainWindow) return;
+    if (!getOpenWindow('account-picker')) openWindow('account-picker', {}, { background: true });
+  }, WORKSPACE_PRELOAD_DELAY_MS);
+}
