@@ -74,7 +74,7 @@ function parseRestore(reader: Reader, at: number): ServerStatement {
         const logical = parsePath(reader);
         reader.expect('TO');
         moves.push({ logical, path: parsePath(reader) });
-      } else options.push(parseOption(reader, ['RECOVERY', 'REPLACE', 'CHECKSUM']));
+      } else options.push(parseOption(reader, ['RECOVERY', 'CHECKSUM']));
     });
   }
   return { kind: 'restore-database', at, name, path, moves, options };

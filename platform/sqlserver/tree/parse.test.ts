@@ -42,9 +42,11 @@ const refused: [text: string, number: number, part: string][] = [
   ["EXEC(N'SELECT ' + CAST(1 AS NVARCHAR(5)))", 102, "near 'CAST'"],
   ['SELECT CAST(a AS VARCHAR(20)) FROM t', 102, 'Write NVARCHAR'],
   ['SELECT CAST(a AS MONEY) FROM t', 243, 'MONEY'],
+  [`SELECT ${'('.repeat(50_000)}`, 191, 'nested too deeply'],
+  [`INSERT t VALUES ${Array(1001).fill('(1)').join()}`, 10738, 'maximum allowed number of 1000'],
 ];
 
-test.each(refused)('refuses %s', (text, number, part) => {
+test.each(refused)('refuses %.60s', (text, number, part) => {
   expect(() => parseBatch(text)).toThrow(expect.objectContaining({ number }));
   expect(() => parseBatch(text)).toThrow(part);
 });

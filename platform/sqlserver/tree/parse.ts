@@ -10,6 +10,19 @@ import { Reader } from './reader.ts';
 
 export function parseBatch(text: string): Batch {
   const reader = new Reader(text, { query: parseQuery, statement: parseStatement });
+  try {
+    return parseWhole(reader);
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
+    return reader.fail(
+      191,
+      'Some part of your SQL statement is nested too deeply. Rewrite the query or break it up into smaller queries.',
+    );
+  }
+}
+
+function parseWhole(reader: Reader): Batch {
+  const { text } = reader;
   while (reader.accept(';'));
   if (seesModule(reader) !== null) return { text, statements: [parseModule(reader)] };
   return { text, statements: parseStatements(reader, () => reader.next.kind === 'end') };

@@ -218,7 +218,7 @@ function floatText(value: number, style: number): string {
   if (value === 0) return '0';
   const rounded = value.toExponential(5);
   const exponent = Number(rounded.slice(rounded.indexOf('e') + 1));
-  if (exponent >= -5 && exponent < 6) return String(Number(rounded));
+  if (exponent >= -4 && exponent < 6) return String(Number(rounded));
   return widerExponent(rounded.replace(/\.?0+e/, 'e'));
 }
 

@@ -19,7 +19,8 @@ export function readMoment(stored: string): Moment {
 }
 
 function writeMoment({ seconds, ticks }: Moment, type: SqlType['name']): string {
-  if (seconds < firstSecond || seconds > lastSecond) {
+  // Far beyond the last year there is no number for an instant at all.
+  if (!(seconds >= firstSecond && seconds <= lastSecond)) {
     throw new SqlError(517, `Adding a value to a '${type}' column caused an overflow.`);
   }
   const text = new Date(seconds * 1000).toISOString();
