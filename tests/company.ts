@@ -1,8 +1,8 @@
 /**
  * For tests of services: a SQL Server, an open company and a signed-in user, all of this test file's own.
  *
- *   const company = await openTestCompany();          // in beforeAll; empty, without any table
- *   await company.close();                            // in afterAll
+ *   const company = await openTestCompany({ complete: true });   // in beforeAll; without `complete` it has no table
+ *   await company.close();                                       // in afterAll
  */
 import type { CompanyFile } from '../src/contract/records.ts';
 import { withCompanyClient } from '../src/data/clients.ts';
@@ -37,7 +37,7 @@ export async function connectToTestServer(port: number | string): Promise<void> 
 
 let last = 0;
 
-export async function openTestCompany(): Promise<TestCompany> {
+export async function openTestCompany({ complete = false } = {}): Promise<TestCompany> {
   const server = await sharedTestServer();
   const place = useTemporaryLocalPlace();
   const events: TestCompany['events'] = [];
@@ -49,8 +49,19 @@ export async function openTestCompany(): Promise<TestCompany> {
   });
   await connectToTestServer(server.port);
 
-  const databaseName = await server.newDatabase(`MorDb${String((last += 1)).padStart(3, '0')}`);
-  const company: CompanyFile = { name: 'شركة', file: '', database: databaseName, provider: 'SQL Server' };
+  const databaseName = `MorDb${String((last += 1)).padStart(3, '0')}`;
+  if (complete) {
+    // Loaded only here: most tests of lower layers need no table of a company.
+    const { restorePreparedCompany } = await import('./prepared-company.ts');
+    await restorePreparedCompany(server, databaseName);
+  } else await server.newDatabase(databaseName);
+  const company: CompanyFile = {
+    name: 'شركة',
+    file: '',
+    database: databaseName,
+    provider: 'SQL Server',
+    currencyName: 'USD',
+  };
   session.activeDatabase = company;
   session.activeUserName = 'admin';
   return {

@@ -22,6 +22,9 @@ export interface TestServer {
   newDatabase(name?: string): Promise<string>;
   /** Another database with all that this one holds now: dearer to build than to copy. */
   copyDatabase(source: string, name?: string): Promise<string>;
+  backUp(name: string, file: string): Promise<void>;
+  /** The backup of that database becomes a new one, within some milliseconds. */
+  restore(file: string, source: string, name?: string): Promise<string>;
   dropDatabase(name: string): Promise<void>;
   stop(): Promise<void>;
 }
@@ -47,6 +50,15 @@ export async function startTestServer(): Promise<TestServer> {
   };
   const newName = (): string => `test${++last}`;
 
+  const backUp = (name: string, file: string): Promise<void> =>
+    run(`BACKUP DATABASE [${name}] TO DISK = N'${file}' WITH COPY_ONLY, INIT`);
+  const restore = async (file: string, source: string, name = newName()): Promise<string> => {
+    await run(
+      `RESTORE DATABASE [${name}] FROM DISK = N'${file}' WITH MOVE N'${source}' TO N'${join(folder, `${name}.mdf`)}', RECOVERY`,
+    );
+    return name;
+  };
+
   return {
     port: server.port,
     user: localLogin,
@@ -57,14 +69,13 @@ export async function startTestServer(): Promise<TestServer> {
       await run(`CREATE DATABASE [${name}]`);
       return name;
     },
-    async copyDatabase(source, name = newName()) {
+    async copyDatabase(source, name) {
       const copy = join(folder, `${source}.bak`);
-      await run(`BACKUP DATABASE [${source}] TO DISK = N'${copy}' WITH COPY_ONLY, INIT`);
-      await run(
-        `RESTORE DATABASE [${name}] FROM DISK = N'${copy}' WITH MOVE N'${source}' TO N'${join(folder, `${name}.mdf`)}', RECOVERY`,
-      );
-      return name;
+      await backUp(source, copy);
+      return restore(copy, source, name);
     },
+    backUp,
+    restore,
     async dropDatabase(name) {
       await run(`ALTER DATABASE [${name}] SET SINGLE_USER WITH ROLLBACK IMMEDIATE; DROP DATABASE [${name}]`);
     },
