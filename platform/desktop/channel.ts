@@ -17,7 +17,7 @@ export interface ChannelParts {
   version: string;
   icon: string;
   pages: string;
-  /** A surface has shown the secret. Whatever was there before has been sent away. */
+  /** A surface has shown the secret. One that was there before has been sent away, and counts as lost. */
   connected(hello: Report & { say: 'hello' }): void;
   received(report: Report, data: string): void;
   lost(): void;
@@ -128,10 +128,14 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
       const hello = helloIn(String(message));
       if (!hello || !isSecret(hello.key)) return; // the dismissal comes when the patience ends
       clearTimeout(dismissal);
-      surface?.removeAllListeners('message');
-      surface?.close(replaced);
+      const last = surface;
       surface = socket;
       waiting = [];
+      if (last) {
+        last.removeAllListeners('message');
+        last.close(replaced);
+        parts.lost();
+      }
       socket.on('message', (text) => hear(String(text)));
       socket.on('close', () => {
         if (surface !== socket) return;

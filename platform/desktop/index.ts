@@ -10,6 +10,7 @@ import { userFolders } from './folders.ts';
 import { createModel } from './model.ts';
 import { createPageStorage } from './page-storage.ts';
 import { closePrinter, preparePrinter, printDocument } from './print.ts';
+import { after, createPresence } from './presence.ts';
 import type { Report } from './protocol.ts';
 import { createRunner } from './runner.ts';
 import type { Desktop, DesktopEvents, DesktopOptions, DesktopWindow, FileQuestion } from './types.ts';
@@ -30,21 +31,16 @@ const thisWorld: World = {
   print: (line) => console.log(line),
 };
 
-/** So long a surface that reloads may stay away. */
-const reloadTime = 1000;
-const crashesAllowed = { count: 2, within: 5 * 60_000 };
+/** Windows may close with an animation. */
+const farewellTime = 1000;
 
 export async function createDesktop(options: DesktopOptions, world: World = thisWorld): Promise<Desktop> {
   const folders = userFolders(options.name, options.userData);
   const storage = createPageStorage(join(folders.userData, 'page-storage.json'));
   const events = createEvents<DesktopEvents>();
   const copies = new Map<number, { done(html: string): void; fail(error: Error): void }>();
-  const crashes: number[] = [];
   let lastCopy = 0;
-  let serving = world.serve;
-  let saidLeaving = false;
   let quitting = false;
-  let everConnected = false;
 
   const model = createModel({
     tell: (command, data) => channel.tell(command, data),
@@ -54,63 +50,37 @@ export async function createDesktop(options: DesktopOptions, world: World = this
   });
   const channel = await openChannel({ ...options, connected, received, lost });
   const dialogs = createDialogs(model, channel.tell, folders);
-  const runner = createRunner(folders.userData, options.appId, (reason) => {
-    if (channel.open || quitting || serving || everConnected) return;
-    world.print(reason);
-    serve();
+  const runner = createRunner(folders.userData, options.appId);
+  const presence = createPresence({
+    runner,
+    address: channel.address,
+    serve: world.serve,
+    isConnected: () => channel.open,
+    print: world.print,
+    closeAll,
+    quit: () => desktop.quit(),
   });
-
-  function serve() {
-    serving = true;
-    world.print(`Desktop: ${channel.address}`);
-  }
 
   // ---- The surface comes and goes
 
   function connected(hello: Report & { say: 'hello' }) {
-    if (everConnected) pagesGone();
-    everConnected = true;
-    saidLeaving = false;
-    runner.settled();
+    presence.connected();
     channel.tell({ do: 'welcome', name: options.name, bridge: options.bridge, storage: storage.all() });
     model.userHere(hello.here);
     if (model.lay(hello.width, hello.height)) events.raiseLater('displaysChanged', undefined);
   }
 
-  function pagesGone() {
+  function lost() {
     model.lost();
     for (const copy of copies.values()) copy.fail(new Error('The page is gone'));
     copies.clear();
+    void presence.lost();
   }
 
-  function lost() {
-    if (serving || quitting) return;
-    // A surface that reloads says farewell too, and is soon back. Without one, the browser's end tells more.
-    const known = saidLeaving ? new Promise((done) => setTimeout(done, reloadTime)) : runner.end(reloadTime);
-    void known.then(decide);
-  }
-
-  async function decide() {
-    if (channel.open || quitting) return;
-    if (saidLeaving || runner.ended?.code === 0) return closeAll();
-    const now = Date.now();
-    crashes.push(now);
-    if (crashes.filter((time) => now - time < crashesAllowed.within).length > crashesAllowed.count) {
-      world.print('The browser that shows the desktop has crashed three times in five minutes');
-      return desktop.quit();
-    }
-    await runner.stop(0);
-    if (!quitting) runner.start(channel.address);
-  }
-
-  /** The user closed the desktop. A window that refuses to close brings it back, with the question it has. */
-  function closeAll() {
+  async function closeAll(): Promise<boolean> {
     for (const window of model.windows) if (!window.owner) window.close();
-    setTimeout(() => {
-      if (channel.open || quitting) return;
-      if (model.windows.length === 0) desktop.quit();
-      else runner.start(channel.address);
-    }, reloadTime);
+    await after(farewellTime);
+    return model.windows.length === 0;
   }
 
   // ---- What it reports
@@ -125,8 +95,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       case 'here':
         return model.userHere(report.here);
       case 'leaving':
-        saidLeaving = true;
-        return;
+        return presence.leaving();
       case 'focus':
         return model.userFocused(report.window, report.seen);
       case 'bounds':
@@ -203,7 +172,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
 
   /** A page's own `print()`: on paper, or where no browser is ours, as a file. */
   async function print(html: string, window: DesktopWindow | null) {
-    if (!serving) return runner.show(channel.origin + channel.once(html, 'print'));
+    if (!presence.serving) return runner.show(channel.origin + channel.once(html, 'print'));
     const filter = { name: 'PDF', extension: 'pdf' };
     const path = `${(window?.title || options.name).replace(/[\\/:*?"<>|]/g, '-')}.pdf`;
     try {
@@ -233,7 +202,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
   // ---- Other programs
 
   function openElsewhere(what: string): Promise<void> {
-    if (serving) {
+    if (presence.serving) {
       channel.tell({ do: 'opened', what });
       return Promise.resolve();
     }
@@ -282,7 +251,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       events.raise('beforeQuit', undefined);
       for (const window of model.windows) window.destroy();
       channel.tell({ do: 'leave' });
-      void Promise.all([runner.stop(2000), closePrinter()])
+      void Promise.all([presence.stop(), closePrinter()])
         .then(() => channel.close())
         .finally(() => world.exit());
     },
@@ -290,7 +259,6 @@ export async function createDesktop(options: DesktopOptions, world: World = this
     on: events.on,
   };
 
-  if (serving) serve();
-  else runner.start(channel.address);
+  presence.start();
   return desktop;
 }

@@ -458,7 +458,7 @@ export function createModel(parts: ModelParts) {
       for (const win of stack) tellPage(win);
       return changed;
     },
-    /** The surface is gone, and every page with it. */
+    /** The surface is gone, and every page that it had with it. */
     lost() {
       for (const win of stack) {
         if (win.content == null) continue;

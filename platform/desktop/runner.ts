@@ -7,12 +7,13 @@ import { pathToFileURL } from 'node:url';
 import { findBrowser } from './browser.ts';
 
 export interface Runner {
-  /** Shows an address that nobody else may learn: command lines can be read by other users. */
-  start(address: string): void;
+  /**
+   * Shows an address that nobody else may learn: command lines can be read by other users. `ended` is called once,
+   * with the reason if the browser did not end in order.
+   */
+  start(address: string, ended: (reason: string | null) => void): void;
   /** Shows a further window of the same browser. */
   show(address: string): void;
-  /** How the browser that was started last has ended; null while it runs. */
-  readonly ended: { code: number | null } | null;
   /** Waits for the browser's end, but not for ever. */
   end(patience: number): Promise<void>;
   /** The surface stands: the file with its address is needed no longer. */
@@ -20,19 +21,15 @@ export interface Runner {
   stop(patience: number): Promise<void>;
 }
 
-export function createRunner(userData: string, appId: string, failed: (reason: string) => void): Runner {
+export function createRunner(userData: string, appId: string): Runner {
   const profile = join(userData, 'browser');
   const leadOn = join(userData, 'desktop.html');
   const isRoot = process.platform === 'linux' && process.getuid?.() === 0;
   let browser: ChildProcess | null = null;
-  let ended: Runner['ended'] = null;
 
   function run(address: string): ChildProcess | null {
     const program = findBrowser();
-    if (!program) {
-      failed('No browser was found: the desktop needs Chromium, Chrome or Edge');
-      return null;
-    }
+    if (!program) return null;
     const options = [
       `--app=${address}`,
       `--user-data-dir=${profile}`,
@@ -52,29 +49,27 @@ export function createRunner(userData: string, appId: string, failed: (reason: s
   }
 
   return {
-    start(address) {
+    start(address, ended) {
       mkdirSync(profile, { recursive: true, mode: 0o700 });
       prepareProfile(profile);
       rmSync(leadOn, { force: true });
       const script = `<script>location.replace(${JSON.stringify(address)})</script>`;
       const page = `<!doctype html><meta charset="utf-8"><body style="background:#e2eaed">${script}`;
       writeFileSync(leadOn, page, { mode: 0o600 });
-      ended = null;
       const started = run(pathToFileURL(leadOn).href);
       browser = started;
-      started?.on('error', (error) => failed(`The browser could not be started: ${error.message}`));
-      started?.on('exit', (code) => {
-        if (browser !== started) return;
-        browser = null;
-        ended = { code };
-        if (code !== 0) failed(`The browser ended with ${code == null ? 'a signal' : `error ${code}`}`);
-      });
+      if (!started) return ended('No browser was found: the desktop needs Chromium, Chrome or Edge');
+      const end = (reason: string | null) => {
+        if (browser === started) browser = null;
+        ended(reason);
+      };
+      started.once('error', (error) => end(`The browser could not be started: ${error.message}`));
+      started.once('exit', (code, signal) =>
+        end(code === 0 ? null : `The browser ended with ${signal ?? `error ${code}`}`),
+      );
     },
     show(address) {
       run(address)?.on('error', (error) => console.error('The browser could not be started', error));
-    },
-    get ended() {
-      return ended;
     },
     settled: () => rmSync(leadOn, { force: true }),
     end: (patience) =>
