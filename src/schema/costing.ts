@@ -1,0 +1,74 @@
+/** What costing derives from the stock documents: every movement with its value, and the balances after the last. */
+import { bigint, date, identity, now, numeric, table, text, timestamp } from './form.ts';
+import { ensures } from './prepare-tables.ts';
+
+const precise = () => numeric(24, 10);
+
+export const inventoryCostMovements = table(
+  'inventory_cost_movements',
+  {
+    id: identity(),
+    movement_key: text().required().unique(),
+    source_type: text().required(),
+    source_id: bigint(),
+    source_line_id: bigint(),
+    source_number: text(),
+    posting_date: date().required(),
+    /** Sorts movements in the order in which they were replayed. */
+    sequence_key: text().required(),
+    material_id: bigint(),
+    material_key: text().required(),
+    item_name: text(),
+    warehouse_id: bigint(),
+    warehouse_key: text().required(),
+    warehouse_name: text(),
+    entered_unit_name: text(),
+    base_unit_name: text(),
+    conversion_factor: precise().default(1),
+    entered_quantity: precise().default(0),
+    base_quantity: precise().default(0),
+    quantity_delta: precise().default(0),
+    unit_cost_base: precise().default(0),
+    value_delta_base: precise().default(0),
+    balance_quantity: precise().default(0),
+    balance_value_base: precise().default(0),
+    average_cost_base: precise().default(0),
+    cost_source: text().required(),
+    original_source_line_id: bigint(),
+    currency_name: text(),
+    exchange_rate: precise().default(1),
+    base_currency_name: text().required(),
+    rebuilt_at: timestamp().default(now),
+  },
+  {
+    indexes: {
+      inventory_cost_movements_date_idx: ['posting_date', 'sequence_key'],
+      inventory_cost_movements_source_idx: ['source_type', 'source_id', 'source_line_id'],
+      inventory_cost_movements_material_idx: ['material_key', 'warehouse_key', 'posting_date'],
+      inventory_cost_movements_material_date_idx: ['material_id', 'posting_date', 'sequence_key'],
+    },
+  },
+);
+
+/** Both keys hold names where there is no id: together they are too long for a clustered key. */
+export const inventoryCostBalances = table(
+  'inventory_cost_balances',
+  {
+    warehouse_key: text().required(),
+    material_key: text().required(),
+    warehouse_id: bigint(),
+    warehouse_name: text(),
+    material_id: bigint(),
+    item_name: text(),
+    base_unit_name: text(),
+    quantity: precise().default(0),
+    inventory_value_base: precise().default(0),
+    average_cost_base: precise().default(0),
+    base_currency_name: text().required(),
+    as_of_date: date(),
+    rebuilt_at: timestamp().default(now),
+  },
+  { primaryKey: { columns: ['warehouse_key', 'material_key'], nonclustered: true } },
+);
+
+export const ensureInventoryCostingSchema = ensures(inventoryCostMovements, inventoryCostBalances);
