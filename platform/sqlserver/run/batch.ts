@@ -15,6 +15,7 @@ import type {
 import { Cancelled } from '../locks.ts';
 import { forsakeTables, type Waiting } from '../transactions.ts';
 import { parseBatch } from '../tree/parse.ts';
+import { someNode } from '../tree/walk.ts';
 import type { ObjectName, Statement } from '../tree/nodes.ts';
 import { SqlError, type Parameter, type SqlType, type StoredValue } from '../types.ts';
 import { planCondition, planQuery, planValue } from './query.ts';
@@ -56,7 +57,38 @@ const longestKept = 50_000;
 const typeKey = ({ name, type }: Parameter): string =>
   `${name}:${type.name}${'length' in type ? type.length : ''}${'scale' in type ? `${type.precision},${type.scale}` : ''}`;
 
-const keyOf = (text: string, parameters: Parameter[]): string => `${text}\0${parameters.map(typeKey).join()}`;
+/**
+ * The driver declares each text as long as it happens to be. Only what keeps the length needs it; for all other
+ * batches a parameter of any length is the same.
+ */
+function ofAnyLength(parameter: Parameter): Parameter {
+  const { type } = parameter;
+  return type.name === 'nvarchar' && type.length !== 'max'
+    ? { ...parameter, type: { ...type, length: 4000 } }
+    : parameter;
+}
+
+function keepsLengths(statements: Statement[], parameters: Parameter[]): boolean {
+  const texts = parameters.filter((one) => ofAnyLength(one) !== one).map((one) => one.name.toLowerCase());
+  if (!texts.length) return false;
+  return someNode(statements, (node) => {
+    const { kind, name, variable, into } = node as {
+      kind?: string;
+      name?: unknown;
+      variable?: string;
+      into?: unknown;
+    };
+    if (kind === 'select') return Boolean(into);
+    const assigned = kind === 'set-variable' ? name : kind === 'assign' ? variable : null;
+    return typeof assigned === 'string' && texts.includes(assigned.toLowerCase());
+  });
+}
+
+const keyOf = (text: string, parameters: Parameter[]): string =>
+  `${text}\0${parameters.map(ofAnyLength).map(typeKey).join()}`;
+
+const variableMap = (parameters: Parameter[]): Map<string, Variable> =>
+  new Map(parameters.map((one) => [one.name.toLowerCase(), { ...one }]));
 
 export function compileBatch(text: string, parameters: Parameter[], parts: ContextParts): CompiledBatch {
   const { database } = parts;
@@ -68,9 +100,12 @@ export function compileBatch(text: string, parameters: Parameter[], parts: Conte
     return known;
   }
   if (known) forsakeBatch(key, database);
-  const compiled = compileStatements(parseBatch(text).statements, parts);
+  const { statements } = parseBatch(text);
+  const exact = keepsLengths(statements, parameters);
+  const variables = variableMap(exact ? parameters : parameters.map(ofAnyLength));
+  const compiled = compileStatements(statements, { ...parts, variables });
   // A #table means another table in each session.
-  if (text.length > longestKept || text.includes('#')) compiled.kept = false;
+  if (exact || text.length > longestKept || text.includes('#')) compiled.kept = false;
   if (compiled.kept && !compiled.tables.length) keepBatch(compiled, key, database);
   return compiled;
 }
@@ -352,8 +387,8 @@ export function* runBatch(
   parameters: Parameter[],
   parts: ContextParts,
 ): Waiting<ExecutionContext> {
-  const given = new Map(parameters.map((one) => [one.name.toLowerCase(), { ...one }]));
-  const compiled = compileBatch(text, parameters, { ...parts, variables: given });
+  const given = variableMap(parameters);
+  const compiled = compileBatch(text, parameters, parts);
   const running = newRunning({ ...parts, variables: variablesOf(compiled, given.values()) });
   try {
     yield* runSteps(compiled.steps, running);
