@@ -1,0 +1,46 @@
+/** Statements by which rows of older files get what later versions added. Each changes only what is still missing. */
+
+export const baseCurrency = `COALESCE((SELECT TOP (1) currency_name FROM dbo.currencies WHERE is_base = 1 ORDER BY id), N'USD')`;
+
+const trimmed = (column: string): string => `LTRIM(RTRIM(${column}))`;
+
+/** Rows that only name a record get its id. Of several with one name the oldest is meant. */
+export const linkByName = (
+  rows: string,
+  { id, name }: { id: string; name: string },
+  target: string,
+  ...keys: string[]
+): string[] =>
+  keys.map(
+    (key) => `UPDATE r SET ${id} = t.id
+FROM dbo.${rows} AS r
+  INNER JOIN (SELECT ${trimmed(key)} AS name, MIN(id) AS id FROM dbo.${target} GROUP BY ${trimmed(key)}) AS t
+    ON t.name = ${trimmed(`r.${name}`)}
+WHERE r.${id} IS NULL;`,
+  );
+
+export const linkMaterials = (lines: string): string[] =>
+  linkByName(
+    lines,
+    { id: 'material_id', name: 'item_name' },
+    'materials',
+    'material_number',
+    'material_name',
+  );
+
+export const linkWarehouses = (rows: string, side = ''): string[] =>
+  linkByName(
+    rows,
+    { id: `${side}warehouse_id`, name: `${side}warehouse_name` },
+    'warehouses',
+    'warehouse_name',
+  );
+
+/** An account is named by its name, or by "number - name". */
+export const linkAccounts = (rows: string, id: string, label: string): string[] => [
+  ...linkByName(rows, { id, name: label }, 'account_cards', 'account_name'),
+  `UPDATE r SET ${id} = a.id
+FROM dbo.${rows} AS r
+  INNER JOIN dbo.account_cards AS a ON a.account_number = LEFT(LTRIM(r.${label}), CHARINDEX(N' - ', LTRIM(r.${label})))
+WHERE r.${id} IS NULL AND CHARINDEX(N' - ', LTRIM(r.${label})) > 1;`,
+];
