@@ -134,7 +134,13 @@ async function buildPages() {
   const fresh = inProject('build', `pages-${process.pid}`);
   await buildWithVite({
     ...pagesOptions,
-    build: { outDir: fresh, emptyOutDir: true, target: 'chrome117', chunkSizeWarningLimit: 10_000 },
+    build: {
+      outDir: fresh,
+      emptyOutDir: true,
+      target: 'chrome117',
+      assetsInlineLimit: 0, // The pages' security rules refuse fonts inside a style sheet.
+      chunkSizeWarningLimit: 10_000,
+    },
   });
   rmSync(inProject('build/pages'), { recursive: true, force: true });
   renameSync(fresh, inProject('build/pages'));

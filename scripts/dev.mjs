@@ -11,8 +11,7 @@ await command(async () => {
   if (!(await installBrowser())) console.error(noBrowser);
 
   const pages = await servePages();
-  const restart = keepHostRunning({ ...process.env, MORVANE_PAGES: pages });
-  await watchHost(restart);
+  await watchHost(keepHostRunning({ ...process.env, MORVANE_PAGES: pages }));
 });
 
 /** The desktop fetches the pages from here, and passes them on through its own address. */
@@ -25,14 +24,14 @@ async function servePages() {
 
 async function watchHost(restart) {
   const esbuild = await import('esbuild');
-  const plugins = [
-    {
-      name: 'restart',
-      setup: ({ onEnd }) => onEnd(({ errors }) => void (errors.length === 0 && restart())),
-    },
-  ];
   const programs = { ...hostOptions, entryPoints: hostPrograms(), outdir: 'build' };
   for (const options of [programs, surfaceOptions()]) {
+    let isFirst = true;
+    const onChange = ({ errors }) => {
+      if (!isFirst && errors.length === 0) restart();
+      isFirst = false;
+    };
+    const plugins = [{ name: 'restart', setup: ({ onEnd }) => onEnd(onChange) }];
     const context = await esbuild.context({ ...options, plugins });
     await context.watch();
   }
@@ -42,18 +41,21 @@ async function watchHost(restart) {
 function keepHostRunning(env) {
   let host;
   let timer;
+  let isReplaced = false;
   const start = () => {
     host = spawn(process.execPath, [inProject('build/host.js')], { cwd: root, env, stdio: 'inherit' });
-    host.on('exit', (code, signal) => {
-      if (host.isReplaced) start();
-      else process.exit(code ?? (signal ? 1 : 0));
+    host.on('exit', (code) => {
+      if (!isReplaced) process.exit(code ?? 1);
+      isReplaced = false;
+      start();
     });
   };
+  start();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
   return () => {
     clearTimeout(timer);
     timer = setTimeout(() => {
-      if (!host) return start();
-      host.isReplaced = true;
+      isReplaced = true;
       host.kill();
     }, 200);
   };
