@@ -35,7 +35,7 @@ function buildSplashPage(iconPath: string): string {
     background: #ffffff; border: 1px solid #cfe0e5; border-radius: 10px; animation: appear 260ms ease-out; }
   header { box-sizing: border-box; height: 82px; padding: 0 24px; display: flex; align-items: center; gap: 14px;
     background: #0f3641; color: #ffffff; }
-  header p { margin: 0; font-size: 11px; letter-spacing: 0.08em; color: #a9c4cc; }
+  header p { margin: 0; font-size: 11px; text-align: end; letter-spacing: 0.08em; color: #a9c4cc; }
   h1 { margin: 0; font-size: 20px; line-height: 1.4; font-weight: 600; }
   section { flex: 1; padding: 0 24px; display: flex; flex-direction: column; justify-content: center; gap: 20px; }
   section div { padding: 12px 16px; background: #f4f7f8; border-radius: 6px; }

@@ -1,29 +1,31 @@
 /** Brings windows to the front, and hands the keyboard on when the window that has it goes away. */
 import type { Bounds, DesktopWindow } from '../../../platform/desktop/types.ts';
 import { getDesktop, state } from '../state.ts';
-import { isOnScreen, type ChildWindow } from './children.ts';
-import { createChildWindowStackManager } from './stack.ts';
-
-export const childWindowStackManager = createChildWindowStackManager(isOnScreen);
+import { findChildWindow, isOnScreen, type ChildWindow } from './children.ts';
 
 const FRAME_COUNT = 6;
 const FRAME_TIME = 12;
 
-export function bringWindowToFront(window: DesktopWindow | null): void {
-  if (!window || window.destroyed) return;
-  if (window === state.mainWindow) return window.show();
-  const generation = childWindowStackManager.beginActivation(window);
-  try {
-    window.show();
-  } finally {
-    childWindowStackManager.finishActivation(generation);
-  }
+/** Beneath the window that the user works in, and above all others. */
+export function showWithoutFocus(window: DesktopWindow): void {
+  window.showInactive();
+  let front = getDesktop().focusedWindow;
+  while (front?.owner && front.owner !== state.mainWindow) front = front.owner;
+  front?.raise();
 }
 
 /** Left to itself, a desktop gives the keyboard to the main window, or to another program. */
 export function handFocusOn(window: DesktopWindow): void {
-  if (!getDesktop().likeWindows || !window.focused) return;
-  bringWindowToFront(childWindowStackManager.getTopVisible(window) ?? state.mainWindow);
+  const desktop = getDesktop();
+  if (!desktop.likeWindows || !window.focused) return;
+  const next = desktop.windows.findLast(
+    (other) => findChildWindow(other) && isOnScreen(other) && !belongsTo(other, window),
+  );
+  (next ?? state.mainWindow)?.show();
+}
+
+function belongsTo(window: DesktopWindow | null, owner: DesktopWindow): boolean {
+  return window != null && (window === owner || belongsTo(window.owner, owner));
 }
 
 /** The window shrinks a little and fades, and is gone. */

@@ -2,7 +2,7 @@
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { MinimizedWindow } from '../../contract/application.ts';
 import { state } from '../state.ts';
-import { bringWindowToFront, childWindowStackManager, handFocusOn } from './activation.ts';
+import { handFocusOn, showWithoutFocus } from './activation.ts';
 import { findChildWindow, type ChildWindow } from './children.ts';
 import { sendWindowMessage } from './messages.ts';
 
@@ -16,7 +16,7 @@ let latestChildWindowFocusRequest: ChildWindow | null = null;
 /** Brings a window forward, from the dock and from the background too. One that is not ready yet follows when it is. */
 export function focusChildWindow(window: DesktopWindow | null): void {
   const child = findChildWindow(window);
-  if (!child) return bringWindowToFront(window);
+  if (!child) return window?.show();
   if (child.closing) return;
   child.wanted = true;
   latestChildWindowFocusRequest = child;
@@ -28,9 +28,8 @@ function revealChildWindow(child: ChildWindow): void {
   const { mainWindow } = state;
   if (mainWindow?.minimized) mainWindow.restore();
   if (mainWindow && !mainWindow.visible) mainWindow.showInactive();
-  if (latestChildWindowFocusRequest === child) return bringWindowToFront(child.window);
-  child.window.showInactive();
-  childWindowStackManager.enforce();
+  if (latestChildWindowFocusRequest === child) child.window.show();
+  else showWithoutFocus(child.window);
 }
 
 /** The page has drawn its content and listens. */

@@ -2,7 +2,7 @@
 import type { DesktopWindow, WindowOptions } from '../../../platform/desktop/types.ts';
 import { session } from '../../data/session.ts';
 import { getDesktop, state } from '../state.ts';
-import { childWindowStackManager, closeChildWindowWithAnimation } from './activation.ts';
+import { closeChildWindowWithAnimation } from './activation.ts';
 import {
   addChildWindow,
   findChildWindow,
@@ -64,11 +64,7 @@ function getCascadeBounds(size: { width: number; height: number }) {
 function trackChildWindow(child: ChildWindow): void {
   const { window } = child;
   addChildWindow(child);
-  childWindowStackManager.register(window);
-  window.on('focus', () => {
-    childWindowStackManager.handleFocus(window);
-    closeMenuOverlayForWindow(window);
-  });
+  window.on('focus', () => closeMenuOverlayForWindow(window));
   window.on('restore', () => scheduleWindowDisplayFit(window));
   window.on('loading', () => (child.ready = false));
   window.on('failed', ({ message }) => {
@@ -83,7 +79,6 @@ function trackChildWindow(child: ChildWindow): void {
   });
   window.on('closed', () => {
     removeChildWindow(child);
-    childWindowStackManager.unregister(window);
     forgetShowing(child);
   });
 }
