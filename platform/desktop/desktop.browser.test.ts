@@ -78,16 +78,27 @@ it('gives keys to the active window alone, and lets no page take them', async ()
   expect(await seenIn(one.frame)).toMatchObject({ keys: '' });
   expect([await valueOf(two.frame), await valueOf(one.frame)]).toEqual(['ab', '']);
 
-  // A dialog gets past the guard; a hidden window has to give the keyboard back.
-  const hidden = await open2('hidden', { shown: false });
-  await hidden.frame.evaluate(() => {
-    document.body.append(
-      Object.assign(document.createElement('dialog'), { innerHTML: '<input id="modal">' }),
-    );
-    document.querySelector('dialog')!.showModal();
-  });
-  await surface.keyboard.press('d');
-  expect([await valueOf(two.frame), await valueOf(hidden.frame, '#modal')]).toEqual(['abd', '']);
+  // Dialogs take the keyboard by themselves.
+  for (const shown of [false, true]) {
+    const { window, frame } = await open2('dialog', { shown: false, x: 0, y: 0 });
+    if (shown) window.showInactive();
+    await frame.evaluate(() => {
+      document.body.append(
+        Object.assign(document.createElement('dialog'), { innerHTML: '<input id="modal">' }),
+      );
+      document.querySelector('dialog')!.showModal();
+    });
+    await surface.keyboard.press('d');
+    expect(await valueOf(frame, '#modal')).toBe('');
+    window.focus();
+    await shortly();
+    if (shown) await surface.keyboard.press('e');
+    expect(await valueOf(frame, '#modal')).toBe(shown ? 'e' : '');
+    window.close();
+    two.window.focus();
+    await shortly();
+  }
+  expect(await valueOf(two.frame)).toBe('abdd');
 
   // What the page asked for in the background holds as soon as its window is active.
   one.window.focus();

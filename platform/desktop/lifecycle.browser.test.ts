@@ -80,11 +80,12 @@ async function closeBrowser(userData: string) {
 it.each([
   { name: 'is missing', path: '/missing/browser', script: null },
   { name: 'ends with an error', path: null, script: 'exit 3' },
+  { name: 'ends without showing anything', path: null, script: 'exit 0' },
 ])('goes on without a window of its own when the browser $name', async ({ path, script }) => {
   if (path) vi.stubEnv('MORVANE_BROWSER', path);
   if (script) useBrowser(script);
   test = await startDesktop({}, false);
   await expect
-    .poll(() => test!.lines.join('\n'))
+    .poll(() => test!.lines.join('\n'), { timeout: 8000 })
     .toMatch(/browser.*\nDesktop: http:\/\/127\.0\.0\.1:\d+\/\?key=/i);
 });

@@ -34,6 +34,20 @@ export function guardKeyboard(place: Place) {
     };
   }
 
+  // Dialogs take the keyboard by themselves, past the guard above.
+  let opensDialog = false;
+  for (const name of ['show', 'showModal'] as const) {
+    const open = HTMLDialogElement.prototype[name];
+    HTMLDialogElement.prototype[name] = function () {
+      opensDialog = true;
+      try {
+        open.call(this);
+      } finally {
+        opensDialog = false;
+      }
+    };
+  }
+
   /** The browser forgets the field when another window gets the keyboard; its caret it remembers. */
   function restore() {
     if (!noted?.isConnected) return;
@@ -45,11 +59,10 @@ export function guardKeyboard(place: Place) {
   addEventListener(
     'focusin',
     (event) => {
-      if (!place.isActive()) {
-        if (!place.isShown()) return place.returnKeyboard();
-        place.activate();
-      }
       note(event.target as HTMLElement, false);
+      if (place.isActive()) return;
+      if (place.isShown() && !opensDialog) place.activate();
+      else place.returnKeyboard();
     },
     true,
   );
