@@ -2,6 +2,7 @@
 import type Sqlite from 'better-sqlite3';
 import { quote, type TableInfo, type TriggerInfo } from '../../check/catalogue.ts';
 import type { ExecutionContext } from '../../context.ts';
+import { someNode } from '../../tree/walk.ts';
 import { SqlError } from '../../types.ts';
 import { columnSql } from '../schema/physical.ts';
 import type { Effect, Row } from './effects.ts';
@@ -11,6 +12,8 @@ import { isMissing } from './prepared.ts';
 interface Images {
   inserted: TableInfo;
   deleted: TableInfo;
+  /** Places of the columns that the triggers name; the others stay behind. */
+  copied: number[];
   create: () => void;
   statements: { fill: Record<'inserted' | 'deleted', Sqlite.Statement>; empty: Sqlite.Statement[] } | null;
 }
@@ -87,10 +90,12 @@ function makeImages(table: TableInfo, level: number, sqlite: Sqlite.Database): I
   });
   const inserted = image('inserted');
   const deleted = image('deleted');
-  const columns = table.columns.map(columnSql).join(', ');
+  const copied = namedPlaces(table);
+  const columns = copied.map((at) => columnSql(table.columns[at]!)).join(', ');
   return {
     inserted,
     deleted,
+    copied,
     statements: null,
     create() {
       for (const { storedAs } of [inserted, deleted]) {
@@ -101,14 +106,27 @@ function makeImages(table: TableInfo, level: number, sqlite: Sqlite.Database): I
   };
 }
 
+/** Copying whole rows costs more than most triggers do with them. A star stands for every column. */
+function namedPlaces(table: TableInfo): number[] {
+  const bodies = table.triggers.map((trigger) => trigger.body);
+  const names = new Set<string>();
+  const all = someNode(bodies, (node) => {
+    const { path } = node as { path?: string[] };
+    if (node.kind === 'column') names.add(path!.at(-1)!.toLowerCase());
+    return node.kind === 'star';
+  });
+  const places = table.columns.flatMap((column, at) =>
+    all || names.has(column.name.toLowerCase()) ? [at] : [],
+  );
+  return places.length ? places : [0];
+}
+
 function fill(changed: Images, effect: Effect, sqlite: Sqlite.Database): void {
   if (!changed.statements) {
     changed.create();
+    const marks = changed.copied.map(() => '?').join(', ');
     const into = (table: TableInfo) =>
-      sqlite.prepare(
-        `insert into temp.${quote(table.storedAs)} (${table.columns.map((column) => quote(column.name)).join(', ')}) ` +
-          `values (${table.columns.map(() => '?').join(', ')})`,
-      );
+      sqlite.prepare(`insert into temp.${quote(table.storedAs)} values (${marks})`);
     changed.statements = {
       fill: { inserted: into(changed.inserted), deleted: into(changed.deleted) },
       empty: [changed.inserted, changed.deleted].map((table) =>
@@ -123,7 +141,7 @@ function fill(changed: Images, effect: Effect, sqlite: Sqlite.Database): void {
     changed.create();
   }
   const put = (rows: Row[], statement: Sqlite.Statement) => {
-    for (const row of rows) statement.run(row);
+    for (const row of rows) statement.run(changed.copied.map((at) => row[at]!));
   };
   put(effect.inserted, changed.statements.fill.inserted);
   put(effect.deleted, changed.statements.fill.deleted);
