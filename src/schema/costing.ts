@@ -1,8 +1,23 @@
 /** What costing derives from the stock documents: every movement with its value, and the balances after the last. */
 import { bigint, date, identity, now, numeric, table, text, timestamp } from './form.ts';
+import {
+  purchaseInvoiceLines,
+  returnPurchaseInvoiceLines,
+  returnSalesInvoiceLines,
+  salesInvoiceLines,
+} from './invoices.ts';
+import { manufacturingOperationMaterials } from './manufacturing.ts';
 import { ensures } from './prepare-tables.ts';
+import { beginningInventoryLines, transferOperationLines } from './stock-documents.ts';
 
 const precise = () => numeric(24, 10);
+
+/**
+ * Materials and warehouses without a card go by their names, such a material also by its unit: two texts of 255 letters.
+ * Both keys together stay below the 1,700 bytes that the server takes in an index.
+ */
+const materialKey = () => text(560).required();
+const warehouseKey = () => text(280).required();
 
 export const inventoryCostMovements = table(
   'inventory_cost_movements',
@@ -17,10 +32,10 @@ export const inventoryCostMovements = table(
     /** Sorts movements in the order in which they were replayed. */
     sequence_key: text().required(),
     material_id: bigint(),
-    material_key: text().required(),
+    material_key: materialKey(),
     item_name: text(),
     warehouse_id: bigint(),
-    warehouse_key: text().required(),
+    warehouse_key: warehouseKey(),
     warehouse_name: text(),
     entered_unit_name: text(),
     base_unit_name: text(),
@@ -50,12 +65,11 @@ export const inventoryCostMovements = table(
   },
 );
 
-/** Both keys hold names where there is no id: together they are too long for a clustered key. */
 export const inventoryCostBalances = table(
   'inventory_cost_balances',
   {
-    warehouse_key: text().required(),
-    material_key: text().required(),
+    warehouse_key: warehouseKey(),
+    material_key: materialKey(),
     warehouse_id: bigint(),
     warehouse_name: text(),
     material_id: bigint(),
@@ -72,3 +86,16 @@ export const inventoryCostBalances = table(
 );
 
 export const ensureInventoryCostingSchema = ensures(inventoryCostMovements, inventoryCostBalances);
+
+/** Everything that the material statement reads, with the indexes that make it quick. */
+export const ensureMaterialStatementReportSchemas = ensures(
+  beginningInventoryLines,
+  purchaseInvoiceLines,
+  salesInvoiceLines,
+  returnPurchaseInvoiceLines,
+  returnSalesInvoiceLines,
+  transferOperationLines,
+  manufacturingOperationMaterials,
+  inventoryCostMovements,
+  inventoryCostBalances,
+);
