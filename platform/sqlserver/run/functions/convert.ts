@@ -1,6 +1,7 @@
 /** Turns values of one type into another, as CAST, CONVERT and storing do, with the server's errors. */
+import { fullTypeName, isText } from '../../check/types.ts';
 import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
-import { momentText, parseMoment, toDatetime, toUtc } from './dates.ts';
+import { isStoredDay, momentText, parseMoment, toDatetime, toUtc } from './dates.ts';
 import {
   decimalText,
   fits,
@@ -21,6 +22,29 @@ export interface Conversion {
   storing: { table: string; column: string } | null;
   /** TRY_CAST and TRY_CONVERT: NULL instead of an error. */
   try: boolean;
+}
+
+/** The short text by which SQLite hands a conversion over: `float>numeric(18,4)`, then what is unusual about it. */
+export function describeConversion({ from, to, ...more }: Conversion): string {
+  const types = `${fullTypeName(from)}>${fullTypeName(to)}`;
+  const isUsual = more.style === null && more.storing === null && !more.try;
+  return isUsual ? types : `${types} ${JSON.stringify(more)}`;
+}
+
+export function readConversion(description: string): Conversion {
+  const [, from, to, more] = /^(\S+)>(\S+)(?: (.*))?$/s.exec(description)!;
+  const unusual =
+    more === undefined
+      ? { style: null, storing: null, try: false }
+      : (JSON.parse(more) as Omit<Conversion, 'from' | 'to'>);
+  return { from: readType(from!), to: readType(to!), ...unusual };
+}
+
+function readType(text: string): SqlType {
+  const [name, first, second] = text.split(/[(),]/);
+  if (name === 'numeric') return { name, precision: Number(first), scale: Number(second) };
+  const length = first === 'max' ? 'max' : Number(first);
+  return (first === undefined ? { name } : { name, length }) as SqlType;
 }
 
 type Value = Exclude<StoredValue, null>;
@@ -75,13 +99,14 @@ function failed(value: string, from: SqlType, to: string): SqlError {
 }
 
 function trimmed(value: Value): string {
-  return (value as string).replace(/^ +| +$/g, '');
+  const text = value as string;
+  return text.startsWith(' ') || text.endsWith(' ') ? text.replace(/^ +| +$/g, '') : text;
 }
 
 // ── numbers ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 function toBit(value: Value, from: SqlType): bigint {
-  if (from.name !== 'nvarchar' && from.name !== 'varchar') return Number(value) === 0 ? 0n : 1n;
+  if (!isText(from)) return Number(value) === 0 ? 0n : 1n;
   const text = trimmed(value).toLowerCase();
   if (text === 'true') return 1n;
   if (text === 'false' || text === '') return 0n;
@@ -100,7 +125,7 @@ export function fitsWhole(value: bigint, type: WholeName): boolean {
 function toWhole(value: Value, from: SqlType, to: WholeName): bigint {
   const whole = wholeOf(value, from, to);
   if (fitsWhole(whole, to)) return whole;
-  if (from.name === 'nvarchar' || from.name === 'varchar') {
+  if (isText(from)) {
     if (to === 'bigint') throw overflow(from.name, to);
     const [number, column, hint] =
       to === 'int' ? [248, 'int', ''] : [244, 'INT2', ' Use a larger integer column.'];
@@ -231,7 +256,7 @@ function widerExponent(text: string): string {
 
 function fitText(text: string, length: number | 'max', { from, to, storing }: Conversion): string {
   if (length === 'max' || text.length <= length) return text;
-  if (from.name === 'nvarchar' || from.name === 'varchar') {
+  if (isText(from)) {
     if (storing === null) return text.slice(0, length);
     throw new SqlError(
       2628,
@@ -248,7 +273,8 @@ function fitText(text: string, length: number | 'max', { from, to, storing }: Co
 type MomentName = 'date' | 'datetime' | 'datetime2' | 'datetimeoffset';
 
 function toMoment(value: string, from: SqlType, to: MomentName, style: number | null): string {
-  if (from.name !== 'nvarchar' && from.name !== 'varchar') return betweenMoments(value, to);
+  if (!isText(from)) return betweenMoments(value, to);
+  if (to === 'date' && isStoredDay(value)) return value;
   const written = parseMoment(value, style);
   const unclear = to === 'datetime' && written && (written.offset !== null || written.fractionDigits > 3);
   if (written === null || unclear) {

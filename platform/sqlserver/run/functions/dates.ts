@@ -94,10 +94,25 @@ function realDay(year: string, month: string, day: string, length: number) {
   return isDay(text) ? { text, length } : null;
 }
 
+const monthLengths = [31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31];
+
+/** Is a text of the form 2026-01-02 a day of the calendar? */
 function isDay(text: string): boolean {
-  const time = Date.parse(`${text}T00:00:00Z`);
-  if (Number.isNaN(time) || text < '0001') return false;
-  return new Date(time).toISOString().startsWith(text);
+  const [year, month, day] = [text.slice(0, 4), text.slice(5, 7), text.slice(8)].map(Number) as [
+    number,
+    number,
+    number,
+  ];
+  const isLeap = year % 4 === 0 && (year % 100 !== 0 || year % 400 === 0);
+  const length = month === 2 && isLeap ? 29 : monthLengths[month - 1];
+  return year > 0 && length !== undefined && day >= 1 && day <= length;
+}
+
+const usualDay = /^\d{4}-\d{2}-\d{2}$/;
+
+/** A day as it is stored, which is also how nearly all texts write it. */
+export function isStoredDay(text: string): boolean {
+  return usualDay.test(text) && isDay(text);
 }
 
 /** The instant in UTC. */

@@ -61,6 +61,10 @@ export function parseDecimal(text: string): { value: bigint; scale: number } | n
 
 /** Goes by the digits that people see: 1.005 is taken as 1.005 and not as the nearest binary number below. */
 export function floatToDecimal(value: number, scale: number): bigint {
+  // Most values have no more decimals than the type: then the nearest whole number is the exact one.
+  const power = 10 ** scale;
+  const whole = Math.round(value * power);
+  if (Number.isSafeInteger(whole) && whole / power === value) return BigInt(whole);
   const exact = parseDecimal(String(value));
   if (exact === null) throw overflow('float', 'numeric');
   return rescale(exact.value, exact.scale, scale);

@@ -1,7 +1,7 @@
 /** Gives a SQLite connection every function that the texts made for it call. */
 import type Sqlite from 'better-sqlite3';
 import type { StoredValue } from '../../types.ts';
-import { converter, fitsWhole, type Conversion } from './convert.ts';
+import { converter, fitsWhole, readConversion } from './convert.ts';
 import { addToDate, dateDifference, dateFromParts, lastDayOfMonth } from './dates.ts';
 import {
   calculate,
@@ -24,10 +24,7 @@ type Value = Exclude<StoredValue, null>;
 export function registerFunctions(connection: Sqlite.Database): void {
   /** Like nearly all functions of the server: a NULL among the arguments gives NULL. */
   function define<Arguments extends Value[]>(name: string, run: (...values: Arguments) => StoredValue): void {
-    const guarded = (...values: StoredValue[]) =>
-      values.includes(null) ? null : run(...(values as Arguments));
-    // SQLite takes the number of arguments from the function itself.
-    Object.defineProperty(guarded, 'length', { value: run.length });
+    const guarded = guard(run as Run);
     connection.function(name, { deterministic: true, safeIntegers: true }, guarded);
   }
 
@@ -36,6 +33,18 @@ export function registerFunctions(connection: Sqlite.Database): void {
   defineDates(define);
   defineConversions(define);
   defineAggregates(connection);
+}
+
+type Run = (...values: StoredValue[]) => StoredValue;
+
+/** SQLite takes the number of arguments from the function, and calls those of one and two for every row. */
+function guard(run: Run): Run {
+  if (run.length === 1) return (only) => (only === null ? null : run(only!));
+  if (run.length === 2) {
+    return (first, second) => (first === null || second === null ? null : run(first!, second!));
+  }
+  const guarded: Run = (...values) => (values.includes(null) ? null : run(...values));
+  return Object.defineProperty(guarded, 'length', { value: run.length });
 }
 
 type Define = <Arguments extends Value[]>(name: string, run: (...values: Arguments) => StoredValue) => void;
@@ -159,7 +168,7 @@ function defineConversions(define: Define): void {
     let convert = converters.get(description);
     if (convert === undefined) {
       if (converters.size > 10_000) converters.clear();
-      converters.set(description, (convert = converter(JSON.parse(description) as Conversion)));
+      converters.set(description, (convert = converter(readConversion(description))));
     }
     return convert(value);
   });

@@ -5,7 +5,7 @@
 import { arithmeticType, asNumeric, fullTypeName, isDate, isText, isWhole } from '../../check/types.ts';
 import type { AggregateName } from '../../tree/nodes.ts';
 import type { SqlType } from '../../types.ts';
-import type { Conversion } from './convert.ts';
+import { describeConversion, type Conversion } from './convert.ts';
 import { packRule, powerOfTen, type DecimalOperator } from './decimals.ts';
 
 /** So many digits always fit a whole number of SQLite. */
@@ -40,10 +40,11 @@ function calledConversion(value: string, from: SqlType, to: SqlType, options: Co
     from,
     to,
     style: options.style ?? null,
-    storing: options.storing ?? null,
+    // Only texts are refused with the name of their column.
+    storing: (isText(to) && options.storing) || null,
     try: options.try ?? false,
   };
-  return `convert_value(${value}, ${quoteText(JSON.stringify(conversion))})`;
+  return `convert_value(${value}, ${quoteText(describeConversion(conversion))})`;
 }
 
 /** What SQLite can do without being called back; null for everything that may fail or needs a rule. */
