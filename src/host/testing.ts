@@ -71,14 +71,17 @@ export function startTestDesktop(options: Partial<Desktop> = {}): TestDesktop {
   model.setArea(1920, 1040);
   createWindow(() => undefined);
   showMainWindowForStartup();
+  const main = state.mainWindow!;
+  const load = (window: DesktopWindow) => model.pageLoaded(window.id, pages.get(window.id) ?? 0);
+  load(main);
   return {
     desktop,
-    main: state.mainWindow!,
+    main,
     questions,
     choices,
     sent,
     click: (window) => model.userFocused(window.id, Infinity),
-    load: (window) => model.pageLoaded(window.id, pages.get(window.id) ?? 0),
+    load,
     resize: (width, height) => void model.setArea(width, height),
   };
 }

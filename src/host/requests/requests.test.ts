@@ -1,0 +1,85 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { session } from '../../data/session.ts';
+import { startTestDesktop, type TestDesktop } from '../testing.ts';
+import { answer, listRecords, readRecord, saveDocument } from './handlers.ts';
+import { answerRequest, bridge } from './index.ts';
+
+let host: TestDesktop;
+const opened = vi.fn(() => Promise.resolve());
+
+beforeAll(() => (host = startTestDesktop({ openAddress: opened })));
+afterAll(() => host.main.close());
+
+test('pages see a request only when somebody answers it', () => {
+  const names = bridge.requests.map(([name]) => name);
+  expect(names).toContain('minimize');
+  for (const name of ['toString', 'eraseEverything']) {
+    expect(names).not.toContain(name);
+    expect(() => answerRequest(host.main, name, undefined)).toThrow(`Unknown request: ${name}`);
+  }
+});
+
+const refuse = (message: string) => () => Promise.reject(new Error(message));
+const read = { count: 1, warehouses: [{ id: 7 }] };
+
+test.each([
+  ['a list', listRecords('warehouses', () => Promise.resolve(read), 'تعذر'), { ok: true, ...read }],
+  [
+    'a list that fails',
+    listRecords('warehouses', refuse(''), 'تعذر قراءة المستودعات'),
+    { ok: false, error: 'تعذر قراءة المستودعات', count: 0, warehouses: [] },
+  ],
+  ['a record', readRecord('entry', () => Promise.resolve(null), 'تعذر'), { ok: true, entry: null }],
+  [
+    'a record that fails',
+    readRecord('entry', refuse('القيد مقفل'), 'تعذر'),
+    { ok: false, error: 'القيد مقفل', entry: null },
+  ],
+  [
+    'work that fails at once',
+    answer(
+      (): { rows: number[] } => {
+        throw new Error('لا');
+      },
+      'تعذر',
+      { rows: [] },
+    ),
+    { ok: false, error: 'لا', rows: [] },
+  ],
+])('%s', async (_name, handler, expected) => {
+  session.activeDatabase = { name: '', file: '', database: 'MorDb001', provider: '' };
+  expect(await (handler as (...given: unknown[]) => unknown)(undefined, null)).toEqual(expected);
+  session.activeDatabase = null;
+});
+
+test('without an open company nothing is read or saved', async () => {
+  const list = listRecords('warehouses', () => Promise.resolve(read), 'تعذر');
+  expect(await list()).toMatchObject({ ok: false, error: 'No open database' });
+  expect(await saveDocument('warehouse-card', 'تعذر')({})).toEqual({ ok: false, error: 'No open database' });
+});
+
+test.each([
+  ['https://wa.me/12025550100?text=%D8%B3', { ok: true }],
+  ['http://wa.me/12025550100', { ok: false, error: 'Unsupported external URL' }],
+  ['https://wa.me.example/', { ok: false, error: 'Unsupported external URL' }],
+  ['https://wa.me@example.com/', { ok: false, error: 'Unsupported external URL' }],
+  ['file:///etc/passwd', { ok: false, error: 'Unsupported external URL' }],
+  ['', { ok: false, error: 'Invalid URL' }],
+])('the browser opens %j: %j', async (address, expected) => {
+  opened.mockClear();
+  expect(await answerRequest(host.main, 'openExternalUrl', address)).toEqual(expected);
+  expect(opened).toHaveBeenCalledTimes(expected.ok ? 1 : 0);
+});
+
+test('a request of a window that has closed does nothing, and its notice stands over the main window', async () => {
+  for (const name of ['minimize', 'toggleMaximize', 'close']) {
+    expect(answerRequest(null, name, undefined)).toBeUndefined();
+  }
+  expect(answerRequest(null, 'openMenuOverlay', {})).toBe(false);
+  expect(await answerRequest(null, 'confirmUnsavedInvoiceLeave', undefined)).toEqual({
+    ok: true,
+    action: 'keep',
+  });
+  expect(await answerRequest(null, 'showDocumentSaveSuccess', ' ')).toBe(true);
+  expect(host.questions.at(-1)).toMatchObject({ message: 'تم حفظ المستند بنجاح.', owner: host.main });
+});

@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { session } from '../../data/session.ts';
+import { answerRequest } from '../requests/index.ts';
+import { startTestDesktop, type TestDesktop } from '../testing.ts';
+import { closeWorkspaceWindows, getCompanySwitchBlockedMessage } from './company-guard.ts';
+import { findChildWindow, getOpenWindow } from './children.ts';
+import { fitAllWindowsToDisplays } from './display.ts';
+import { sendOpenRequest } from './messages.ts';
+import { focusChildWindow, waitForChildWindowReady } from './showing.ts';
+import { createChildWindow, type ChildWindowOptions } from './tracking.ts';
+
+let host: TestDesktop;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] });
+  host = startTestDesktop();
+});
+
+afterEach(() => {
+  session.activeDatabase = null;
+  host.main.close();
+  vi.useRealTimers();
+});
+
+const settled = () => new Promise((done) => setImmediate(done));
+
+function open(route: string, options: Partial<ChildWindowOptions> = {}) {
+  const { window } = createChildWindow({
+    route,
+    title: route,
+    width: 960,
+    height: 580,
+    minWidth: 900,
+    minHeight: 540,
+    owner: host.main,
+    list: 'workspace',
+    ...options,
+  });
+  window.load(`window=${route}`);
+  focusChildWindow(window);
+  host.load(window);
+  answerRequest(window, 'markWindowContentReady', undefined);
+  return window;
+}
+
+test('a closing window shrinks around its centre and fades, and its route is free at once', () => {
+  const window = open('sales-invoice');
+  const { x, y } = window.bounds;
+  window.close();
+  expect(getOpenWindow('sales-invoice')).toBeNull();
+  const sizes: number[][] = [];
+  for (let frame = 1; frame <= 5; frame += 1) {
+    vi.advanceTimersByTime(12);
+    sizes.push([window.bounds.width, window.bounds.height]);
+  }
+  expect(sizes).toEqual([
+    [959, 579],
+    [956, 577],
+    [950, 574],
+    [943, 570],
+    [933, 564],
+  ]);
+  expect(window.bounds).toMatchObject({ x: x + Math.round(27 / 2), y: y + 16 / 2 });
+  window.close();
+  vi.advanceTimersByTime(12);
+  expect(window.destroyed).toBe(true);
+  expect(host.main.focused).toBe(true);
+});
+
+describe('an invoice with changes', () => {
+  const dirty = () => {
+    const window = open('sales-invoice', { isInvoice: true });
+    answerRequest(window, 'setInvoiceDirtyState', true);
+    return window;
+  };
+
+  test.each([
+    { choice: 0, closes: false },
+    { choice: 1, closes: true },
+  ])('asks before it closes: button $choice', async ({ choice, closes }) => {
+    const window = dirty();
+    host.choices.push(choice);
+    window.close();
+    window.close();
+    await settled();
+    vi.advanceTimersByTime(100);
+    expect(host.questions).toHaveLength(1);
+    expect(window.destroyed).toBe(closes);
+  });
+
+  test('closes unasked with the main window', () => {
+    const window = dirty();
+    host.main.close();
+    expect([window.destroyed, host.questions.length]).toEqual([true, 0]);
+  });
+
+  test('only invoices have changes to lose', () => {
+    const window = open('warehouse-card');
+    answerRequest(window, 'setInvoiceDirtyState', true);
+    window.close();
+    vi.advanceTimersByTime(100);
+    expect(window.destroyed).toBe(true);
+  });
+});
+
+test('a company file is in use as long as a work window is open, docked ones too', () => {
+  session.activeDatabase = { name: '', file: '', database: 'MorDb001', provider: '' };
+  open('provider', { list: 'related' });
+  createChildWindow({
+    route: 'account-picker',
+    title: '',
+    width: 9,
+    height: 9,
+    owner: null,
+    list: 'workspace',
+  });
+  expect(getCompanySwitchBlockedMessage()).toBe('');
+  const window = open('sales-invoice', { isInvoice: true });
+  answerRequest(window, 'minimize', undefined);
+  expect(getCompanySwitchBlockedMessage()).toMatch('أغلق نوافذ العمل المفتوحة');
+
+  answerRequest(window, 'setInvoiceDirtyState', true);
+  closeWorkspaceWindows();
+  expect(window.destroyed).toBe(true);
+  expect([getOpenWindow('provider') != null, getOpenWindow('account-picker')]).toEqual([true, null]);
+});
+
+test('a window outside the lists is minimised by the desktop', () => {
+  const window = open('cost-center-report', { list: null });
+  answerRequest(window, 'minimize', undefined);
+  expect([window.minimized, answerRequest(host.main, 'getMinimizedWindows', undefined)]).toEqual([true, []]);
+});
+
+test('of the requests that meet a loading page, the latest reaches it once it listens', () => {
+  const window = open('sales-invoice');
+  window.load('window=sales-invoice');
+  findChildWindow(window)!.ready = false;
+  sendOpenRequest(window, 'onInvoiceOpenRequested', { invoiceId: '1' });
+  sendOpenRequest(window, 'onInvoiceOpenRequested', { invoiceId: '2' });
+  host.load(window);
+  expect(host.sent).toEqual([]);
+  answerRequest(window, 'markWindowContentReady', undefined);
+  sendOpenRequest(window, 'onInvoiceOpenRequested', { invoiceId: '3' });
+  expect(host.sent.map((message) => message.payload)).toEqual([{ invoiceId: '2' }, { invoiceId: '3' }]);
+});
+
+test('waiting for a window ends when it is ready, gone, or 12 s have passed', async () => {
+  const ended: string[] = [];
+  const wait = (name: string) => {
+    const { window } = createChildWindow({ route: name, title: '', width: 9, height: 9, owner: null });
+    void waitForChildWindowReady(window).then(() => ended.push(name));
+    return window;
+  };
+  wait('slow');
+  answerRequest(wait('ready'), 'markWindowContentReady', undefined);
+  wait('gone').destroy();
+  await settled();
+  expect(ended).toEqual(['ready', 'gone']);
+  vi.advanceTimersByTime(12_000);
+  await settled();
+  expect(ended).toEqual(['ready', 'gone', 'slow']);
+});
+
+test('windows move into a display that has shrunk', () => {
+  const window = open('sales-invoice');
+  window.setBounds({ x: 900, y: 400 });
+  host.resize(1280, 720);
+  fitAllWindowsToDisplays();
+  fitAllWindowsToDisplays();
+  vi.advanceTimersByTime(180);
+  expect(window.bounds).toEqual({ x: 1280 - 16 - 960, y: 720 - 16 - 580, width: 960, height: 580 });
+});
