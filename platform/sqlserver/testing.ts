@@ -42,6 +42,8 @@ export async function startTestServer(): Promise<TestServer> {
     password: server.localKey,
     database,
     options: { encrypt: false, trustServerCertificate: true },
+    // The default sends a statement of its own before each request.
+    validateConnection: 'socket',
     pool: { min: 0, max: 10 },
   });
   const run = async (text: string): Promise<void> => {
