@@ -125,6 +125,7 @@ function alterColumn(
     return;
   }
   if (!onlyLonger) dropRulesOver(table, name, stored, batch);
+  if (table.primaryKey?.columns.includes(name)) dropPrimaryKey(table, stored, batch);
   if (hasDefault && found.defaultName)
     batch.push(`ALTER TABLE ${owner} DROP CONSTRAINT ${quote(found.defaultName)};`);
   if (required && !found.required) {
@@ -152,15 +153,19 @@ function dropRulesOver(table: Table, name: string, stored: StoredTable, batch: B
   }
 }
 
+/** Its columns can't even become longer while it stands. */
+function dropPrimaryKey({ name }: Table, stored: StoredTable, batch: Batch): void {
+  if (!stored.primaryKey) return;
+  batch.push(`ALTER TABLE ${tableName(name)} DROP CONSTRAINT ${quote(stored.primaryKey)};`);
+  stored.primaryKey = null;
+}
+
 function addRules(table: Table, stored: StoredTable, batch: Batch): void {
   const owner = tableName(table.name);
   const { primaryKey } = table;
-  if (primaryKey?.nonclustered && stored.primaryKey && stored.indexes.get(stored.primaryKey)) {
-    batch.push(
-      `ALTER TABLE ${owner} DROP CONSTRAINT ${quote(stored.primaryKey)};`,
-      `ALTER TABLE ${owner} ADD ${primaryKeyText(primaryKey)};`,
-    );
-  }
+  const isClustered = stored.primaryKey !== null && stored.indexes.get(stored.primaryKey);
+  if (primaryKey?.nonclustered && isClustered) dropPrimaryKey(table, stored, batch);
+  if (primaryKey && !stored.primaryKey) batch.push(`ALTER TABLE ${owner} ADD ${primaryKeyText(primaryKey)};`);
   for (const [name, text] of namedConstraints(table)) {
     if (stored.checks.has(name) || stored.indexes.has(name)) continue;
     batch.push(`ALTER TABLE ${owner} ADD CONSTRAINT ${quote(name)} ${text};`);
