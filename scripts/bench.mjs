@@ -30,8 +30,8 @@ await command(async () => {
   process.exit(0);
 });
 
-const benches = (words) =>
-  ['src', 'platform']
+function benches(words) {
+  return ['src', 'platform']
     .flatMap((folder) =>
       readdirSync(inProject(folder), { recursive: true }).map((path) => join(folder, path)),
     )
@@ -40,6 +40,7 @@ const benches = (words) =>
         path.endsWith('.bench.ts') && (words.length === 0 || words.some((word) => path.includes(word))),
     )
     .sort();
+}
 
 /** Bundled, since code that runs from single modules is slower than the program; files are found as from the sources. */
 async function load(path) {
