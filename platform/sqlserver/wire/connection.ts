@@ -13,6 +13,11 @@ const largestMessage = 512 * 1024 * 1024;
 const timeForLogin = 15_000;
 const mostParameters = 2100;
 const executeText = 10;
+/**
+ * Told to every client, whatever it asked for. The driver leaves Nagle's algorithm on, so each further packet of a
+ * request waits 40 ms until the one before is acknowledged: a long INSERT took 45 ms instead of 1.
+ */
+const largestPacket = 32_767;
 
 export function serveConnection(socket: Socket, signIn: SignIn): void {
   const joiner = joinMessages(largestBeforeLogin);
@@ -112,10 +117,10 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
     reply.changed(change.database, session.database, 'master');
     reply.collation();
     reply.changed(change.language, 'us_english', '');
-    reply.changed(change.packetSize, String(login.packetSize), '4096');
+    reply.changed(change.packetSize, String(largestPacket), '4096');
     reply.raw(loginAcknowledgement());
     send(reply.finish());
-    ({ packetSize } = login);
+    packetSize = largestPacket;
   }
 
   /** An error may have ended the transaction that the client believes in. */

@@ -2,7 +2,6 @@
 import { ByteReader, ByteWriter, ProtocolError } from './bytes.ts';
 
 export interface Login {
-  packetSize: number;
   host: string;
   user: string;
   password: string;
@@ -48,7 +47,6 @@ export function readLogin(data: Buffer): Login {
     password[i] = ((byte << 4) | (byte >> 4)) & 0xff;
   }
   return {
-    packetSize: Math.min(Math.max(data.readUInt32LE(8) || 4096, 512), 32767),
     host: text(36),
     user: text(40),
     password: password.toString('utf16le'),
