@@ -1,0 +1,227 @@
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { withCompanyClient } from '../data/clients.ts';
+import { clearCompanySchemaState } from '../data/prepared.ts';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { bringCompanyFileUpToDate, companyTables } from './complete.ts';
+import { prepareTables } from './prepare-tables.ts';
+
+let company: TestCompany;
+const bringUpToDate = (): Promise<boolean> => bringCompanyFileUpToDate(company.databaseName);
+
+/** The tables that the first version had, with the columns that it gave them. */
+const firstVersion = [
+  [
+    'currencies',
+    'currency_name NVARCHAR(255) NOT NULL, rate NUMERIC(18,6) NOT NULL DEFAULT 1, is_base BIT NOT NULL DEFAULT 0',
+  ],
+  ['account_cards', 'account_number NVARCHAR(255) NOT NULL UNIQUE, account_name NVARCHAR(255) NOT NULL'],
+  ['warehouses', 'warehouse_number NVARCHAR(255) NOT NULL UNIQUE, warehouse_name NVARCHAR(255) NOT NULL'],
+  [
+    'materials',
+    'material_number NVARCHAR(255) NOT NULL UNIQUE, material_name NVARCHAR(255) NOT NULL, unit_name NVARCHAR(255)',
+  ],
+  [
+    'sales_invoices',
+    `invoice_number NVARCHAR(255) NOT NULL UNIQUE, customer_name NVARCHAR(255), currency_name NVARCHAR(255) NOT NULL,
+    equivalent_rate NUMERIC(18,6) NOT NULL DEFAULT 1, exchange_rate NUMERIC(18,4) NOT NULL DEFAULT 1,
+    payment_type NVARCHAR(255) NOT NULL, invoice_date DATE NOT NULL, warehouse_name NVARCHAR(255), total NUMERIC(18,4) NOT NULL DEFAULT 0,
+    header_details NVARCHAR(255) NOT NULL DEFAULT N''`,
+  ],
+  [
+    'sales_invoice_lines',
+    `invoice_id BIGINT NOT NULL REFERENCES sales_invoices (id) ON DELETE CASCADE, line_no INT NOT NULL,
+    item_name NVARCHAR(255), unit_name NVARCHAR(255), quantity NUMERIC(18,4) NOT NULL DEFAULT 0, price NUMERIC(18,4) NOT NULL DEFAULT 0,
+    cost_unit_price NUMERIC(18,4) NOT NULL DEFAULT 0`,
+  ],
+  [
+    'beginning_inventory_entries',
+    `entry_number NVARCHAR(255) NOT NULL UNIQUE, warehouse_name NVARCHAR(255) NOT NULL, entry_date DATE NOT NULL,
+    exchange_rate NUMERIC(18,6) NOT NULL DEFAULT 0`,
+  ],
+  [
+    'beginning_inventory_lines',
+    `entry_id BIGINT NOT NULL REFERENCES beginning_inventory_entries (id) ON DELETE CASCADE, line_no INT NOT NULL,
+    item_name NVARCHAR(255), quantity NUMERIC(18,4) NOT NULL DEFAULT 0, cost NUMERIC(18,4) NOT NULL DEFAULT 0`,
+  ],
+  [
+    'transfer_operations',
+    `operation_number NVARCHAR(255) NOT NULL UNIQUE, from_warehouse_name NVARCHAR(255) NOT NULL,
+    to_warehouse_name NVARCHAR(255) NOT NULL, operation_date DATE NOT NULL`,
+  ],
+  [
+    'manufacturing_boms',
+    `bom_number NVARCHAR(255) NOT NULL, bom_name NVARCHAR(255) NOT NULL, version INT NOT NULL DEFAULT 1,
+    output_material_id BIGINT REFERENCES materials (id), output_item_name NVARCHAR(255) NOT NULL, output_quantity NUMERIC(18,4) NOT NULL DEFAULT 1`,
+  ],
+  [
+    'manufacturing_operations',
+    `operation_number NVARCHAR(255) NOT NULL UNIQUE, operation_date DATE NOT NULL,
+    warehouse_name NVARCHAR(255) NOT NULL DEFAULT N'معمل'`,
+  ],
+  [
+    'manufacturing_operation_materials',
+    `operation_id BIGINT NOT NULL REFERENCES manufacturing_operations (id) ON DELETE CASCADE,
+    line_type NVARCHAR(255) NOT NULL, line_no INT NOT NULL, item_name NVARCHAR(255), quantity NUMERIC(18,4) NOT NULL DEFAULT 0`,
+  ],
+  [
+    'manufacturing_operation_extra_costs',
+    `operation_id BIGINT NOT NULL REFERENCES manufacturing_operations (id) ON DELETE CASCADE,
+    line_no INT NOT NULL, account_label NVARCHAR(255), amount NUMERIC(18,4) NOT NULL DEFAULT 0`,
+  ],
+  [
+    'journal_entries',
+    `entry_number NVARCHAR(255) NOT NULL UNIQUE, entry_date DATE NOT NULL, source_type NVARCHAR(255), source_id BIGINT`,
+  ],
+  ['inventory_cost_balances', null],
+].map(([name, columns]) =>
+  columns === null
+    ? `CREATE TABLE inventory_cost_balances (warehouse_key NVARCHAR(255) NOT NULL, material_key NVARCHAR(255) NOT NULL,
+         quantity NUMERIC(24,10) NOT NULL DEFAULT 0, base_currency_name NVARCHAR(255) NOT NULL, PRIMARY KEY (warehouse_key, material_key));`
+    : `CREATE TABLE ${name} (id BIGINT IDENTITY(1,1) PRIMARY KEY, ${columns});`,
+);
+
+const firstVersionRows = [
+  `INSERT INTO currencies (currency_name, rate, is_base) VALUES (N'ليرة', 1, 1), (N'USD', 3, 0)`,
+  `INSERT INTO account_cards (account_number, account_name) VALUES (N'121', N' Ahmad '), (N'55', N'أجور')`,
+  `INSERT INTO warehouses (warehouse_number, warehouse_name) VALUES (N'1', N'الرئيسي'), (N'2', N'الفرع')`,
+  `INSERT INTO materials (material_number, material_name) VALUES (N'100', N'طحين'), (N'200', N'خبز'), (N'201', N'كعك')`,
+  `INSERT INTO sales_invoices (invoice_number, customer_name, currency_name, equivalent_rate, exchange_rate, payment_type, invoice_date, warehouse_name, total)
+     VALUES (N'SI-0001', N'ahmad', N'USD', 3, 0.3333, N'آجل', '2024-05-06', N'الرئيسي', 300),
+            (N'SI-0002', N'عابر', N'USD', 3, 0.5, N'نقدي', '2024-05-07', NULL, 100)`,
+  `INSERT INTO sales_invoice_lines (invoice_id, line_no, item_name, quantity, price) VALUES (1, 1, N'200', 5, 60), (1, 2, N'كعك', 0, 0)`,
+  `INSERT INTO beginning_inventory_entries (entry_number, warehouse_name, entry_date) VALUES (N'BI-0001', N'الفرع', '2024-01-01')`,
+  `INSERT INTO beginning_inventory_lines (entry_id, line_no, item_name, quantity, cost) VALUES (1, 1, N' طحين', 40, 2.5)`,
+  `INSERT INTO transfer_operations (operation_number, from_warehouse_name, to_warehouse_name, operation_date)
+     VALUES (N'TR-0001', N'الرئيسي', N'الفرع', '2024-02-01')`,
+  `INSERT INTO manufacturing_boms (bom_number, bom_name, output_material_id, output_item_name, output_quantity) VALUES (N'1', N'خبز', 2, N'خبز', 8)`,
+  `INSERT INTO manufacturing_operations (operation_number, operation_date, warehouse_name)
+     VALUES (N'MF-0001', '2024-03-01', N'الفرع'), (N'MF-0002', '2024-03-02', N'معمل'), (N'MF-0003', '2024-03-03', N'معمل')`,
+  `INSERT INTO manufacturing_operation_materials (operation_id, line_type, line_no, item_name, quantity)
+     VALUES (1, N'input', 1, N'طحين', 4), (1, N'output', 1, N'خبز', 3), (1, N'output', 2, N'كعك', 1), (2, N'output', 1, N'خبز', 7),
+            (3, N'output', 1, N'خبز', 0), (3, N'output', 2, N'كعك', 0), (3, N'output', 3, N'خبز', 0)`,
+  `INSERT INTO manufacturing_operation_extra_costs (operation_id, line_no, account_label, amount) VALUES (1, 1, N'55 - أجور', 12.5)`,
+  `INSERT INTO journal_entries (entry_number, entry_date, source_type, source_id) VALUES (N'JV-1', '2024-01-02', N'manufacturing', 1)`,
+  `INSERT INTO inventory_cost_balances (warehouse_key, material_key, quantity, base_currency_name) VALUES (N'id:1', N'id:1', 7, N'ليرة')`,
+];
+
+/** What those rows say afterwards. */
+const expected: { what: string; select: string; rows: unknown[] }[] = [
+  {
+    what: 'invoices count, with exact rates, totals in both currencies and their party',
+    select: `document_status, exchange_rate, total_foreign, total_base, base_currency_name, party_account_id, warehouse_id FROM sales_invoices`,
+    rows: [
+      ['posted', 0.3333333333, 300, 100, 'ليرة', '1', '1'],
+      ['posted', 0.5, 100, 50, 'ليرة', null, null],
+    ],
+  },
+  {
+    what: 'lines move what they sold, and know their material by number or name',
+    select: 'quantity, stock_quantity, material_id, price FROM sales_invoice_lines',
+    rows: [
+      [5, 5, '2', 60],
+      [0, 0, '3', 0],
+    ],
+  },
+  {
+    what: 'a rate that was never set is 1',
+    select: 'exchange_rate, currency_name, document_status, warehouse_id FROM beginning_inventory_entries',
+    rows: [[1, 'USD', 'posted', '2']],
+  },
+  {
+    what: 'opening stock',
+    select: 'stock_quantity, cost, material_id FROM beginning_inventory_lines',
+    rows: [[40, 2.5, '1']],
+  },
+  {
+    what: 'both warehouses of a transfer',
+    select: 'from_warehouse_id, to_warehouse_id, exchange_rate FROM transfer_operations',
+    rows: [['1', '2', 1]],
+  },
+  {
+    what: 'the product of a model becomes its first line',
+    select:
+      'bom_id, line_no, material_id, output_quantity, allocation_percent FROM manufacturing_bom_outputs',
+    rows: [['1', 1, '2', 8, 100]],
+  },
+  {
+    what: 'one warehouse was both',
+    select:
+      'input_warehouse_id, output_warehouse_id, input_warehouse_name, posting_status FROM manufacturing_operations',
+    rows: [
+      ['2', '2', 'الفرع', 'posted'],
+      [null, null, 'معمل', 'posted'],
+      [null, null, 'معمل', 'posted'],
+    ],
+  },
+  {
+    what: 'products share the cost by quantity, or equally',
+    select: 'line_type, allocation_percent FROM manufacturing_operation_materials',
+    rows: [
+      ['input', null],
+      ['output', (3 / 4) * 100],
+      ['output', (1 / 4) * 100],
+      ['output', 100],
+      ['output', 33.3333],
+      ['output', 33.3333],
+      ['output', 33.3333],
+    ],
+  },
+  {
+    what: 'extra costs were in the base currency',
+    select: 'currency_name, amount_foreign, amount_base, account_id FROM manufacturing_operation_extra_costs',
+    rows: [['ليرة', 12.5, 12.5, '2']],
+  },
+  {
+    what: 'balances of stock',
+    select: 'warehouse_key, material_key, quantity FROM inventory_cost_balances',
+    rows: [['id:1', 'id:1', 7]],
+  },
+];
+
+describe('a file of the first version', () => {
+  beforeEach(async () => {
+    company = await openTestCompany();
+    await company.query([...firstVersion, ...firstVersionRows].join(';\n'));
+  });
+  afterEach(() => company.close());
+
+  test('comes up to date with every row, and needs nothing more afterwards', async () => {
+    expect(await bringUpToDate()).toBe(true);
+    for (const { what, select, rows } of expected) {
+      const order = select.includes('cost_balances') ? '' : ' ORDER BY id';
+      const found = await company.query(`SELECT ${select}${order}`);
+      expect(found.map(Object.values), what).toEqual(rows);
+    }
+    clearCompanySchemaState(company.databaseName);
+    expect(await bringUpToDate()).toBe(false);
+    const again = await withCompanyClient(company.databaseName, (client) =>
+      prepareTables(client, companyTables),
+    );
+    expect(again.batches).toEqual([]);
+  });
+
+  test('keeps names as long as their columns in the keys of stock', async () => {
+    await bringUpToDate();
+    const name = 'ط'.repeat(255);
+    const balance = [`name:${name}`, `name:${name}::unit:${name}`];
+    const insert = `INSERT INTO inventory_cost_balances (warehouse_key, material_key, base_currency_name) VALUES ($1, $2, N'USD')`;
+    await company.query(insert, balance);
+    await expect(company.query(insert, balance)).rejects.toThrow('PRIMARY KEY');
+  });
+
+  test('stays as it is when a step fails', async () => {
+    const shape = `SELECT t.name, c.name AS column_name, c.max_length, c.precision FROM sys.tables AS t
+      INNER JOIN sys.columns AS c ON c.object_id = t.object_id ORDER BY t.name, c.column_id`;
+    await company.query(`INSERT INTO journal_entries (entry_number, entry_date, source_type, source_id)
+      VALUES (N'JV-2', '2024-01-02', N'manufacturing', 1)`);
+    const before = await company.query(shape);
+    await expect(bringUpToDate()).rejects.toThrow('duplicate key');
+    expect(await company.query(shape)).toEqual(before);
+    expect(await company.query('SELECT exchange_rate FROM sales_invoices WHERE id = 1')).toEqual([
+      { exchange_rate: 0.3333 },
+    ]);
+
+    await company.query(`DELETE FROM journal_entries WHERE entry_number = N'JV-2'`);
+    expect(await bringUpToDate()).toBe(true);
+  });
+});
