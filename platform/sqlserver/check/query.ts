@@ -3,8 +3,10 @@
  * DISTINCT, UNION and ORDER BY work on sort keys, since texts that differ in letter case only are equal here.
  */
 import type { CompileContext } from '../context.ts';
-import type { CommonTable, OrderItem, Query, QueryBody } from '../tree/nodes.ts';
+import type { CommonTable, ObjectName, OrderItem, Query, QueryBody } from '../tree/nodes.ts';
+import { someNode } from '../tree/walk.ts';
 import { SqlError } from '../types.ts';
+import { sameName } from './catalogue.ts';
 import { asValues, distinctRows, keyed, listSql, namedColumns, needsNoKey } from './columns.ts';
 import { checkCondition } from './condition.ts';
 import { convertTo, equalityKey } from './conversion.ts';
@@ -62,10 +64,24 @@ export function addCommonTables(tables: CommonTable[], scope: Scope): Scope {
       throw new SqlError(239, `Duplicate common table expression name '${table.name}' was specified.`);
     }
     own.add(name);
+    refuseRecursion(table);
     const query = checkQuery(table.query, { ...scope, common }, 'common');
     common.set(name, { sql: query.sql, columns: namedColumns(query.columns, table.columns, table.name) });
   }
   return { ...scope, common };
+}
+
+/** Inside its own query a name means itself, also where a table is called the same. */
+function refuseRecursion({ name, query }: CommonTable): void {
+  const isItself = (node: { kind?: string; name?: unknown }) => {
+    const parts = node.kind === 'table' ? (node.name as ObjectName).parts : [];
+    return parts.length === 1 && sameName(parts[0]!, name);
+  };
+  if (!someNode(query, isItself)) return;
+  throw new SqlError(
+    252,
+    `Recursive common table expression '${name}' does not contain a top-level UNION ALL operator.`,
+  );
 }
 
 function checkBody(body: QueryBody, scope: Scope, use: QueryUse): CheckedSelect {

@@ -395,6 +395,15 @@ function parseTrigger(reader: Reader, at: number, kind: TriggerKind): SchemaStat
     if (!['INSERT', 'UPDATE', 'DELETE'].includes(event.word)) reader.refuse(event);
     return event.word.toLowerCase() as 'insert' | 'update' | 'delete';
   });
+  const twice = events.find((event, at) => events.indexOf(event) !== at);
+  if (twice !== undefined) {
+    const action = twice.toUpperCase();
+    reader.fail(
+      1034,
+      `Syntax error: Duplicate specification of the action "${action}" in the trigger declaration.`,
+      at,
+    );
+  }
   reader.expect('AS');
   const body: Statement[] = [];
   while (reader.accept(';'));

@@ -15,6 +15,7 @@ import { newScope } from '../../check/query.ts';
 import type { Scope } from '../../check/scope.ts';
 import type { CompileContext } from '../../context.ts';
 import type { ColumnDefinition, TableConstraint } from '../../tree/nodes.ts';
+import { someNode } from '../../tree/walk.ts';
 import { SqlError } from '../../types.ts';
 import { checkInfo, defaultInfo, indexInfo } from '../storage/records.ts';
 import { refuseSubqueries } from './allowed.ts';
@@ -71,6 +72,19 @@ export function describeParts(
   return table;
 }
 
+/** A check written at a column is about that column alone; wider ones stand behind the columns. */
+function refuseWiderChecks(table: TableInfo, { name, constraints }: ColumnDefinition): void {
+  const namesAnother = (node: { kind?: string }) =>
+    node.kind === 'column' && !sameName((node as { path: string[] }).path.at(-1)!, name);
+  for (const constraint of constraints) {
+    if (constraint.kind !== 'check' || !someNode(constraint.condition, namesAnother)) continue;
+    throw refusal(
+      8141,
+      `Column CHECK constraint for column '${name}' references another column, table '${table.name}'.`,
+    );
+  }
+}
+
 /** The table with one more column; its constraints come after it. */
 export function withColumn(
   table: TableInfo,
@@ -93,6 +107,7 @@ export function withColumn(
     );
   }
   if (identity) refuseIdentity(table, definition);
+  refuseWiderChecks(table, definition);
   const isKey = definition.constraints.some((constraint) => constraint.kind === 'primary-key');
   const column: ColumnInfo = {
     id: Math.max(0, ...table.columns.map((each) => each.id)) + 1,
