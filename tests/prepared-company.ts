@@ -7,13 +7,13 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestServer } from '../platform/sqlserver/testing.ts';
-import { withCompanyTransaction } from '../src/data/clients.ts';
+import { withCompanyClient, withCompanyTransaction } from '../src/data/clients.ts';
 import { clearCompanySchemaState } from '../src/data/prepared.ts';
 import { closeCompanyPool } from '../src/data/server/runtime.ts';
 import { ensureCompleteCompanySchema } from '../src/schema/complete.ts';
 import { ensureManagedViews } from '../src/schema/managed-views.ts';
 
-const TEMPLATE = 'MorDbPrepared';
+const TEMPLATE = 'MorDb000';
 const A_DAY = 24 * 60 * 60 * 1000;
 
 export async function restorePreparedCompany(server: TestServer, databaseName: string): Promise<void> {
@@ -21,6 +21,9 @@ export async function restorePreparedCompany(server: TestServer, databaseName: s
   if (!existsSync(file)) await build(server, file);
   await server.restore(file, TEMPLATE, databaseName);
   clearCompanySchemaState(databaseName);
+  await withCompanyClient(databaseName, (client) =>
+    client.query('UPDATE company_profile SET database_name = $1', [databaseName]),
+  );
 }
 
 /** Whatever decides what the file holds, or how the server stores it. */

@@ -2,12 +2,13 @@
 import { createHash } from 'node:crypto';
 import { inTransaction, withCompanyClient } from '../data/clients.ts';
 import { isCompanyFileComplete, markCompanyFileComplete } from '../data/prepared.ts';
-import { DOCUMENT_TYPES } from '../data/saving/document-kinds.ts';
+import { DOCUMENT_TYPES, documentTable } from '../data/saving/document-kinds.ts';
 import { ensureMultiUserDocumentSchema } from '../data/saving/multi-user-tables.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import * as accounting from './accounting.ts';
 import * as accounts from './accounts.ts';
 import * as closing from './budgets-and-closing.ts';
+import { readCatalogue, type Catalogue } from './catalogue.ts';
 import * as commercialDocuments from './commercial-documents.ts';
 import * as costing from './costing.ts';
 import * as currencies from './currencies.ts';
@@ -81,6 +82,11 @@ async function isCurrent(client: SqlServerClient): Promise<boolean> {
   return rows.length > 0;
 }
 
+const isSharedByDesktops = (catalogue: Catalogue): boolean =>
+  catalogue.has('morvane_sync_mutations') &&
+  catalogue.has('morvane_change_log') &&
+  DOCUMENT_TYPES.every((kind) => catalogue.get(documentTable(kind) ?? '')?.columns.has('revision'));
+
 /** The complete pass on the caller's client, and in its transaction when it has one. */
 export async function ensureCompleteCompanySchema(
   client: SqlServerClient,
@@ -88,12 +94,15 @@ export async function ensureCompleteCompanySchema(
   baseCurrencyName = 'USD',
 ): Promise<void> {
   const current = await isCurrent(client);
-  await prepareTables(client, companyTables, { refill: !current });
-  await currencies.ensureCurrencySchema(client, baseCurrencyName, databaseName);
-  await currencies.ensureCurrencyBulletinSchema(client, databaseName);
+  const catalogue = await readCatalogue(client);
+  await prepareTables(client, companyTables, { refill: !current, catalogue });
+  await currencies.ensureBaseCurrency(client, baseCurrencyName);
+  await currencies.recordRatesOfToday(client);
   await runCompanySchemaMigrations(client);
-  for (const kind of DOCUMENT_TYPES) {
-    await ensureMultiUserDocumentSchema(client, databaseName, kind, { force: true });
+  if (!isSharedByDesktops(catalogue)) {
+    for (const kind of DOCUMENT_TYPES) {
+      await ensureMultiUserDocumentSchema(client, databaseName, kind, { force: true });
+    }
   }
   if (!current) {
     await client.query('INSERT INTO dbo.morvane_file_versions (fingerprint) VALUES ($1)', [

@@ -1,10 +1,10 @@
 /** Currencies with the base currency, and the dated rates of their bulletins. */
 import { normalizeCurrencyCode } from '../shared/currencies.ts';
-import { isCompanyFileComplete, prepareCompanySchema } from '../data/prepared.ts';
+import { prepareCompanySchema } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { session } from '../data/session.ts';
 import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
-import { prepareTables } from './prepare-tables.ts';
+import { ensures } from './prepare-tables.ts';
 
 const nameKey = (column: string): string => `UPPER(LTRIM(RTRIM(${column})))`;
 
@@ -67,15 +67,8 @@ WHERE equivalent_rate > 0 AND exchange_rate > 0 AND ABS(equivalent_rate * exchan
   AND exchange_rate <> CAST(1 / equivalent_rate AS NUMERIC(24, 10));`;
 }
 
-const openDatabaseName = (): string => session.activeDatabase?.database ?? '';
-
 /** A file without currencies gets its base currency; one without a base currency takes its first. */
-export async function initializeCurrencySchema(
-  client: SqlServerClient,
-  baseCurrencyName = 'USD',
-  databaseName = '',
-): Promise<void> {
-  if (!isCompanyFileComplete(client, databaseName)) await prepareTables(client, [currencies]);
+export async function ensureBaseCurrency(client: SqlServerClient, baseCurrencyName = 'USD'): Promise<void> {
   const name = normalizeCurrencyCode(baseCurrencyName, 'USD');
   const [latinName, symbol, partsName, latinPartsName] =
     name.toUpperCase() === 'USD' ? ['دولار أمريكي', '$', 'سنت', 'Cent'] : [name, '', 'جزء', 'Part'];
@@ -89,22 +82,8 @@ ELSE IF NOT EXISTS (SELECT 1 FROM dbo.currencies WHERE is_base = 1)
   );
 }
 
-export const ensureCurrencySchema = (
-  client: SqlServerClient,
-  baseCurrencyName = 'USD',
-  databaseName = openDatabaseName(),
-): Promise<void> =>
-  prepareCompanySchema(client, databaseName, 'currencies', () =>
-    initializeCurrencySchema(client, baseCurrencyName, databaseName),
-  );
-
 /** Each run of the program writes down the rates of its day, so that later documents find them. */
-export async function initializeCurrencyBulletinSchema(
-  client: SqlServerClient,
-  databaseName = openDatabaseName(),
-): Promise<void> {
-  await ensureCurrencySchema(client, session.activeDatabase?.currencyName, databaseName);
-  if (!isCompanyFileComplete(client, databaseName)) await prepareTables(client, [currencyRateBulletins]);
+export async function recordRatesOfToday(client: SqlServerClient): Promise<void> {
   await client.query(`INSERT INTO dbo.currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
 SELECT c.id, CAST(SYSUTCDATETIME() AS DATE), c.rate, CASE WHEN c.rate > 0 THEN CAST(1 / c.rate AS NUMERIC(24, 10)) ELSE 1 END
 FROM dbo.currencies AS c
@@ -114,10 +93,25 @@ WHERE NOT EXISTS (
 );`);
 }
 
+const openDatabaseName = (): string => session.activeDatabase?.database ?? '';
+
+const ensureCurrencyTables = ensures(currencies, currencyRateBulletins);
+
+export const ensureCurrencySchema = (
+  client: SqlServerClient,
+  baseCurrencyName = 'USD',
+  databaseName = openDatabaseName(),
+): Promise<void> =>
+  prepareCompanySchema(client, databaseName, 'base currency', async () => {
+    await ensureCurrencyTables(client, databaseName);
+    await ensureBaseCurrency(client, baseCurrencyName);
+  });
+
 export const ensureCurrencyBulletinSchema = (
   client: SqlServerClient,
   databaseName = openDatabaseName(),
 ): Promise<void> =>
-  prepareCompanySchema(client, databaseName, 'currency bulletins', () =>
-    initializeCurrencyBulletinSchema(client, databaseName),
-  );
+  prepareCompanySchema(client, databaseName, 'rates of today', async () => {
+    await ensureCurrencySchema(client, session.activeDatabase?.currencyName, databaseName);
+    await recordRatesOfToday(client);
+  });

@@ -15,6 +15,7 @@ import {
   timestamp,
 } from './form.ts';
 import type { Table } from './form.ts';
+import { linkAccounts } from './older-rows.ts';
 import { ensures } from './prepare-tables.ts';
 
 const ratePair = {
@@ -29,17 +30,6 @@ const patternColumns = (name: string) => ({
   header_details: longText().default('', `DF_${name}_header_details`),
   posting_status: text().default('posted'),
 });
-
-/** Lines from before accounts had ids name theirs, or begin with its number. */
-const fillAccountIds = (lines: string): string[] => [
-  `UPDATE l SET account_id = a.id
-FROM dbo.${lines} AS l INNER JOIN dbo.account_cards AS a ON a.account_name = LTRIM(l.account_name)
-WHERE l.account_id IS NULL;`,
-  `UPDATE l SET account_id = a.id
-FROM dbo.${lines} AS l
-  INNER JOIN dbo.account_cards AS a ON a.account_number = LEFT(l.account_name, CHARINDEX(N' - ', l.account_name))
-WHERE l.account_id IS NULL AND CHARINDEX(N' - ', l.account_name) > 1;`,
-];
 
 const entryLines = (name: string, entries: Table): Table =>
   table(
@@ -64,7 +54,7 @@ const entryLines = (name: string, entries: Table): Table =>
         [`${name}_account_entry_idx`]: ['account_id', 'entry_id'],
         [`${name}_entry_order_idx`]: ['entry_id', 'line_no', 'id'],
       },
-      fill: [reciprocalRates(name), ...fillAccountIds(name)],
+      fill: [reciprocalRates(name), ...linkAccounts(name, 'account_id', 'account_name')],
     },
   );
 

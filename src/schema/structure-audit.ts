@@ -97,14 +97,14 @@ export async function auditSqlServerClient(
 ): Promise<SqlServerStructureAudit> {
   if (typeof client?.query !== 'function') throw new Error('SQL Server connection is unavailable');
   const columns = await client.query<{ table_name: string; column_name: string }>(
-    "SELECT table_name, column_name FROM information_schema.columns WHERE table_schema = 'dbo'",
+    "SELECT table_name AS table_name, column_name AS column_name FROM information_schema.columns WHERE table_schema = 'dbo'",
   );
   const keys = await client.query<{ table_name: string }>(
-    `SELECT table_name FROM information_schema.table_constraints
+    `SELECT table_name AS table_name FROM information_schema.table_constraints
      WHERE table_schema = 'dbo' AND constraint_type = 'PRIMARY KEY'`,
   );
   const views = await client.query<{ table_name: string }>(
-    "SELECT table_name FROM information_schema.views WHERE table_schema = 'dbo'",
+    "SELECT table_name AS table_name FROM information_schema.views WHERE table_schema = 'dbo'",
   );
   const indexes = await client.query<{ count: number }>(
     `SELECT COUNT(*) AS count FROM sys.indexes AS i INNER JOIN sys.tables AS t ON t.object_id = i.object_id

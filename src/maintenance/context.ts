@@ -1,0 +1,53 @@
+/** What every maintenance operation is given, and how it reaches the company file. */
+import { inTransaction } from '../data/clients.ts';
+import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
+import type { QueryResult, SqlServerClient, SqlServerPool } from '../data/server/client.ts';
+import type { LocalDatabase } from '../local/tables.ts';
+
+/** An operation fails with its own message when it needs a piece that is absent. */
+export interface FileMaintenanceContext {
+  companyPool?: SqlServerPool;
+  localDatabase?: LocalDatabase;
+  /** Opens its own transaction on the client. */
+  rebuildAccounting?: (client: SqlServerClient) => Promise<unknown>;
+  /** Opens none. */
+  ensureCompleteSchema?: (client: SqlServerClient, databaseName: string) => Promise<void>;
+  createCleanFile?: () => Promise<unknown>;
+}
+
+export const INVOICE_TABLES = Object.freeze([
+  'purchase_invoices',
+  'sales_invoices',
+  'return_purchase_invoices',
+  'return_sales_invoices',
+] as const);
+
+export async function withCompanyClient<Result>(
+  pool: SqlServerPool | null | undefined,
+  step: (client: SqlServerClient) => Promise<Result>,
+  { transaction = false } = {},
+): Promise<Result> {
+  if (typeof pool?.connect !== 'function') throw new Error('SQL Server connection is unavailable');
+  const client = await pool.connect();
+  try {
+    return await (transaction ? inTransaction(client, () => step(client)) : step(client));
+  } finally {
+    client.release();
+  }
+}
+
+export async function currentDatabaseName(client: Pick<SqlServerClient, 'query'>): Promise<string> {
+  const { rows } = await client.query('SELECT DB_NAME() AS database_name');
+  const name = String(rows[0]?.database_name ?? '').trim();
+  if (!name) throw new Error('Could not identify the open company database');
+  return name;
+}
+
+export const numberFromResult = ({ rows }: Pick<QueryResult, 'rows'>, column = 'count'): number =>
+  Number(rows[0]?.[column] ?? 0);
+
+export function quoteSqlServerIdentifier(name: unknown): string {
+  const text = String(name ?? '').trim();
+  if (!text) throw new Error('Database name is required');
+  return quote(text);
+}

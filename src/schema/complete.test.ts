@@ -1,0 +1,154 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { clearCompanySchemaState } from '../data/prepared.ts';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import * as accounting from './accounting.ts';
+import * as accounts from './accounts.ts';
+import { bringCompanyFileUpToDate, companyTables, ensureCompleteCompanySchema } from './complete.ts';
+import * as costing from './costing.ts';
+import * as currencies from './currencies.ts';
+import { isTable } from './form.ts';
+import * as inventoryMasters from './inventory-masters.ts';
+import * as invoices from './invoices.ts';
+import * as journal from './journal.ts';
+import { ensureManagedViews } from './managed-views.ts';
+import * as manufacturing from './manufacturing.ts';
+import { COMPANY_SCHEMA_MIGRATIONS, renderCompanySchemaMigrationSql } from './migrations.ts';
+import { prepareTables } from './prepare-tables.ts';
+import { appSettings } from './settings.ts';
+import * as stockDocuments from './stock-documents.ts';
+import { assertSqlServerClientStructure, auditSqlServerClient } from './structure-audit.ts';
+import { appUsers, companyProfile } from './users.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany();
+});
+afterAll(() => company.close());
+
+const versions = COMPANY_SCHEMA_MIGRATIONS.map(({ version }) => version);
+
+test('an empty file lacks everything, and a new one passes its audit', async () => {
+  const { databaseName } = company;
+  const empty = await withCompanyClient(databaseName, auditSqlServerClient);
+  expect(empty).toMatchObject({ healthy: false, foundTableCount: 0, indexCount: 0 });
+  expect([empty.missingTables.length, empty.missingViews.length, empty.issues.length]).toEqual([44, 4, 48]);
+
+  const audit = await withCompanyTransaction(databaseName, async (client) => {
+    await ensureCompleteCompanySchema(client, databaseName);
+    await ensureManagedViews(client);
+    return assertSqlServerClientStructure(client);
+  });
+  expect(audit).toMatchObject({ foundTableCount: 44, managedViewCount: 4, issues: [] });
+  const rows = await company.query('SELECT version FROM morvane_schema_versions ORDER BY version');
+  expect(rows.map(({ version }) => version)).toEqual(versions);
+});
+
+test('a second pass finds nothing to change, and a current file costs one read', async () => {
+  const { databaseName } = company;
+  clearCompanySchemaState(databaseName);
+  await withCompanyClient(databaseName, async (client) => {
+    expect((await prepareTables(client, companyTables)).batches).toEqual([]);
+    await ensureCompleteCompanySchema(client, databaseName);
+  });
+  clearCompanySchemaState(databaseName);
+  expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
+});
+
+test('entries carry the fiscal period of their date, and every change is counted', async () => {
+  const counter = async (): Promise<unknown> => {
+    const [row] = await company.query(
+      `SELECT CAST(change_version AS INT) AS version FROM morvane_connector_table_versions WHERE table_name = 'journal_entries'`,
+    );
+    return row?.version;
+  };
+  const year = new Date().getFullYear();
+  expect(await counter()).toBe(0);
+  await company.query(
+    `INSERT INTO journal_entries (entry_number, entry_date) VALUES (N'1', '${year}-02-28'), (N'2', '1999-01-01')`,
+  );
+  const rows = await company.query(
+    `SELECT e.entry_number, y.year_code, p.period_number, b.branch_code FROM journal_entries AS e
+       LEFT JOIN fiscal_years AS y ON y.id = e.fiscal_year_id LEFT JOIN fiscal_periods AS p ON p.id = e.fiscal_period_id
+       LEFT JOIN branches AS b ON b.id = e.branch_id ORDER BY e.id`,
+  );
+  expect(rows).toEqual([
+    { entry_number: '1', year_code: String(year), period_number: 2, branch_code: 'MAIN' },
+    { entry_number: '2', year_code: null, period_number: null, branch_code: 'MAIN' },
+  ]);
+  // One statement, and the stamp that follows it.
+  expect(await counter()).toBe(2);
+});
+
+test('the views add up entries in the base currency', async () => {
+  await company.query(
+    `INSERT INTO account_cards (account_number, account_name) VALUES (N'131', N'الصندوق'), (N'41', N'المبيعات')`,
+  );
+  await company.query(
+    `INSERT INTO journal_entry_lines (entry_id, line_no, account_id, exchange_rate, debit, credit)
+     SELECT e.id, a.id, a.id, 0.5, CASE a.account_number WHEN N'131' THEN 300 ELSE 0 END, CASE a.account_number WHEN N'41' THEN 300 ELSE 0 END
+     FROM journal_entries AS e CROSS JOIN account_cards AS a WHERE e.entry_number = N'1'`,
+  );
+  await company.query(
+    `INSERT INTO party_details (account_id, party_code) SELECT id, N'' FROM account_cards WHERE account_number = N'131'`,
+  );
+  expect(
+    await company.query(
+      'SELECT account_number, balance FROM morvane_vw_account_balances ORDER BY account_number',
+    ),
+  ).toEqual([
+    { account_number: '131', balance: 300 * 0.5 },
+    { account_number: '41', balance: -300 * 0.5 },
+  ]);
+  expect(
+    await company.query('SELECT party_code, party_name, balance FROM morvane_vw_party_balances'),
+  ).toEqual([{ party_code: '131', party_name: 'الصندوق', balance: 150 }]);
+  expect(
+    await company.query('SELECT entry_type, debit FROM morvane_journal_lines_v WHERE debit > 0'),
+  ).toEqual([{ entry_type: 'journal', debit: 300 }]);
+});
+
+test('the script for sqlcmd brings a file without migrations to the same state, and may run again', async () => {
+  const other = await openTestCompany();
+  try {
+    const own = [
+      accounting,
+      accounts,
+      costing,
+      currencies,
+      inventoryMasters,
+      invoices,
+      journal,
+      manufacturing,
+      stockDocuments,
+    ];
+    const tables = [
+      ...own.flatMap((area) => Object.values(area)).filter(isTable),
+      appSettings,
+      appUsers,
+      companyProfile,
+    ];
+    await withCompanyClient(other.databaseName, (client) => prepareTables(client, tables));
+    const batches = renderCompanySchemaMigrationSql().split('\nGO\n');
+    expect(batches).toHaveLength(versions.length + 2);
+    for (const round of [1, 2]) {
+      for (const batch of batches) await other.query(batch);
+      const [row] = await other.query('SELECT COUNT(*) AS count FROM morvane_schema_versions');
+      expect([round, row]).toEqual([round, { count: versions.length }]);
+    }
+    const columns =
+      'SELECT table_name, column_name, data_type, is_nullable FROM information_schema.columns ORDER BY table_name, column_name';
+    const names = (rows: Record<string, unknown>[]) =>
+      rows
+        .filter(
+          ({ table_name: name, column_name: column }) =>
+            column !== 'revision' &&
+            !/^morvane_(sync|change|file)/.test(String(name)) &&
+            !String(name).endsWith('_v'),
+        )
+        .map((row) => Object.values(row).join(' '));
+    expect(names(await other.query(columns))).toEqual(names(await company.query(columns)));
+  } finally {
+    await other.close();
+  }
+});
