@@ -40,6 +40,7 @@ export async function startProgram({
     const own = JSON.stringify({ server: `127.0.0.1,${server.port}` });
     writeFileSync(join(userData, 'sqlserver-settings.json'), settings ?? own);
   }
+  const starting = chromium.launch({ executablePath: findBrowser() ?? undefined });
   const child = spawn(process.execPath, [fileURLToPath(new URL('../build/host.js', import.meta.url))], {
     env: {
       ...process.env,
@@ -61,7 +62,7 @@ export async function startProgram({
     void ended.then((code) => fail(new Error(`The program ended with ${code}: ${output}`)));
   });
 
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  const browser = await starting;
   const surface = await browser.newPage({ viewport: size, locale: 'ar' });
   await surface.goto(address);
   const window = async (route: string) => {

@@ -50,10 +50,11 @@ export function ensureMenuOverlayWindow(): void {
   });
 }
 
-/** False when the asking window is gone. */
+/** False when nothing opens: the asking window is gone. */
 export function createMenuOverlayWindow(from: DesktopWindow | null, request: MenuOverlayRequest): boolean {
   if (!from || from.destroyed) return false;
   ensureMenuOverlayWindow();
+  if (!state.menuOverlayWindow) return false;
   const workArea = getDesktop().workArea(from.bounds);
   const place = { ...request, sourceBounds: from.bounds, sourceZoomFactor: from.zoom };
   openMenu = {
