@@ -1,6 +1,17 @@
 /** The derived ledger: dated rates, currency locks, automatic postings, settlements and balances of invoices. */
-import { bigint, date, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
-import { ensures } from './prepare-tables.ts';
+import {
+  bigint,
+  date,
+  identity,
+  int,
+  now,
+  numeric,
+  references,
+  table,
+  text,
+  timestamp,
+} from './engine/form.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 const rate = () => numeric(24, 10).required();
 const amount = () => numeric(24, 8);

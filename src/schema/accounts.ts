@@ -1,6 +1,6 @@
 /** The chart of accounts, customers and suppliers, and cost centres. */
-import { bit, date, identity, now, references, table, text, timestamp } from './form.ts';
-import { ensures } from './prepare-tables.ts';
+import { bit, date, identity, now, references, table, text, timestamp } from './engine/form.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 export const costCenters = table('cost_centers', {
   id: identity(),

@@ -1,7 +1,18 @@
 /** Budgets, reports, balances of periods, the closing of years, and what runs by a calendar. */
 import { accountCards, costCenters } from './accounts.ts';
 import { fiscalPeriods, fiscalYears, projects } from './fiscal-structure.ts';
-import { bit, date, identity, longText, now, numeric, references, table, text, timestamp } from './form.ts';
+import {
+  bit,
+  date,
+  identity,
+  longText,
+  now,
+  numeric,
+  references,
+  table,
+  text,
+  timestamp,
+} from './engine/form.ts';
 import { journalEntries } from './journal.ts';
 import { appUsers } from './users.ts';
 

@@ -1,5 +1,5 @@
 /** What costing derives from the stock documents: every movement with its value, and the balances after the last. */
-import { bigint, date, identity, now, numeric, table, text, timestamp } from './form.ts';
+import { bigint, date, identity, now, numeric, table, text, timestamp } from './engine/form.ts';
 import {
   purchaseInvoiceLines,
   returnPurchaseInvoiceLines,
@@ -7,7 +7,7 @@ import {
   salesInvoiceLines,
 } from './invoices.ts';
 import { manufacturingOperationMaterials } from './manufacturing.ts';
-import { ensures } from './prepare-tables.ts';
+import { ensures } from './engine/prepare-tables.ts';
 import { beginningInventoryLines, transferOperationLines } from './stock-documents.ts';
 
 const precise = () => numeric(24, 10);

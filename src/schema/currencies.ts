@@ -3,8 +3,9 @@ import { normalizeCurrencyCode } from '../shared/currencies.ts';
 import { prepareCompanySchema } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { session } from '../data/session.ts';
-import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
-import { ensures } from './prepare-tables.ts';
+import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
+import { reciprocalRates } from './older-rows.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 const nameKey = (column: string): string => `UPPER(LTRIM(RTRIM(${column})))`;
 
@@ -59,13 +60,6 @@ export const currencyRateBulletins = table(
     fill: [reciprocalRates('currency_rate_bulletins')],
   },
 );
-
-/** Rates that were stored with fewer decimals: the equivalent rate holds, and the exchange rate follows it exactly. */
-export function reciprocalRates(tableName: string): string {
-  return `UPDATE dbo.${tableName} SET exchange_rate = CAST(1 / equivalent_rate AS NUMERIC(24, 10))
-WHERE equivalent_rate > 0 AND exchange_rate > 0 AND ABS(equivalent_rate * exchange_rate - 1) <= 0.001
-  AND exchange_rate <> CAST(1 / equivalent_rate AS NUMERIC(24, 10));`;
-}
 
 /** A file without currencies gets its base currency; one without a base currency takes its first. */
 export async function ensureBaseCurrency(client: SqlServerClient, baseCurrencyName = 'USD'): Promise<void> {

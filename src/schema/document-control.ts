@@ -1,6 +1,17 @@
 /** What is kept about documents of every kind: types, numbers, changes of status, attachments, tags and approvals. */
 import { branches, fiscalYears } from './fiscal-structure.ts';
-import { bigint, bit, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
+import {
+  bigint,
+  bit,
+  identity,
+  int,
+  now,
+  numeric,
+  references,
+  table,
+  text,
+  timestamp,
+} from './engine/form.ts';
 import { appUsers, roles } from './users.ts';
 
 export const documentTypes = table('document_types', {

@@ -1,6 +1,6 @@
 /** Fiscal years with their periods, and the branches, departments and projects of the firm. */
 import { partyDetails } from './accounts.ts';
-import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
+import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 
 export const fiscalYears = table(
   'fiscal_years',

@@ -1,6 +1,6 @@
 /** Warehouses, materials and their groups: what every stock document names. */
-import { bit, identity, now, table, text, timestamp } from './form.ts';
-import { ensures } from './prepare-tables.ts';
+import { bit, identity, now, table, text, timestamp } from './engine/form.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 export const warehouses = table(
   'warehouses',

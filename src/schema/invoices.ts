@@ -1,6 +1,6 @@
 /** The four kinds of invoices with their lines, their account lines, and the prices that they leave behind. */
 import { accountCards } from './accounts.ts';
-import { currencies, reciprocalRates } from './currencies.ts';
+import { currencies } from './currencies.ts';
 import {
   bigint,
   bit,
@@ -17,10 +17,10 @@ import {
   timestamp,
   type Columns,
   type Table,
-} from './form.ts';
+} from './engine/form.ts';
 import { materials, warehouses } from './inventory-masters.ts';
-import { baseCurrency, linkByName, linkMaterials, linkWarehouses } from './older-rows.ts';
-import { ensures } from './prepare-tables.ts';
+import { baseCurrency, linkByName, linkMaterials, linkWarehouses, reciprocalRates } from './older-rows.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 /** What the document pattern decided when a document was saved. Beginning inventory has the same columns. */
 export const patternHeader = (name: string) => ({

@@ -1,6 +1,5 @@
 /** Journal entries with the payment, receipt and daily vouchers, and opening entries: a header and its lines each. */
 import { accountCards, costCenters } from './accounts.ts';
-import { reciprocalRates } from './currencies.ts';
 import {
   bigint,
   date,
@@ -13,10 +12,10 @@ import {
   table,
   text,
   timestamp,
-} from './form.ts';
-import type { Table } from './form.ts';
-import { linkAccounts } from './older-rows.ts';
-import { ensures } from './prepare-tables.ts';
+} from './engine/form.ts';
+import type { Table } from './engine/form.ts';
+import { linkAccounts, reciprocalRates } from './older-rows.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 const ratePair = {
   currency_name: text().default('USD'),

@@ -1,6 +1,6 @@
 /** The four views that the program keeps in every company file, for readers outside it. */
 import type { SqlServerClient } from '../data/server/client.ts';
-import { sqlLiteral } from './statements.ts';
+import { sqlLiteral } from './engine/statements.ts';
 
 export interface ManagedView {
   name: string;

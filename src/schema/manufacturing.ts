@@ -1,10 +1,10 @@
 /** Production models, production orders, and the operations that turn raw materials into products. */
 import { accountCards } from './accounts.ts';
 import { currencies } from './currencies.ts';
-import { date, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
+import { date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 import { materials, warehouses } from './inventory-masters.ts';
 import { baseCurrency, linkAccounts, linkMaterials, linkWarehouses } from './older-rows.ts';
-import { ensures } from './prepare-tables.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 /** Products without a share of the cost get it by quantity, or equal shares where no quantity says more. */
 const shareCosts = (products: string, owner: string, quantity: string, which = ''): string =>

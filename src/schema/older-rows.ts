@@ -44,3 +44,10 @@ FROM dbo.${rows} AS r
   INNER JOIN dbo.account_cards AS a ON a.account_number = LEFT(LTRIM(r.${label}), CHARINDEX(N' - ', LTRIM(r.${label})))
 WHERE r.${id} IS NULL AND CHARINDEX(N' - ', LTRIM(r.${label})) > 1;`,
 ];
+
+/** Rates that were stored with fewer decimals: the equivalent rate holds, and the exchange rate follows it exactly. */
+export function reciprocalRates(tableName: string): string {
+  return `UPDATE dbo.${tableName} SET exchange_rate = CAST(1 / equivalent_rate AS NUMERIC(24, 10))
+WHERE equivalent_rate > 0 AND exchange_rate > 0 AND ABS(equivalent_rate * exchange_rate - 1) <= 0.001
+  AND exchange_rate <> CAST(1 / equivalent_rate AS NUMERIC(24, 10));`;
+}

@@ -4,7 +4,16 @@
  */
 import { accountCards, costCenters, partyDetails } from './accounts.ts';
 import { branches, departments, fiscalPeriods, fiscalYears, projects } from './fiscal-structure.ts';
-import { bit, moreColumns, numeric, references, someColumns, text, timestamp, type Table } from './form.ts';
+import {
+  bit,
+  moreColumns,
+  numeric,
+  references,
+  someColumns,
+  text,
+  timestamp,
+  type Table,
+} from './engine/form.ts';
 import { materials, warehouses } from './inventory-masters.ts';
 import {
   purchaseInvoiceLines,

@@ -1,5 +1,5 @@
 /** Orders that wait for the accountant's review, typed in here or sent by the phone app. */
-import { identity, longText, now, table, text, timestamp, type Column } from './form.ts';
+import { identity, longText, now, table, text, timestamp, type Column } from './engine/form.ts';
 
 const pending = { status: text(20).default('pending'), order_payload: longText().required() };
 const times = {

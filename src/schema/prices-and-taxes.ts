@@ -1,6 +1,6 @@
 /** Price lists, taxes with their rates, and charges on documents. */
 import { accountCards } from './accounts.ts';
-import { bigint, bit, date, identity, numeric, references, table, text } from './form.ts';
+import { bigint, bit, date, identity, numeric, references, table, text } from './engine/form.ts';
 import { materials } from './inventory-masters.ts';
 import { units } from './stock-control.ts';
 

@@ -1,6 +1,6 @@
 /** The small settings of a company file: a name and a JSON object each. */
-import { longText, now, table, text, timestamp } from './form.ts';
-import { ensures } from './prepare-tables.ts';
+import { longText, now, table, text, timestamp } from './engine/form.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 export const appSettings = table('app_settings', {
   setting_key: text().primaryKey(),

@@ -12,7 +12,7 @@ import {
   table,
   text,
   timestamp,
-} from './form.ts';
+} from './engine/form.ts';
 import { materials, warehouses } from './inventory-masters.ts';
 import { journalEntries } from './journal.ts';
 import { appUsers } from './users.ts';

@@ -1,10 +1,9 @@
 /** Transfers between warehouses, and the stock with which the books begin. */
-import { reciprocalRates } from './currencies.ts';
-import { date, identity, int, now, numeric, references, table, text, timestamp } from './form.ts';
+import { date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 import { materials, warehouses } from './inventory-masters.ts';
 import { fillStockQuantity, patternHeader, patternLine } from './invoices.ts';
-import { linkMaterials, linkWarehouses } from './older-rows.ts';
-import { ensures } from './prepare-tables.ts';
+import { linkMaterials, linkWarehouses, reciprocalRates } from './older-rows.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 export const transferOperations = table(
   'transfer_operations',

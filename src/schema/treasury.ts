@@ -1,7 +1,18 @@
 /** Cash boxes, banks, cheques, vouchers of the treasury and the matching of bank statements. */
 import { accountCards, costCenters, partyDetails } from './accounts.ts';
 import { branches, projects } from './fiscal-structure.ts';
-import { bigint, bit, date, identity, now, numeric, references, table, text, timestamp } from './form.ts';
+import {
+  bigint,
+  bit,
+  date,
+  identity,
+  now,
+  numeric,
+  references,
+  table,
+  text,
+  timestamp,
+} from './engine/form.ts';
 import { journalEntries } from './journal.ts';
 
 export const cashboxes = table('cashboxes', {

@@ -1,6 +1,6 @@
 /** The company file itself, its users with their roles and sessions, and the log of what they did. */
-import { bit, identity, longText, now, references, smallint, table, text, timestamp } from './form.ts';
-import { ensures } from './prepare-tables.ts';
+import { bit, identity, longText, now, references, smallint, table, text, timestamp } from './engine/form.ts';
+import { ensures } from './engine/prepare-tables.ts';
 
 /** One row. */
 export const companyProfile = table(

@@ -1,0 +1,86 @@
+/** What the tables of a database look like now, read in one request. */
+import type { SqlServerClient } from '../../data/server/client.ts';
+import type { ColumnType } from './form.ts';
+
+export interface StoredColumn {
+  type: ColumnType;
+  required: boolean;
+  /** The name of its default; null without one. */
+  defaultName: string | null;
+}
+
+export interface StoredTable {
+  columns: Map<string, StoredColumn>;
+  /** Indexes, with those behind keys; true: the rows are kept in its order. */
+  indexes: Map<string, boolean>;
+  primaryKey: string | null;
+  checks: Set<string>;
+  triggers: Set<string>;
+}
+
+export type Catalogue = Map<string, StoredTable>;
+
+const columnsStatement = `SELECT t.name AS table_name, c.name, y.name AS type_name, c.max_length, c.precision, c.scale,
+  c.is_nullable, d.name AS default_name
+FROM sys.tables AS t
+  INNER JOIN sys.columns AS c ON c.object_id = t.object_id
+  INNER JOIN sys.types AS y ON y.user_type_id = c.user_type_id
+  LEFT JOIN sys.default_constraints AS d ON d.object_id = c.default_object_id;`;
+
+const indexesStatement = `SELECT t.name AS table_name, i.name, i.type, i.is_primary_key
+FROM sys.tables AS t INNER JOIN sys.indexes AS i ON i.object_id = t.object_id WHERE i.index_id > 0;`;
+
+const rulesStatement = `SELECT t.name AS table_name, o.name, o.type
+FROM sys.tables AS t INNER JOIN sys.objects AS o ON o.parent_object_id = t.object_id WHERE o.type IN ('C', 'TR');`;
+
+interface ColumnRow {
+  table_name: string;
+  name: string;
+  type_name: string;
+  max_length: number;
+  precision: number;
+  scale: number;
+  is_nullable: boolean;
+  default_name: string | null;
+}
+
+export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Promise<Catalogue> {
+  const { recordsets } = await client.query([columnsStatement, indexesStatement, rulesStatement].join('\n'));
+  const [columns = [], indexes = [], rules = []] = recordsets;
+  const catalogue: Catalogue = new Map();
+  for (const row of columns as unknown as ColumnRow[]) {
+    let table = catalogue.get(row.table_name);
+    if (!table) {
+      table = {
+        columns: new Map(),
+        indexes: new Map(),
+        primaryKey: null,
+        checks: new Set(),
+        triggers: new Set(),
+      };
+      catalogue.set(row.table_name, table);
+    }
+    table.columns.set(row.name, {
+      type: storedType(row),
+      required: !row.is_nullable,
+      defaultName: row.default_name,
+    });
+  }
+  for (const row of indexes) {
+    const table = catalogue.get(String(row.table_name));
+    table?.indexes.set(String(row.name), row.type === 1);
+    if (table && row.is_primary_key) table.primaryKey = String(row.name);
+  }
+  for (const row of rules) {
+    const table = catalogue.get(String(row.table_name));
+    (String(row.type).trim() === 'C' ? table?.checks : table?.triggers)?.add(String(row.name));
+  }
+  return catalogue;
+}
+
+function storedType(row: ColumnRow): ColumnType {
+  const name = row.type_name.toUpperCase();
+  if (name === 'NUMERIC' || name === 'DECIMAL') return { name, sizes: [row.precision, row.scale] };
+  if (name !== 'NVARCHAR') return { name, sizes: [] };
+  return { name, sizes: [row.max_length === -1 ? Infinity : row.max_length / 2] };
+}

@@ -1,0 +1,207 @@
+/**
+ * What a database lacks of the tables written down here, as statements. A pure comparison: the rows are not looked at.
+ * Nothing is ever dropped or made narrower, so files of other versions keep what they have.
+ */
+import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
+import type { Catalogue, StoredColumn, StoredTable } from './catalogue.ts';
+import type { Column, ColumnType, Table } from './form.ts';
+import {
+  columnText,
+  createIndexText,
+  createTableText,
+  defaultText,
+  namedConstraints,
+  primaryKeyText,
+  sqlLiteral,
+  tableName,
+  typeText,
+} from './statements.ts';
+
+/** Statements of one batch, in order. The server checks a batch as a whole before any of it runs. */
+export type Batch = string[];
+
+export interface Differences {
+  batches: Batch[];
+  /** Tables that were there before, and get something now. */
+  changed: Set<string>;
+  made: Set<string>;
+}
+
+export function findDifferences(
+  tables: readonly Table[],
+  catalogue: Catalogue,
+  { refill = false }: { refill?: boolean } = {},
+): Differences {
+  const making: Batch = [];
+  const renaming: Batch = [];
+  const adding: Batch = [];
+  const cleaning: Batch = [];
+  const altering: Batch = [];
+  const ruling: Batch = [];
+  const filling: Batch = [];
+  const made = new Set<string>();
+  const changed = new Set<string>();
+  const countStatements = (): number => renaming.length + adding.length + altering.length + ruling.length;
+
+  for (const table of tables) {
+    const stored = catalogue.get(table.name);
+    if (!stored) {
+      if (table.extension) continue;
+      made.add(table.name);
+      making.push(createTableText(table));
+      ruling.push(
+        ...Object.entries(table.indexes).map(([name, index]) => createIndexText(table.name, name, index)),
+      );
+      continue;
+    }
+    // A copy: what the statements drop counts as missing from then on.
+    const present = { ...stored, indexes: new Map(stored.indexes), checks: new Set(stored.checks) };
+    const before = countStatements();
+    present.columns = renameColumns(table, stored, renaming);
+    addColumns(table, present, adding);
+    alterColumns(table, present, altering);
+    addRules(table, present, ruling);
+    if (countStatements() > before) changed.add(table.name);
+    if (!refill && !changed.has(table.name)) continue;
+    cleaning.push(...table.clean);
+    filling.push(...table.fill);
+  }
+  const batches = [renaming, making, adding, cleaning, altering, ruling, filling];
+  return { batches: batches.filter((batch) => batch.length), changed, made };
+}
+
+function renameColumns(table: Table, stored: StoredTable, batch: Batch): StoredTable['columns'] {
+  const columns = new Map(stored.columns);
+  for (const [former, present] of Object.entries(table.renamed)) {
+    const column = columns.get(former);
+    if (!column || columns.has(present)) continue;
+    columns.delete(former);
+    columns.set(present, column);
+    batch.push(
+      `EXEC sp_rename ${sqlLiteral(`dbo.${table.name}.${former}`)}, ${sqlLiteral(present)}, N'COLUMN';`,
+    );
+  }
+  return columns;
+}
+
+function addColumns(table: Table, { columns }: StoredTable, batch: Batch): void {
+  const missing = Object.entries(table.columns).filter(([name]) => !columns.has(name));
+  if (!missing.length) return;
+  const texts = missing.map(([name, column]) => columnText(table, name, column));
+  batch.push(`ALTER TABLE ${tableName(table.name)} ADD\n  ${texts.join(',\n  ')};`);
+}
+
+function alterColumns(table: Table, stored: StoredTable, batch: Batch): void {
+  for (const [name, column] of Object.entries(table.columns)) {
+    const found = stored.columns.get(name);
+    if (found && !column.facts.primaryKey) alterColumn(table, name, column, found, stored, batch);
+  }
+}
+
+function alterColumn(
+  table: Table,
+  name: string,
+  { facts }: Column,
+  found: StoredColumn,
+  stored: StoredTable,
+  batch: Batch,
+): void {
+  const owner = tableName(table.name);
+  const type = widerType(found.type, facts.type);
+  const hasDefault = facts.default !== undefined;
+  // Only a default can stand in for what older rows left empty.
+  const required = facts.required ? found.required || hasDefault : false;
+  const onlyLonger = required === found.required && type.name === 'NVARCHAR';
+  const addDefault = (): void => {
+    if (!hasDefault) return;
+    const constraint = facts.defaultName ? `CONSTRAINT ${quote(facts.defaultName)} ` : '';
+    batch.push(
+      `ALTER TABLE ${owner} ADD ${constraint}DEFAULT ${defaultText(facts.default!)} FOR ${quote(name)};`,
+    );
+  };
+
+  if (typeText(type) === typeText(found.type) && required === found.required) {
+    if (!found.defaultName) addDefault();
+    return;
+  }
+  if (!onlyLonger) dropRulesOver(table, name, stored, batch);
+  if (table.primaryKey?.columns.includes(name)) dropPrimaryKey(table, stored, batch);
+  if (hasDefault && found.defaultName)
+    batch.push(`ALTER TABLE ${owner} DROP CONSTRAINT ${quote(found.defaultName)};`);
+  if (required && !found.required) {
+    batch.push(
+      `UPDATE ${owner} SET ${quote(name)} = ${defaultText(facts.default!)} WHERE ${quote(name)} IS NULL;`,
+    );
+  }
+  batch.push(
+    `ALTER TABLE ${owner} ALTER COLUMN ${quote(name)} ${typeText(type)} ${required ? 'NOT NULL' : 'NULL'};`,
+  );
+  addDefault();
+}
+
+/** The server changes no column that an index or a rule names; `addRules` finds them missing and makes them again. */
+function dropRulesOver(table: Table, name: string, stored: StoredTable, batch: Batch): void {
+  const names = new RegExp(`\\b${name}\\b`);
+  for (const [constraint, text] of namedConstraints(table)) {
+    if (!names.test(text) || !(stored.checks.delete(constraint) || stored.indexes.delete(constraint)))
+      continue;
+    batch.push(`ALTER TABLE ${tableName(table.name)} DROP CONSTRAINT ${quote(constraint)};`);
+  }
+  for (const [index, { columns, where = '' }] of Object.entries(table.indexes)) {
+    if (!names.test([...columns, where].join(' ')) || !stored.indexes.delete(index)) continue;
+    batch.push(`DROP INDEX ${quote(index)} ON ${tableName(table.name)};`);
+  }
+}
+
+/** Its columns can't even become longer while it stands. */
+function dropPrimaryKey({ name }: Table, stored: StoredTable, batch: Batch): void {
+  if (!stored.primaryKey) return;
+  batch.push(`ALTER TABLE ${tableName(name)} DROP CONSTRAINT ${quote(stored.primaryKey)};`);
+  stored.primaryKey = null;
+}
+
+function addRules(table: Table, stored: StoredTable, batch: Batch): void {
+  const owner = tableName(table.name);
+  const { primaryKey } = table;
+  const isClustered = stored.primaryKey !== null && stored.indexes.get(stored.primaryKey);
+  if (primaryKey?.nonclustered && isClustered) dropPrimaryKey(table, stored, batch);
+  if (primaryKey && !stored.primaryKey) batch.push(`ALTER TABLE ${owner} ADD ${primaryKeyText(primaryKey)};`);
+  for (const [name, text] of namedConstraints(table)) {
+    if (stored.checks.has(name) || stored.indexes.has(name)) continue;
+    batch.push(`ALTER TABLE ${owner} ADD CONSTRAINT ${quote(name)} ${text};`);
+  }
+  for (const [name, index] of Object.entries(table.indexes)) {
+    if (stored.indexes.has(name)) continue;
+    const create = createIndexText(table.name, name, index);
+    const keys = index.columns.map((column) => quote(column.replace(/ DESC$/, ''))).join(', ');
+    batch.push(
+      index.ifRowsAllow
+        ? `IF NOT EXISTS (SELECT 1 FROM ${owner} GROUP BY ${keys} HAVING COUNT(*) > 1) ${create}`
+        : create,
+    );
+  }
+}
+
+const wholeNumbers = ['SMALLINT', 'INT', 'BIGINT'];
+const isDecimal = ({ name }: ColumnType): boolean => name === 'NUMERIC' || name === 'DECIMAL';
+
+/** The smallest type that holds what either holds; types of different kinds stay as they are stored. */
+export function widerType(stored: ColumnType, wanted: ColumnType): ColumnType {
+  if (isDecimal(stored) && isDecimal(wanted)) {
+    const [digits = 0, decimals = 0] = stored.sizes;
+    const [wantedDigits = 0, wantedDecimals = 0] = wanted.sizes;
+    const scale = Math.max(decimals, wantedDecimals);
+    const whole = Math.max(digits - decimals, wantedDigits - wantedDecimals);
+    return whole + scale > 38 ? stored : { name: stored.name, sizes: [whole + scale, scale] };
+  }
+  if (stored.name === wanted.name) {
+    return {
+      name: stored.name,
+      sizes: stored.sizes.map((size, index) => Math.max(size, wanted.sizes[index] ?? 0)),
+    };
+  }
+  return wholeNumbers.includes(stored.name) &&
+    wholeNumbers.indexOf(wanted.name) > wholeNumbers.indexOf(stored.name)
+    ? wanted
+    : stored;
+}

@@ -1,0 +1,75 @@
+/** A counter for each table that the connector program follows: it learns what changed without reading any row. */
+import { bigint, table, text } from '../engine/form.ts';
+import { dynamicStatement, guardedTable, sqlLiteral, tableName } from '../engine/statements.ts';
+
+/** Of all migrations the only one that runs again, for tables that were made after it. */
+export const CHANGE_COUNTERS = 10;
+
+export const connectorTableVersions = table('morvane_connector_table_versions', {
+  table_name: text(128).primaryKey(),
+  change_version: bigint().default(0),
+});
+
+export const CONNECTOR_WATCHED_TABLES = [
+  'account_cards',
+  'accounting_auto_posting_lines',
+  'accounting_auto_postings',
+  'app_settings',
+  'beginning_inventory_entries',
+  'beginning_inventory_lines',
+  'branches',
+  'currencies',
+  'inventory_cost_balances',
+  'inventory_cost_movements',
+  'journal_entries',
+  'journal_entry_lines',
+  'manufacturing_boms',
+  'manufacturing_operation_extra_costs',
+  'manufacturing_operation_materials',
+  'manufacturing_operations',
+  'manufacturing_orders',
+  'materials',
+  'opening_entries',
+  'opening_entry_lines',
+  'purchase_invoice_lines',
+  'purchase_invoices',
+  'return_purchase_invoice_lines',
+  'return_purchase_invoices',
+  'return_sales_invoice_lines',
+  'return_sales_invoices',
+  'sales_invoice_lines',
+  'sales_invoices',
+  'transfer_operation_lines',
+  'transfer_operations',
+  'warehouses',
+] as const;
+
+const counters = tableName(connectorTableVersions.name);
+
+export function connectorChangeTrigger(table: string): string {
+  const name = sqlLiteral(table);
+  const trigger = `morvane_trg_connector_${table}`;
+  return `IF OBJECT_ID(${sqlLiteral(`dbo.${table}`)}, N'U') IS NOT NULL
+BEGIN
+  IF NOT EXISTS (SELECT 1 FROM ${counters} WHERE table_name = ${name})
+    INSERT INTO ${counters} (table_name, change_version) VALUES (${name}, 0);
+  IF OBJECT_ID(${sqlLiteral(`dbo.${trigger}`)}, N'TR') IS NULL
+    ${dynamicStatement(`CREATE TRIGGER ${tableName(trigger)} ON ${tableName(table)} AFTER INSERT, UPDATE, DELETE AS
+BEGIN
+  SET NOCOUNT ON;
+  IF EXISTS (SELECT 1 FROM inserted) OR EXISTS (SELECT 1 FROM deleted)
+    UPDATE ${counters} SET change_version = change_version + 1 WHERE table_name = ${name};
+END`)}
+END;`;
+}
+
+export const changeCountersSql = [
+  guardedTable(connectorTableVersions),
+  ...CONNECTOR_WATCHED_TABLES.map(connectorChangeTrigger),
+].join('\n\n');
+
+/** Watched tables that nothing counts yet. */
+export const uncountedTablesSql = `SELECT t.name FROM sys.tables AS t
+WHERE t.name IN (${CONNECTOR_WATCHED_TABLES.map(sqlLiteral).join(', ')})
+  AND (OBJECT_ID(N'dbo.morvane_trg_connector_' + t.name, N'TR') IS NULL
+    OR NOT EXISTS (SELECT 1 FROM ${counters} AS c WHERE c.table_name = t.name));`;
