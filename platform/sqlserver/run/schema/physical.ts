@@ -10,7 +10,7 @@ import {
 import { checkCondition } from '../../check/condition.ts';
 import { schemaSql, tableSql } from '../../check/names.ts';
 import { isWhole } from '../../check/types.ts';
-import type { CompileContext } from '../../context.ts';
+import type { CompileContext, ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { keySql } from '../functions/sql.ts';
 import { duplicateValues, isDuplicate } from '../writing/duplicates.ts';
@@ -108,4 +108,14 @@ export function hasRows(table: TableInfo, context: CompileContext): boolean {
   return (
     context.database.sqlite.prepare(`select 1 from ${tableSql(table, context)} limit 1`).get() !== undefined
   );
+}
+
+export function addKeyColumn(table: TableInfo, column: ColumnInfo, context: ExecutionContext): void {
+  const key = keyColumnSql(table, column);
+  if (key) context.database.sqlite.exec(`alter table ${tableSql(table, context)} add column ${key}`);
+}
+
+export function dropKeyColumn(table: TableInfo, column: ColumnInfo, context: ExecutionContext): void {
+  const key = keyColumn(table, column);
+  if (key) context.database.sqlite.exec(`alter table ${tableSql(table, context)} drop column ${quote(key)}`);
 }

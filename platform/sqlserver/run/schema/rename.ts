@@ -4,7 +4,7 @@ import { tableSql } from '../../check/names.ts';
 import type { ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { checkInfo, defaultInfo, indexInfo, triggerInfo, viewInfo } from '../storage/records.ts';
-import { mentions } from './alter.ts';
+import { mentions } from './dependents.ts';
 import { storeOf } from './tables.ts';
 
 /** `type` is COLUMN, INDEX, OBJECT or null, which means any object. */
