@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { withCompanyClient } from '../data/clients.ts';
 import { clearCompanySchemaState } from '../data/prepared.ts';
+import type { SqlRow } from '../data/server/client.ts';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { bringCompanyFileUpToDate, companyTables } from './complete.ts';
-import { prepareTables } from './prepare-tables.ts';
+import type { Column, Table } from './engine/form.ts';
+import { prepareTables } from './engine/prepare-tables.ts';
 
 let company: TestCompany;
 const bringUpToDate = (): Promise<boolean> => bringCompanyFileUpToDate(company.databaseName);
@@ -223,5 +225,67 @@ describe('a file of the first version', () => {
 
     await company.query(`DELETE FROM journal_entries WHERE entry_number = N'JV-2'`);
     expect(await bringUpToDate()).toBe(true);
+  });
+});
+
+/** As if an older program had made it: nothing says that this version has seen the file. */
+const forgetVersions = async (): Promise<void> => {
+  await company.query('DELETE FROM morvane_file_versions');
+  clearCompanySchemaState(company.databaseName);
+};
+
+function someValue({ facts }: Column, owner: string): string {
+  if (facts.references === 'itself') return 'NULL';
+  if (facts.references) return `(SELECT MAX(${keyOf(facts.references)}) FROM ${facts.references.name})`;
+  const { name, sizes } = facts.type;
+  if (name === 'NVARCHAR') return `N'${`قيمة ${owner}`.slice(0, sizes[0])}'`;
+  return name === 'DATE' || name === 'DATETIMEOFFSET' ? `'2026-02-03'` : '77';
+}
+
+const keyOf = ({ columns }: Table): string =>
+  Object.keys(columns).find((name) => columns[name]?.facts.primaryKey) ?? 'id';
+
+describe('a file of a recent version', () => {
+  beforeEach(async () => {
+    company = await openTestCompany({ complete: true });
+  });
+  afterEach(() => company.close());
+
+  test('with rows in every table keeps each as it is', async () => {
+    await company.query('DELETE FROM company_profile');
+    for (const { name, columns } of companyTables) {
+      // The only company profile has its key by default.
+      const written = Object.entries(columns).filter(
+        ([, { facts }]) => !facts.identity && !(facts.primaryKey && facts.default !== undefined),
+      );
+      await company.query(`INSERT INTO ${name} (${written.map(([column]) => `[${column}]`).join(', ')})
+        SELECT ${written.map(([, column]) => someValue(column, name)).join(', ')}`);
+    }
+    await forgetVersions();
+    const readAll = async (): Promise<SqlRow[][]> =>
+      withCompanyClient(company.databaseName, async (client) => {
+        const statements = companyTables.map(({ name }) => `SELECT * FROM ${name};`);
+        return (await client.query(statements.join('\n'))).recordsets;
+      });
+    const before = await readAll();
+    expect(await bringUpToDate()).toBe(true);
+    const after = await readAll();
+    for (const [index, { name }] of companyTables.entries()) {
+      expect(after[index], name).toEqual(expect.arrayContaining(before[index] ?? []));
+    }
+  });
+
+  test('gets its invoices back that an upgrade once made drafts', async () => {
+    await company.query(`ALTER TABLE sales_invoices ALTER COLUMN document_status NVARCHAR(30) NOT NULL;
+      UPDATE morvane_schema_versions SET applied_at = '2025-06-01' WHERE version = 5;
+      INSERT INTO sales_invoices (invoice_number, currency_name, payment_type, invoice_date, document_status, updated_at) VALUES
+        (N'SI-0001', N'USD', N'نقدي', '2025-01-01', N'draft', '2025-01-01'),
+        (N'SI-0002', N'USD', N'نقدي', '2025-07-01', N'draft', '2025-07-01');`);
+    await forgetVersions();
+    await bringUpToDate();
+    expect(await company.query('SELECT document_status AS status FROM sales_invoices ORDER BY id')).toEqual([
+      { status: 'posted' },
+      { status: 'draft' },
+    ]);
   });
 });
