@@ -3,7 +3,7 @@ import { mkdtempSync, openSync, readdirSync, rmSync, statSync, writeSync, closeS
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { buildServer, startProcess, type ServerProcess } from './tests/process.ts';
+import { buildPrograms, startProcess, type ServerProcess } from './tests/process.ts';
 import { openConnection, type ScriptConnection } from './tests/script.ts';
 
 let program: string;
@@ -11,7 +11,7 @@ let folder: string;
 let server: ServerProcess | null = null;
 
 beforeAll(async () => {
-  program = await buildServer();
+  program = join(await buildPrograms(), 'sqlserver.js');
 });
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'sql-crash-'));

@@ -59,7 +59,10 @@ it('answers several results, counts and messages of one batch', async () => {
 });
 
 it('tells number and class of an error, and goes on', async () => {
-  await expect(pool.request().query('SELECT titel FROM notes')).rejects.toMatchObject({ number: 207, class: 16 });
+  await expect(pool.request().query('SELECT titel FROM notes')).rejects.toMatchObject({
+    number: 207,
+    class: 16,
+  });
   await expect(
     pool.request().input('n', 'x').query('INSERT INTO notes (title, total) VALUES (@n, 1/0)'),
   ).rejects.toMatchObject({ number: 8134 });

@@ -26,8 +26,9 @@ export interface LocalCredentials {
 }
 
 const defaultPort = 1433;
-const idleSeconds = 60;
+const idleSeconds = '60';
 const timeToStart = 20_000;
+const timeForOthers = 10_000;
 
 /**
  * Answers how Windows authentication signs in to the server on this computer, or null where the settings name
@@ -89,7 +90,7 @@ async function start(
       ...environment,
       MSSQL_TCP_PORT: String(port),
       MSSQL_DATA_DIR: folder,
-      MSSQL_IDLE_SECONDS: String(idleSeconds),
+      MSSQL_IDLE_SECONDS: environment['MSSQL_IDLE_SECONDS'] ?? idleSeconds,
     },
   });
   closeSync(log);
@@ -109,9 +110,14 @@ async function start(
   });
   child.stdout!.destroy();
   child.unref();
-  // Two desktops that start together: the other's server may have been faster.
-  if (ready || (await answers(port))) return;
+  if (ready) return;
   child.kill();
   const reason = readFileSync(logPath).subarray(written).toString('utf8').trim();
+  // Two desktops that start together: the other's server holds the folder and is about to listen.
+  const deadline = performance.now() + (reason.includes('in use') ? timeForOthers : 0);
+  do {
+    if (await answers(port)) return;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  } while (performance.now() < deadline);
   throw new Error(`The local SQL Server did not start${reason ? `: ${reason}` : '.'}`);
 }

@@ -1,29 +1,32 @@
 /** The server as a process of its own, for tests that kill it or take its disk away. */
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { ConnectionConfiguration } from 'tedious';
 
 const project = join(import.meta.dirname, '../../..');
 
-/** Bundled inside the project, so that it finds the packages. */
-export async function buildServer(): Promise<string> {
-  const folder = join(project, 'node_modules/.cache/sqlserver-tests');
-  mkdirSync(folder, { recursive: true });
-  const outfile = join(folder, `server-${process.pid}.mjs`);
+/** Bundled inside the project, so that it finds the packages. Answers the folder of `sqlserver.js` and `sqlcmd.js`. */
+export async function buildPrograms(): Promise<string> {
+  const outdir = join(project, 'node_modules/.cache/sqlserver-tests', String(process.pid));
+  mkdirSync(outdir, { recursive: true });
+  writeFileSync(join(outdir, 'package.json'), '{ "type": "module" }');
+  process.once('exit', () => rmSync(outdir, { recursive: true, force: true }));
   await build({
     absWorkingDir: project,
-    entryPoints: ['platform/sqlserver/main.ts'],
-    outfile,
+    entryPoints: { sqlserver: 'platform/sqlserver/main.ts', sqlcmd: 'platform/sqlserver/sqlcmd.ts' },
+    outdir,
     bundle: true,
     platform: 'node',
     format: 'esm',
     external: ['better-sqlite3'],
+    banner: {
+      js: "import { createRequire as requireFrom } from 'node:module';\nconst require = requireFrom(import.meta.url);",
+    },
     logLevel: 'error',
   });
-  return outfile;
+  return outdir;
 }
 
 export interface ServerProcess {

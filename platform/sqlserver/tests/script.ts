@@ -96,7 +96,9 @@ export interface ScriptConnection {
 
 export async function openConnection(config: ConnectionConfiguration): Promise<ScriptConnection> {
   const connection = new Connection(config);
-  await new Promise<void>((resolve, reject) => connection.connect((error) => (error ? reject(error) : resolve())));
+  await new Promise<void>((resolve, reject) =>
+    connection.connect((error) => (error ? reject(error) : resolve())),
+  );
   connection.on('error', () => {});
   return {
     run: (text, parameters = []) =>
@@ -130,10 +132,7 @@ export async function openConnection(config: ConnectionConfiguration): Promise<S
 const patience = 80;
 
 /** What differs from the script, one text for each; none when all is as written. */
-export async function runCase(
-  { steps }: Case,
-  open: () => Promise<ScriptConnection>,
-): Promise<string[]> {
+export async function runCase({ steps }: Case, open: () => Promise<ScriptConnection>): Promise<string[]> {
   const differences: string[] = [];
   const connections = new Map<string, ScriptConnection>();
   const waiting = new Map<string, Promise<Outcome>>();

@@ -1,0 +1,109 @@
+/** The program starts its own server, and sets it up through the small `sqlcmd`. */
+import { execFile } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sql from 'mssql';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { readAddress } from './address.ts';
+import { startLocalServer } from './start.ts';
+import { buildPrograms } from './tests/process.ts';
+
+let programs: string;
+const userData = mkdtempSync(join(tmpdir(), 'user-data-'));
+
+beforeAll(async () => {
+  programs = await buildPrograms();
+});
+afterAll(() => rmSync(userData, { recursive: true, force: true }));
+
+async function freePort(): Promise<number> {
+  const listener = createServer().listen(0, '127.0.0.1');
+  await new Promise((resolve) => listener.once('listening', resolve));
+  const { port } = listener.address() as AddressInfo;
+  await new Promise((resolve) => listener.close(resolve));
+  return port;
+}
+
+const run = (path: string, given: string[], env: NodeJS.ProcessEnv) =>
+  new Promise<{ code: number; output: string; errors: string }>((resolve) => {
+    execFile(path, given, { env }, (error, output, errors) =>
+      resolve({ code: error ? Number(error.code) : 0, output, errors }),
+    );
+  });
+
+it.each([
+  ['.', { local: true, instance: null, port: null }],
+  ['(local)', { local: true, instance: null, port: null }],
+  ['tcp:127.0.0.1,1500', { local: true, instance: null, port: 1500 }],
+  ['localhost\\SQLEXPRESS', { local: true, instance: 'SQLEXPRESS', port: null }],
+  ['books.example, 1433', { host: 'books.example', local: false, port: 1433 }],
+])('reads the server name %s', (name, expected) => expect(readAddress(name)).toMatchObject(expected));
+
+it.skipIf(process.platform === 'win32')(
+  'starts once for all desktops, serves them and ends when idle',
+  async () => {
+    const port = await freePort();
+    const environment = (): NodeJS.ProcessEnv => ({
+      ...process.env,
+      MSSQL_DATA_DIR: undefined,
+      SQLCMD_PATH: undefined,
+      PATH: '/usr/bin:/bin',
+      MSSQL_IDLE_SECONDS: '1',
+      NEW_PASSWORD: 'Long#enough1',
+    });
+    const options = { server: `localhost,${port}`, instance: '', userData, programs };
+    const first = environment();
+    const [credentials] = await Promise.all([
+      startLocalServer({ ...options, environment: first }),
+      startLocalServer({ ...options, environment: environment() }),
+    ]);
+    const pool = await new sql.ConnectionPool({
+      ...credentials!(),
+      server: '127.0.0.1',
+      port,
+      options: { encrypt: false },
+    }).connect();
+    // Holds one connection: the server stays.
+    await pool.request().query('SELECT 1');
+    expect(statSync(join(userData, 'sql-server', 'local.key')).mode & 0o077).toBe(0);
+
+    const sqlcmd = (...more: string[]) =>
+      run(first['SQLCMD_PATH']!, ['-S', options.server, '-E', '-b', ...more], first);
+    const made = "CREATE LOGIN clerk WITH PASSWORD = '$(NEW_PASSWORD)'; SELECT N'قيد' AS entry, 5 AS n";
+    expect(await sqlcmd('-C', '-l', '8', '-Q', made)).toEqual({
+      code: 0,
+      output: 'entry n\n----- -\nقيد   5\n\n(1 rows affected)\n',
+      errors: '',
+    });
+    expect(await sqlcmd('-Q', 'SELECT 1/0')).toMatchObject({
+      code: 1,
+      output: expect.stringContaining('Msg 8134'),
+    });
+    expect(await sqlcmd('-Q', "PRINT '$(MISSING)'")).toMatchObject({
+      code: 1,
+      errors: /'MISSING' scripting variable/,
+    });
+    expect(await sqlcmd('-P', 'secret', '-Q', 'SELECT 1')).toMatchObject({
+      code: 1,
+      errors: /SQLCMDPASSWORD/,
+    });
+    expect(await sqlcmd('-y', '0', '-Q', 'SELECT 1')).toMatchObject({ code: 1, errors: /'-y'/ });
+    const asClerk = { ...first, SQLCMDPASSWORD: 'Long#enough1' };
+    const given = ['-S', options.server, '-U', 'clerk', '-Q', "SELECT SUSER_ID(N'clerk')"];
+    expect(await run(first['SQLCMD_PATH']!, given, asClerk)).toMatchObject({ code: 0, errors: '' });
+
+    await pool.close();
+    const wal = join(userData, 'sql-server', 'master.mdf-wal');
+    const deadline = Date.now() + 10_000;
+    while (existsSync(wal) && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(existsSync(wal)).toBe(false);
+  },
+);
+
+it('leaves other computers and named instances alone', async () => {
+  const options = { userData, programs, environment: {} };
+  expect(await startLocalServer({ ...options, server: 'books.example', instance: '' })).toBeNull();
+  expect(await startLocalServer({ ...options, server: 'localhost', instance: 'SQLEXPRESS' })).toBeNull();
+});
