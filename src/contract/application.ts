@@ -147,7 +147,7 @@ export const windowRequests = {
 export const popupRequests = {
   selectAccountCard: withArgument<AccountPickerSelection, true>(),
   selectCostCenter: withArgument<CostCenterPickerSelection, true>(),
-  selectWarehouseCard: withArgument<WarehousePickerSelection, void>(),
+  selectWarehouseCard: withArgument<WarehousePickerSelection, true>(),
   selectMaterialGroup: withArgument<MaterialGroupPickerSelection, true>(),
   selectMaterialCard: withArgument<MaterialPickerSelection, true>(),
   selectCurrency: withArgument<CurrencyPickerSelection, true>(),

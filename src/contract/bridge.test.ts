@@ -6,9 +6,12 @@ import { masterDataRequests } from './master-data.ts';
 import { openingRequests } from './window-openings.ts';
 
 /** The finished families and how many requests each must have. */
-const families = [{ name: 'windows and application', requests: applicationRequests, count: 32 }];
+const families = [
+  { name: 'windows and application', requests: applicationRequests, count: 32 },
+  { name: 'openings of windows', requests: openingRequests, count: 65 },
+];
 /** Those that still grow. A finished one moves up. */
-const unfinished = [companyRequests, masterDataRequests, openingRequests];
+const unfinished = [companyRequests, masterDataRequests];
 
 test.each(families)('$name: $count requests', (family) => {
   expect(Object.keys(family.requests)).toHaveLength(family.count);

@@ -51,6 +51,15 @@ export interface CompanyFile {
   currencyName?: string;
 }
 
+/** What windows know of a user. */
+export interface UserSummary {
+  id: number;
+  username: string;
+  displayName: string;
+  isAdmin: boolean;
+  isActive: boolean;
+}
+
 export interface AccountCard {
   id: number;
   accountNumber: string;

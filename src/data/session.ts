@@ -1,11 +1,12 @@
 /** Who works with which company on this desktop. Signing in and out changes it; everybody reads it. */
-import type { CompanyFile } from '../contract/records.ts';
+import type { CompanyFile, UserSummary } from '../contract/records.ts';
 
 export interface Session {
   activeDatabase: CompanyFile | null;
   lastOpenedDatabase: CompanyFile | null;
   /** Chosen, and waiting for a password. */
   pendingLoginDatabase: CompanyFile | null;
+  activeUser: UserSummary | null;
   activeUserName: string;
   /** After a sign-in without the server, until it is reached again. */
   localReadOnlyMode: boolean;
@@ -16,6 +17,7 @@ export const session: Session = {
   activeDatabase: null,
   lastOpenedDatabase: null,
   pendingLoginDatabase: null,
+  activeUser: null,
   activeUserName: '',
   localReadOnlyMode: false,
   isClosingAllWindows: false,

@@ -1,5 +1,6 @@
 /** What the host holds once for the whole program. All of it ends with the process. */
 import type { Desktop, DesktopWindow } from '../../platform/desktop/types.ts';
+import type { CompanyFile } from '../contract/records.ts';
 
 let theDesktop: Desktop | null = null;
 
@@ -21,6 +22,8 @@ export interface HostState {
   menuOverlayWindow: DesktopWindow | null;
   /** A company file is being chosen. */
   databaseSelectionInProgress: boolean;
+  /** The sign-in succeeded: the main window learns of the company when the password window closes. */
+  signedInDatabase: CompanyFile | null;
   /** Why the program could not start as it should; the connection window shows it. */
   startupError: string;
 }
@@ -31,5 +34,6 @@ export const state: HostState = {
   splashWindow: null,
   menuOverlayWindow: null,
   databaseSelectionInProgress: false,
+  signedInDatabase: null,
   startupError: '',
 };

@@ -23,24 +23,25 @@ export type Handlers<Family extends Record<string, RequestForm<never, unknown>>>
   [Name in keyof Family]: Handler<Family[Name]>;
 };
 
-/** `empty` is what the window finds in place of the result after a failure. */
+/** `empty` is what the window finds in place of the result after a failure. No result: the user changed his mind. */
 async function attempt<Result>(
-  work: () => object | Promise<object>,
+  work: () => object | null | Promise<object | null>,
   fallback: string,
   empty: object = {},
 ): Promise<Result> {
   try {
-    return { ok: true, ...(await work()) } as Result;
+    const result = await work();
+    return (result ? { ok: true, ...result } : { ok: false, canceled: true, ...empty }) as Result;
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     return { ok: false, error: message || fallback, ...empty } as Result;
   }
 }
 
-/** Any work that can fail: the fields of its result stand beside `ok`. */
+/** Any work that can fail: the fields of its result stand beside `ok`. Null: the user has canceled it. */
 export const answer =
   <Argument, Result extends object>(
-    work: (argument: Argument, from: Caller) => Result | Promise<Result>,
+    work: (argument: Argument, from: Caller) => Result | null | Promise<Result | null>,
     fallback: string,
     empty: Partial<Result> = {},
   ) =>

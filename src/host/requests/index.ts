@@ -4,10 +4,14 @@ import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '
 import { windowHandlers } from './application.ts';
 import { companyHandlers } from './company.ts';
 import type { Handlers } from './handlers.ts';
+import { popupHandlers } from './popups.ts';
+import { openingHandlers } from './window-openings.ts';
 
 const handlers: Partial<Handlers<BridgeRequests>> = {
   ...windowHandlers,
+  ...popupHandlers,
   ...companyHandlers,
+  ...openingHandlers,
 };
 
 /** What pages see. A request that nobody can answer yet is missing there, and pages go on without it. */

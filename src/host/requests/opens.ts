@@ -8,6 +8,12 @@ export const opens =
   (argument?: unknown): void =>
     openWindow(route, argument);
 
+/** Its caller waits for an answer. */
+export const opensTool = (route: WindowRoute) => (): true => {
+  openWindow(route);
+  return true;
+};
+
 /** The choice goes to the calling window. */
 export const opensPicker =
   (route: WindowRoute) =>

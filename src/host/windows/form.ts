@@ -32,13 +32,20 @@ export interface WindowForm<Request extends Texts = Texts> {
   owner?: () => DesktopWindow | null;
   /** The address of the page, beside the route. Without it the request itself. */
   query?: Read<Request, Texts | Promise<Texts>>;
-  /** How an open window learns of the next request, before it comes forward: its page loads again, or is told. */
-  again?: 'reload' | Read2<Request>;
+  /**
+   * What the next request does to the open window before it comes forward: its page loads again or is told, or a new
+   * window takes its place. Without it the window stays as it is.
+   */
+  again?: 'reload' | 'replace' | Tell<Request>;
+  /** The open window also takes the size that belongs to the next request. */
+  resizedAgain?: true;
   /** After its window has closed, one is made in the background for the next request. */
   preparedAgain?: true;
-  closed?: (window: DesktopWindow, opener: DesktopWindow | null) => void;
+  /** Runs when the user first sees it. */
+  shown?: Tell<Request>;
+  closed?: (window: DesktopWindow, opener: DesktopWindow | null) => unknown;
 }
-type Read2<Request> = { tell(window: DesktopWindow, request: Request): void }['tell'];
+type Tell<Request> = { tell(window: DesktopWindow, request: Request): unknown }['tell'];
 
 /** One row of the table; its functions know the request's fields. */
 export const defineWindow = <Request extends Texts>(form: WindowForm<Request>): WindowForm => form;

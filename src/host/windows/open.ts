@@ -3,12 +3,13 @@ import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { hasScreen } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
 import { isRecord } from '../../shared/values.ts';
-import { state } from '../state.ts';
+import { getDesktop, state } from '../state.ts';
 import { findChildWindow, getOpenWindow, getSourceWindowParent } from './children.ts';
 import type { Size, Texts, WindowForm } from './form.ts';
 import { focusChildWindow } from './showing.ts';
 import { windowForms, type WindowRoute } from './table.ts';
 import { createChildWindow } from './tracking.ts';
+import { fitWindowOptionsToWorkArea } from './window-layout.ts';
 
 const PREPARATION_DELAY = 80;
 const preparations = new Set<NodeJS.Timeout>();
@@ -29,8 +30,10 @@ export function openWindow(
   const form: WindowForm = windowForms[route];
   const request = form.request?.(isRecord(argument) ? argument : {}) ?? {};
   const instance = form.instance ? form.instance(request) : '';
-  const open = instance == null ? null : getOpenWindow(route, instance);
-  if (open && background) return;
+  const found = instance == null ? null : getOpenWindow(route, instance);
+  if (found && background) return;
+  if (form.again === 'replace') found?.close();
+  const open = form.again === 'replace' ? null : found;
   if (open) askAgain(open, form, request, opener);
   const window = open ?? createWindow(route, form, request, instance, opener);
   if (!background) focusChildWindow(window);
@@ -65,6 +68,10 @@ function createWindow(
   const { window } = child;
   if (given<boolean>(form.maximized ?? false, request)) window.maximize();
   loadWindow(window, route, form, request);
+  const stop = window.on('show', () => {
+    stop();
+    form.shown?.(window, request);
+  });
   window.on('closed', () => {
     form.closed?.(window, child.opener);
     if (form.preparedAgain) scheduleWindowPreparation(route);
@@ -84,8 +91,27 @@ function askAgain(
     window.setOwner(opener);
   }
   if (form.again === 'reload') loadWindow(window, child.route, form, request);
-  else form.again?.(window, request);
-  if (given<boolean>(form.maximized ?? false, request)) window.maximize();
+  else if (form.again && form.again !== 'replace') form.again(window, request);
+  // A window that learns nothing of the request still shows what its title says.
+  if (form.again) window.setTitle(given<string>(form.title, request));
+  if (form.resizedAgain) resizeWindow(window, request);
+  else if (given<boolean>(form.maximized ?? false, request)) window.maximize();
+}
+
+/** Gives an open window the size that belongs to a request, wherever the user has put it. */
+export function resizeWindow(window: DesktopWindow, request: Texts): void {
+  const form: WindowForm = windowForms[findChildWindow(window)!.route as WindowRoute];
+  const [width, height] = given<Size>(form.size, request);
+  const [minWidth, minHeight] = given<Size>(form.minimum, request);
+  const fitted = fitWindowOptionsToWorkArea(
+    { width, height, minWidth, minHeight },
+    getDesktop().workArea(window.bounds),
+  );
+  window.setMinimumSize(fitted.minWidth, fitted.minHeight);
+  if (given<boolean>(form.maximized ?? false, request)) return window.maximize();
+  window.unmaximize();
+  window.setBounds({ width: fitted.width, height: fitted.height });
+  window.center();
 }
 
 /** Pages take an empty text for a missing one, so empty texts stay out of the address. */

@@ -1,29 +1,22 @@
 /** Every route that has a window of its own, as one table. The files of `forms/` hold its rows. */
-import { defineWindow, type WindowForm } from './form.ts';
+import type { WindowForm } from './form.ts';
+import { accountingReportForms } from './forms/accounting-reports.ts';
+import { companyForms } from './forms/company.ts';
+import { documentForms } from './forms/documents.ts';
+import { cardForms, currencyForms, directoryForms, pickerForms } from './forms/master-data.ts';
+import { stockReportForms } from './forms/stock-reports.ts';
+import { toolForms } from './forms/tools.ts';
 
 export const windowForms = {
-  provider: defineWindow({ title: 'المزود', size: [620, 520], minimum: [560, 460], list: 'related' }),
-  'open-database': defineWindow({
-    title: 'فتح ملف',
-    size: [520, 390],
-    minimum: [500, 370],
-    list: 'related',
-    preparedAgain: true,
-  }),
-  'account-picker': defineWindow({
-    title: 'اختيار حساب',
-    size: [680, 430],
-    minimum: [600, 360],
-    list: 'workspace',
-  }),
-  'quit-confirm': defineWindow({
-    title: 'إنهاء البرنامج',
-    size: [304, 166],
-    minimum: [304, 166],
-    backdrop: '#ffffff',
-    resizable: false,
-    list: 'related',
-  }),
+  ...companyForms,
+  ...documentForms,
+  ...cardForms,
+  ...pickerForms,
+  ...directoryForms,
+  ...currencyForms,
+  ...accountingReportForms,
+  ...stockReportForms,
+  ...toolForms,
 } satisfies Record<string, WindowForm>;
 
 export type WindowRoute = keyof typeof windowForms;

@@ -1,0 +1,49 @@
+/** Writes the report that a preview shows to a PDF file, and opens it. */
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { DesktopWindow } from '../../platform/desktop/types.ts';
+import type { PreviewPrintRequest } from '../contract/application.ts';
+import { cleanText } from '../shared/values.ts';
+import { getDesktop } from './state.ts';
+
+export interface PreviewFile {
+  title: string;
+  /** From its parts the name of the file is made. */
+  name: string[];
+}
+
+/** Null when the user chose no file. */
+export async function exportPreview(
+  window: DesktopWindow,
+  { title, name }: PreviewFile,
+): Promise<{ filePath: string } | null> {
+  const desktop = getDesktop();
+  const filePath = await desktop.saveFile({
+    title,
+    path: join(desktop.folders.downloads, `${joined(name)}.pdf`),
+    filter: { name: 'PDF', extension: 'pdf' },
+    owner: window,
+  });
+  if (!filePath) return null;
+  const pdf = await window.printToPdf();
+  if (pdf.length === 0) throw new Error('تعذر إنشاء ملف PDF');
+  await writeFile(filePath, pdf);
+  // The file is written, whether or not something can show it.
+  desktop.openPath(filePath).catch(() => undefined);
+  return { filePath };
+}
+
+/** Empty unless both ends are known. */
+export function periodName({ fromDate, toDate }: PreviewPrintRequest): string {
+  const period = [fromDate, toDate].map(fileNamePart);
+  return period.every(Boolean) ? joined(period) : '';
+}
+
+/** A part that says what another one says is left out. */
+const joined = (parts: string[]): string => [...new Set(parts.map(fileNamePart))].filter(Boolean).join(' - ');
+
+const fileNamePart = (value: unknown): string =>
+  cleanText(value)
+    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();

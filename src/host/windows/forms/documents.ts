@@ -1,0 +1,86 @@
+/** Windows in which documents are entered. An open one is told which record to show, and asks before it leaves another. */
+import type { DocumentPatternType } from '../../../contract/records.ts';
+import { defineWindow, type Size, type WindowForm } from '../form.ts';
+import { readInitialPattern } from '../initial-pattern.ts';
+import { readFields, sendRecordRequest, withoutEmpty } from './parts.ts';
+
+export const documentForms = {
+  'purchase-invoice': invoice('فاتورة شراء', 'purchase'),
+  'sales-invoice': invoice('فاتورة مبيعات', 'sales'),
+  'return-purchase-invoice': invoice('مردود شراء', 'purchaseReturn'),
+  'return-sales-invoice': invoice('مردود مبيعات', 'salesReturn'),
+  'sales-order-inbox': {
+    title: 'طلبات البيع',
+    size: [1180, 780],
+    minimum: [820, 570],
+    backdrop: '#eef3f5',
+    list: 'workspace',
+    cascades: true,
+  },
+
+  'journal-entry': entry('قيد', [1280, 620], [800, 500]),
+  'opening-entry': entry('القيد الافتتاحي', [840, 540], [800, 500]),
+  'payment-voucher': entry('سند دفع', [780, 560], [740, 500]),
+  'receipt-voucher': entry('سند قبض', [780, 560], [740, 500]),
+  'daily-voucher': entry('سند يومية', [1180, 620], [800, 500]),
+
+  'transfer-operation': stockDocument('عملية مناقلة', [840, 540], [800, 500]),
+  'beginning-inventory': stockDocument('بضاعة أول مدة', [840, 540], [800, 500]),
+  'manufacturing-operation': stockDocument('عملية تصنيع', [1800, 850], [860, 600]),
+} satisfies Record<string, WindowForm>;
+
+function invoice(title: string, type: DocumentPatternType): WindowForm {
+  return defineWindow({
+    request(argument) {
+      return withoutEmpty({
+        ...readFields(argument, 'invoiceId', 'invoiceNumber', 'invoicePosition', 'patternId'),
+        salesOrderId: orderId(argument.salesOrderId),
+        purchaseOrderId: orderId(argument.purchaseOrderId),
+      });
+    },
+    title,
+    size: [960, 580],
+    minimum: [900, 540],
+    backdrop: '#eef3f5',
+    list: 'workspace',
+    cascades: true,
+    isInvoice: true,
+    query: async (request) => ({
+      ...request,
+      initialPattern: await readInitialPattern(type, request.patternId),
+    }),
+    again: (window, request) => sendRecordRequest(window, 'onInvoiceOpenRequested', request),
+  });
+}
+
+function orderId(value: unknown): string {
+  const number = Number(value);
+  return Number.isSafeInteger(number) && number > 0 ? String(number) : '';
+}
+
+function entry(title: string, size: Size, minimum: Size): WindowForm {
+  return defineWindow({
+    request: (argument) => readFields(argument, 'entryId or id', 'entryNumber or voucher', 'patternId'),
+    title,
+    size,
+    minimum,
+    backdrop: '#eef3f5',
+    list: 'workspace',
+    cascades: true,
+    again: (window, request) => sendRecordRequest(window, 'onEntryOpenRequested', request),
+  });
+}
+
+function stockDocument(title: string, size: Size, minimum: Size): WindowForm {
+  return defineWindow({
+    request: (argument) =>
+      withoutEmpty(readFields(argument, 'documentId', 'documentNumber', 'documentPosition', 'patternId')),
+    title,
+    size,
+    minimum,
+    backdrop: '#eef3f5',
+    list: 'workspace',
+    cascades: true,
+    again: (window, request) => sendRecordRequest(window, 'onDocumentOpenRequested', request),
+  });
+}

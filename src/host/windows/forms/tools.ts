@@ -1,0 +1,88 @@
+/** Tools of the open company, and the production models. */
+import { cleanText } from '../../../shared/values.ts';
+import { defineWindow, type Size, type WindowForm } from '../form.ts';
+import { sendOpenRequest } from '../messages.ts';
+import { readFields, sendRecordRequest } from './parts.ts';
+
+export const toolForms = {
+  'accounting-control': defineWindow({
+    request: ({ view }) => ({ view: cleanText(view) || 'settlements' }),
+    title: 'مركز المحاسبة المتقدمة',
+    size: ({ view }) => controlLayout(view).size,
+    minimum: ({ view }) => controlLayout(view).minimum,
+    maximized: ({ view }) => controlLayout(view).maximized ?? false,
+    backdrop: '#eef3f5',
+    cascades: true,
+    again: (window, { view }) => sendOpenRequest(window, 'onAccountingControlView', view),
+    resizedAgain: true,
+  }),
+  'balance-rollover': {
+    title: 'تدوير الأرصدة',
+    size: [900, 660],
+    minimum: [820, 600],
+    backdrop: '#f5f7f8',
+    list: 'company',
+    cascades: true,
+  },
+  'document-patterns': {
+    title: 'أنماط الفواتير',
+    size: [1080, 690],
+    minimum: [980, 620],
+    backdrop: '#f5f7f8',
+    list: 'company',
+    cascades: true,
+  },
+  'file-maintenance': {
+    title: 'صيانة الملفات',
+    size: [920, 650],
+    minimum: [780, 560],
+    backdrop: '#f4f6f3',
+    list: 'company',
+    cascades: true,
+  },
+  'desktop-shortcuts': {
+    title: 'تخصيص سطح المكتب',
+    size: [900, 500],
+    minimum: [760, 440],
+    backdrop: '#f4f7f8',
+    list: 'company',
+    cascades: true,
+  },
+
+  'manufacturing-bom-card': defineWindow({
+    request: (argument) => readFields(argument, 'action', 'bomId or id'),
+    title: 'بطاقة نموذج تصنيع',
+    size: [920, 520],
+    minimum: [800, 460],
+    list: 'workspace',
+    cascades: true,
+    again: (window, request) => sendRecordRequest(window, 'onManufacturingBomCardRequested', request),
+  }),
+  'manufacturing-bom-directory': {
+    title: 'دليل نماذج التصنيع',
+    size: [900, 580],
+    minimum: [780, 500],
+    list: 'workspace',
+    cascades: true,
+  },
+} satisfies Record<string, WindowForm>;
+
+interface ControlLayout {
+  size: Size;
+  minimum: Size;
+  maximized?: boolean;
+}
+
+const manufacturingReport: ControlLayout = { size: [1280, 760], minimum: [1000, 620], maximized: true };
+
+function controlLayout(view: string): ControlLayout {
+  switch (view) {
+    case 'manufacturing-selector':
+      return { size: [720, 390], minimum: [660, 360] };
+    case 'manufacturing':
+    case 'manufacturing-details':
+      return manufacturingReport;
+    default:
+      return { size: [1120, 720], minimum: [900, 600] };
+  }
+}

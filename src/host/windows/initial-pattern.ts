@@ -1,0 +1,24 @@
+/** The document pattern that an invoice page starts with. It comes with the address, so the first screen waits for nothing. */
+import type { DocumentPatternSettings, DocumentPatternType } from '../../contract/records.ts';
+
+type ReadSettings = () => Promise<DocumentPatternSettings>;
+let readSettings: ReadSettings | null = null;
+
+/** The settings of the open company. */
+export function setDocumentPatternReader(read: ReadSettings | null): void {
+  readSettings = read;
+}
+
+/** Empty when the company has none: the page asks for itself then. */
+export async function readInitialPattern(type: DocumentPatternType, patternId = ''): Promise<string> {
+  try {
+    const settings = await readSettings?.();
+    const pattern = settings?.patterns.find(
+      ({ documentType, id }) => documentType === type && (!patternId || id === patternId),
+    );
+    return pattern ? JSON.stringify(pattern) : '';
+  } catch (error) {
+    console.warn('Unable to preload invoice pattern', error instanceof Error ? error.message : error);
+    return '';
+  }
+}
