@@ -53,7 +53,7 @@ const firstVersion = [
   [
     'manufacturing_boms',
     `bom_number NVARCHAR(255) NOT NULL, bom_name NVARCHAR(255) NOT NULL, version INT NOT NULL DEFAULT 1,
-    output_material_id BIGINT REFERENCES materials (id), output_item_name NVARCHAR(255) NOT NULL, output_quantity NUMERIC(18,4) NOT NULL DEFAULT 1`,
+    output_material_id BIGINT REFERENCES materials (id), output_item_name NVARCHAR(255) NOT NULL, output_quantity NUMERIC(18,4) NOT NULL DEFAULT 1, UNIQUE (bom_number, version)`,
   ],
   [
     'manufacturing_operations',
@@ -194,21 +194,17 @@ describe('a file of the first version', () => {
       const found = await company.query(`SELECT ${select}${order}`);
       expect(found.map(Object.values), what).toEqual(rows);
     }
+    const constraints = await company.query(
+      `SELECT name FROM sys.indexes WHERE object_id = OBJECT_ID(N'manufacturing_boms') AND is_unique_constraint = 1`,
+    );
+    expect(constraints, 'a second constraint beside the one that the server named').toHaveLength(1);
+
     clearCompanySchemaState(company.databaseName);
     expect(await bringUpToDate()).toBe(false);
     const again = await withCompanyClient(company.databaseName, (client) =>
       prepareTables(client, companyTables),
     );
     expect(again.batches).toEqual([]);
-  });
-
-  test('keeps names as long as their columns in the keys of stock', async () => {
-    await bringUpToDate();
-    const name = 'ط'.repeat(255);
-    const balance = [`name:${name}`, `name:${name}::unit:${name}`];
-    const insert = `INSERT INTO inventory_cost_balances (warehouse_key, material_key, base_currency_name) VALUES ($1, $2, N'USD')`;
-    await company.query(insert, balance);
-    await expect(company.query(insert, balance)).rejects.toThrow('PRIMARY KEY');
   });
 
   test('stays as it is when a step fails', async () => {
@@ -273,6 +269,14 @@ describe('a file of a recent version', () => {
     for (const [index, { name }] of companyTables.entries()) {
       expect(after[index], name).toEqual(expect.arrayContaining(before[index] ?? []));
     }
+  });
+
+  test('keeps names as long as their columns in the keys of stock', async () => {
+    const name = 'ط'.repeat(255);
+    const balance = [`name:${name}`, `name:${name}::unit:${name}`];
+    const insert = `INSERT INTO inventory_cost_balances (warehouse_key, material_key, base_currency_name) VALUES ($1, $2, N'USD')`;
+    await company.query(insert, balance);
+    await expect(company.query(insert, balance)).rejects.toThrow('PRIMARY KEY');
   });
 
   test('gets its invoices back that an upgrade once made drafts', async () => {

@@ -15,6 +15,8 @@ export interface StoredTable {
   indexes: Map<string, boolean>;
   primaryKey: string | null;
   checks: Set<string>;
+  /** The columns of each UNIQUE constraint, joined by commas: in older files the server chose their names. */
+  unique: Set<string>;
   triggers: Set<string>;
 }
 
@@ -29,6 +31,13 @@ FROM sys.tables AS t
 
 const indexesStatement = `SELECT t.name AS table_name, i.name, i.type, i.is_primary_key
 FROM sys.tables AS t INNER JOIN sys.indexes AS i ON i.object_id = t.object_id WHERE i.index_id > 0;`;
+
+const uniqueStatement = `SELECT t.name AS table_name, i.name, c.name AS column_name
+FROM sys.tables AS t
+  INNER JOIN sys.indexes AS i ON i.object_id = t.object_id
+  INNER JOIN sys.index_columns AS p ON p.object_id = i.object_id AND p.index_id = i.index_id
+  INNER JOIN sys.columns AS c ON c.object_id = p.object_id AND c.column_id = p.column_id
+WHERE i.is_unique_constraint = 1 ORDER BY t.name, i.name, p.key_ordinal;`;
 
 const rulesStatement = `SELECT t.name AS table_name, o.name, o.type
 FROM sys.tables AS t INNER JOIN sys.objects AS o ON o.parent_object_id = t.object_id WHERE o.type IN ('C', 'TR');`;
@@ -45,8 +54,9 @@ interface ColumnRow {
 }
 
 export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Promise<Catalogue> {
-  const { recordsets } = await client.query([columnsStatement, indexesStatement, rulesStatement].join('\n'));
-  const [columns = [], indexes = [], rules = []] = recordsets;
+  const statements = [columnsStatement, indexesStatement, rulesStatement, uniqueStatement];
+  const { recordsets } = await client.query(statements.join('\n'));
+  const [columns = [], indexes = [], rules = [], keyColumns = []] = recordsets;
   const catalogue: Catalogue = new Map();
   for (const row of columns as unknown as ColumnRow[]) {
     let table = catalogue.get(row.table_name);
@@ -56,6 +66,7 @@ export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Pro
         indexes: new Map(),
         primaryKey: null,
         checks: new Set(),
+        unique: new Set(),
         triggers: new Set(),
       };
       catalogue.set(row.table_name, table);
@@ -75,6 +86,13 @@ export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Pro
     const table = catalogue.get(String(row.table_name));
     (String(row.type).trim() === 'C' ? table?.checks : table?.triggers)?.add(String(row.name));
   }
+  const keys = new Map<unknown, { table: string; columns: unknown[] }>();
+  for (const row of keyColumns) {
+    const key = keys.get(row.name) ?? { table: String(row.table_name), columns: [] };
+    key.columns.push(row.column_name);
+    keys.set(row.name, key);
+  }
+  for (const { table, columns } of keys.values()) catalogue.get(table)?.unique.add(columns.join());
   return catalogue;
 }
 

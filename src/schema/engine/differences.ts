@@ -55,7 +55,12 @@ export function findDifferences(
       continue;
     }
     // A copy: what the statements drop counts as missing from then on.
-    const present = { ...stored, indexes: new Map(stored.indexes), checks: new Set(stored.checks) };
+    const present = {
+      ...stored,
+      indexes: new Map(stored.indexes),
+      checks: new Set(stored.checks),
+      unique: new Set(stored.unique),
+    };
     const before = countStatements();
     present.columns = renameColumns(table, stored, renaming);
     addColumns(table, present, adding);
@@ -145,6 +150,7 @@ function dropRulesOver(table: Table, name: string, stored: StoredTable, batch: B
   for (const [constraint, text] of namedConstraints(table)) {
     if (!names.test(text) || !(stored.checks.delete(constraint) || stored.indexes.delete(constraint)))
       continue;
+    stored.unique.delete(table.unique[constraint]?.join() ?? '');
     batch.push(`ALTER TABLE ${tableName(table.name)} DROP CONSTRAINT ${quote(constraint)};`);
   }
   for (const [index, { columns, where = '' }] of Object.entries(table.indexes)) {
@@ -168,6 +174,7 @@ function addRules(table: Table, stored: StoredTable, batch: Batch): void {
   if (primaryKey && !stored.primaryKey) batch.push(`ALTER TABLE ${owner} ADD ${primaryKeyText(primaryKey)};`);
   for (const [name, text] of namedConstraints(table)) {
     if (stored.checks.has(name) || stored.indexes.has(name)) continue;
+    if (stored.unique.has(table.unique[name]?.join() ?? '')) continue;
     batch.push(`ALTER TABLE ${owner} ADD CONSTRAINT ${quote(name)} ${text};`);
   }
   for (const [name, index] of Object.entries(table.indexes)) {
