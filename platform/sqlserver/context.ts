@@ -7,6 +7,9 @@ import type { Catalogue, TableInfo } from './check/catalogue.ts';
 import type { ObjectName, Statement } from './tree/nodes.ts';
 import type { Output, SqlType, StoredValue } from './types.ts';
 
+/** In `Plan.reads`, all of a database's catalogue: who reads it waits for open changes of the schema. */
+export const catalogueTable = '$objects';
+
 /** One database file. A single SQLite connection serves all sessions whose current database it is. */
 export interface OpenDatabase {
   readonly id: number;

@@ -4,7 +4,7 @@
  */
 import type Sqlite from 'better-sqlite3';
 import type { TableInfo } from './check/catalogue.ts';
-import type { OpenDatabase, Plan, SessionState } from './context.ts';
+import { catalogueTable, type OpenDatabase, type Plan, type SessionState } from './context.ts';
 import { Cancelled, requireGrant, type Locks, type Owner, type WaitEnd } from './locks.ts';
 import { sqliteFailure } from './run/server/failures.ts';
 
@@ -99,14 +99,17 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
       session.temporary.clear();
       for (const [name, table] of temporary) session.temporary.set(name, table);
     }
-    const waiting = after;
+    const followers = after;
     after = [];
     writing = false;
     versions = new Map();
     number = 0n;
     try {
-      for (const work of waiting) work(committed);
+      for (const follow of followers) follow(committed);
       dropForsaken(sqlite);
+    } catch (error) {
+      // What follows a transaction can't change how it ended: a full disk may refuse it.
+      console.error(error);
     } finally {
       locks.endTransaction(owner);
     }
@@ -130,9 +133,9 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
     requireGrant(end, owner.id);
   }
 
-  function* takeTurns(databases: OpenDatabase[]): Waiting {
+  function* takeTurns(databases: OpenDatabase[], timeout: number): Waiting {
     for (const one of databases) {
-      const end = locks.takeTurn(owner, one.name, session.lockTimeout);
+      const end = locks.takeTurn(owner, one.name, timeout);
       if (end !== 'granted') resume(yield end);
     }
   }
@@ -157,16 +160,17 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
       after.push(work);
     },
 
-    *read(reads: Plan['reads']): Waiting {
+    /** The time limit is the batch's own: `sp_executesql` may have set another. */
+    *read(reads: Plan['reads'], timeout: number): Waiting {
       if (reads.length === 0) return;
-      const end = locks.read(owner, reads, session.lockTimeout);
+      const end = locks.read(owner, reads, timeout);
       if (end !== 'granted') resume(yield end);
     },
 
     /** Takes the write turn of each database, then runs one statement at once: all of it or nothing. */
-    *write(databases: OpenDatabase[], statement: () => void): Waiting {
+    *write(databases: OpenDatabase[], timeout: number, statement: () => void): Waiting {
       try {
-        yield* takeTurns(databases);
+        yield* takeTurns(databases, timeout);
         runWhole(databases, statement);
       } catch (error) {
         if (number === 0n) locks.endTransaction(owner);
@@ -175,9 +179,9 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
     },
 
     /** Work outside SQLite's transactions while nobody else writes to the database. */
-    *alone(one: OpenDatabase, work: () => Waiting | void): Waiting {
+    *alone(one: OpenDatabase, timeout: number, work: () => Waiting | void): Waiting {
       try {
-        yield* takeTurns([one]);
+        yield* takeTurns([one], timeout);
         yield* work() ?? [];
       } finally {
         if (number === 0n) locks.endTransaction(owner);
@@ -195,6 +199,10 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
     try {
       statement();
       if (!single) release.run();
+      for (const one of databases) {
+        if (one.catalogue.version !== versionsBefore.get(one))
+          locks.markChanged(owner, one.name, catalogueTable);
+      }
     } catch (error) {
       const failure = sqliteFailure(error, database.name);
       // A full disk makes SQLite take the whole transaction back.

@@ -1,5 +1,5 @@
 /** FROM: tables, views, WITH names, derived tables, VALUES, joins and APPLY as SQLite text and names in scope. */
-import type { CompileContext, OpenDatabase } from '../context.ts';
+import { catalogueTable, type CompileContext, type OpenDatabase } from '../context.ts';
 import type { Expression, Select, Source } from '../tree/nodes.ts';
 import { SqlError, type SqlType } from '../types.ts';
 import { sameName, type ViewInfo } from './catalogue.ts';
@@ -118,6 +118,7 @@ function namedSource(source: Of<'table'>, scope: Scope): FromText {
 
   const ofCatalogue = catalogueView(source.name, compilation.context);
   if (ofCatalogue) {
+    if (ofCatalogue.sql.includes('"$')) noteRead(compilation.context.database.name, catalogueTable, scope);
     const alias = newAlias(scope);
     const table: ScopeTable = {
       name: source.alias ?? last,

@@ -160,7 +160,7 @@ function planned<T extends { reads: Plan['reads'] }>(
         version = catalogue.version;
         plan = compile(running.context);
       }
-      yield* running.transactions.read(plan.reads);
+      yield* running.transactions.read(plan.reads, running.context.session.lockTimeout);
       if (version === catalogue.version) return plan;
     }
   };
@@ -191,7 +191,7 @@ function* writing(running: Running, target: ObjectName | null, work: () => void)
   const named = target && target.parts.length === 3 && target.parts[0];
   const other = named ? context.findDatabase(named) : null;
   if (other && other !== context.database) databases.push(other);
-  yield* transactions.write(databases, work);
+  yield* transactions.write(databases, context.session.lockTimeout, work);
 }
 
 function schemaTarget(statement: Statement): ObjectName | null {

@@ -32,7 +32,9 @@ export function* backUp(name: string, path: string, options: string[], running: 
       ),
     );
   }
-  yield* transactions.alone(database, () => copyOut(database, path, `${path}.${owner.id}.part`, options));
+  yield* transactions.alone(database, context.session.lockTimeout, () =>
+    copyOut(database, path, `${path}.${owner.id}.part`, options),
+  );
 }
 
 function* copyOut(database: OpenDatabase, path: string, beside: string, options: string[]): Waiting {

@@ -110,7 +110,9 @@ function* checkIdentity(statement: Dbcc, running: Running): Waiting {
   const value = statement.arguments[1];
   if (!statement.words.includes('RESEED') || !value) return;
   const wanted = planValue(value, context, { name: 'bigint' }).value(context);
-  yield* transactions.write([context.database], () => reseed(context, table, BigInt(wanted as bigint)));
+  yield* transactions.write([context.database], context.session.lockTimeout, () =>
+    reseed(context, table, BigInt(wanted as bigint)),
+  );
 }
 
 function* shrink(database: OpenDatabase, running: Running): Waiting {
@@ -118,7 +120,7 @@ function* shrink(database: OpenDatabase, running: Running): Waiting {
   if (transactions.number !== 0n) {
     throw new SqlError(226, 'DBCC SHRINKDATABASE statement not allowed within multi-statement transaction.');
   }
-  yield* transactions.alone(database, () => {
+  yield* transactions.alone(database, running.context.session.lockTimeout, () => {
     database.sqlite.exec('vacuum main');
     database.sqlite.pragma('wal_checkpoint(truncate)');
   });

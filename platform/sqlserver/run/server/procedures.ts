@@ -76,7 +76,7 @@ const procedures: Record<string, Procedure> = {
       const name = requireText(given, 'sp_rename', '@objname');
       const newName = requireText(given, 'sp_rename', '@newname');
       const type = given.get('@objtype');
-      yield* transactions.write([context.database], () =>
+      yield* transactions.write([context.database], context.session.lockTimeout, () =>
         renameObject(name, newName, type == null ? null : String(type).toUpperCase(), context),
       );
       return 0;
@@ -87,7 +87,7 @@ const procedures: Record<string, Procedure> = {
     parameters: ['@resample'],
     *run(_given, { context, transactions }) {
       const { sqlite } = context.database;
-      yield* transactions.write([context.database], () => {
+      yield* transactions.write([context.database], context.session.lockTimeout, () => {
         sqlite.pragma('analysis_limit = 1000');
         sqlite.exec('analyze main');
       });
