@@ -1,6 +1,6 @@
 /** npm run check: types, lint, formatting and layers at the same time. */
 
-import { availableParallelism } from 'node:os';
+import os from 'node:os';
 import { pathToFileURL } from 'node:url';
 import { Refusal, command, runPackage } from './common.mjs';
 import { installPackages } from './install.mjs';
@@ -14,7 +14,7 @@ const checks = [
   {
     name: 'lint',
     path: 'eslint/bin/eslint.js',
-    args: ['.', '--max-warnings', '0', '--concurrency', String(Math.ceil(availableParallelism() / 3))],
+    args: ['.', '--max-warnings', '0', '--concurrency', String(Math.ceil(os.cpus().length / 3))],
   },
   {
     name: 'format',
