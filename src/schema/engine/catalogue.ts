@@ -17,7 +17,6 @@ export interface StoredTable {
   checks: Set<string>;
   /** The columns of each UNIQUE constraint, joined by commas: in older files the server chose their names. */
   unique: Set<string>;
-  triggers: Set<string>;
 }
 
 export type Catalogue = Map<string, StoredTable>;
@@ -39,8 +38,8 @@ FROM sys.tables AS t
   INNER JOIN sys.columns AS c ON c.object_id = p.object_id AND c.column_id = p.column_id
 WHERE i.is_unique_constraint = 1 ORDER BY t.name, i.name, p.key_ordinal;`;
 
-const rulesStatement = `SELECT t.name AS table_name, o.name, o.type
-FROM sys.tables AS t INNER JOIN sys.objects AS o ON o.parent_object_id = t.object_id WHERE o.type IN ('C', 'TR');`;
+const checksStatement = `SELECT t.name AS table_name, k.name
+FROM sys.tables AS t INNER JOIN sys.check_constraints AS k ON k.parent_object_id = t.object_id;`;
 
 interface ColumnRow {
   table_name: string;
@@ -54,9 +53,9 @@ interface ColumnRow {
 }
 
 export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Promise<Catalogue> {
-  const statements = [columnsStatement, indexesStatement, rulesStatement, uniqueStatement];
+  const statements = [columnsStatement, indexesStatement, checksStatement, uniqueStatement];
   const { recordsets } = await client.query(statements.join('\n'));
-  const [columns = [], indexes = [], rules = [], keyColumns = []] = recordsets;
+  const [columns = [], indexes = [], checks = [], keyColumns = []] = recordsets;
   const catalogue: Catalogue = new Map();
   for (const row of columns as unknown as ColumnRow[]) {
     let table = catalogue.get(row.table_name);
@@ -67,7 +66,6 @@ export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Pro
         primaryKey: null,
         checks: new Set(),
         unique: new Set(),
-        triggers: new Set(),
       };
       catalogue.set(row.table_name, table);
     }
@@ -82,10 +80,7 @@ export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Pro
     table?.indexes.set(String(row.name), row.type === 1);
     if (table && row.is_primary_key) table.primaryKey = String(row.name);
   }
-  for (const row of rules) {
-    const table = catalogue.get(String(row.table_name));
-    (String(row.type).trim() === 'C' ? table?.checks : table?.triggers)?.add(String(row.name));
-  }
+  for (const row of checks) catalogue.get(String(row.table_name))?.checks.add(String(row.name));
   const keys = new Map<unknown, { table: string; columns: unknown[] }>();
   for (const row of keyColumns) {
     const key = keys.get(row.name) ?? { table: String(row.table_name), columns: [] };
