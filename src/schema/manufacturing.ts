@@ -175,6 +175,7 @@ export const manufacturingOperationMaterials = table(
   },
   {
     indexes: {
+      manufacturing_operation_materials_operation_order_idx: ['operation_id', 'line_no', 'id'],
       manufacturing_operation_materials_report_material_idx: ['material_id', 'operation_id', 'line_type'],
     },
     fill: [
@@ -201,6 +202,9 @@ export const manufacturingOperationExtraCosts = table(
     amount_base: numeric(18, 4).default(0),
   },
   {
+    indexes: {
+      manufacturing_operation_extra_costs_operation_order_idx: ['operation_id', 'line_no', 'id'],
+    },
     fill: [
       // Without either amount the row is from when all costs were in the base currency.
       `UPDATE dbo.manufacturing_operation_extra_costs SET currency_name = ${baseCurrency}
