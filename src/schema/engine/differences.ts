@@ -48,8 +48,8 @@ export function findDifferences(
     if (!stored) {
       if (table.extension) continue;
       made.add(table.name);
-      making.push(createTableText(table));
-      ruling.push(
+      making.push(
+        createTableText(table),
         ...Object.entries(table.indexes).map(([name, index]) => createIndexText(table.name, name, index)),
       );
       continue;
@@ -71,7 +71,9 @@ export function findDifferences(
     cleaning.push(...table.clean);
     filling.push(...table.fill);
   }
-  const batches = [renaming, making, adding, cleaning, altering, ruling, filling];
+  // What touches the rows of a large table may take minutes: each such statement has the time of a request to itself.
+  const overRows = [...cleaning, ...altering, ...ruling, ...filling].map((statement) => [statement]);
+  const batches = [renaming, making, adding, ...overRows];
   return { batches: batches.filter((batch) => batch.length), changed, made };
 }
 
