@@ -13,6 +13,8 @@ export interface TestDesktop {
   choices: number[];
   /** What pages were sent. */
   sent: { window: number; event: string; payload: unknown }[];
+  /** What the window's page was given with its address. */
+  address(window: DesktopWindow): Record<string, string>;
   click(window: DesktopWindow): void;
   /** The page listens to events from now on, but has not reported that it is ready. */
   load(window: DesktopWindow): void;
@@ -23,11 +25,11 @@ export function startTestDesktop(options: Partial<Desktop> = {}): TestDesktop {
   const questions: MessageBox[] = [];
   const choices: number[] = [];
   const sent: TestDesktop['sent'] = [];
-  const pages = new Map<number, number>();
+  const pages = new Map<number, { page: number; address: string }>();
   let commands = 0;
   const model = createModel({
     tell(command, data) {
-      if (command.do === 'load') pages.set(command.window, command.page);
+      if (command.do === 'load') pages.set(command.window, command);
       if (command.do === 'event') {
         sent.push({
           window: command.window,
@@ -72,7 +74,7 @@ export function startTestDesktop(options: Partial<Desktop> = {}): TestDesktop {
   createWindow(() => undefined);
   showMainWindowForStartup();
   const main = state.mainWindow!;
-  const load = (window: DesktopWindow) => model.pageLoaded(window.id, pages.get(window.id) ?? 0);
+  const load = (window: DesktopWindow) => model.pageLoaded(window.id, pages.get(window.id)?.page ?? 0);
   load(main);
   return {
     desktop,
@@ -80,6 +82,7 @@ export function startTestDesktop(options: Partial<Desktop> = {}): TestDesktop {
     questions,
     choices,
     sent,
+    address: (window) => Object.fromEntries(new URLSearchParams(pages.get(window.id)?.address.split('?')[1])),
     click: (window) => model.userFocused(window.id, Infinity),
     load,
     resize: (width, height) => void model.setArea(width, height),
