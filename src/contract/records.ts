@@ -53,7 +53,8 @@ export interface CompanyFile {
 
 /** What windows know of a user. */
 export interface UserSummary {
-  id: number;
+  /** Null: signed in offline, where only the name is known. */
+  id: number | null;
   username: string;
   displayName: string;
   isAdmin: boolean;
