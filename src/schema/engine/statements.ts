@@ -72,15 +72,15 @@ export function createIndexText(table: string, name: string, { columns, unique, 
   return `CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${quote(name)} ON ${tableName(table)} (${columnList(columns)})${filter};`;
 }
 
-export const guardedTable = (made: Table): string =>
+export const createTable = (made: Table): string =>
   `IF OBJECT_ID(${sqlLiteral(`dbo.${made.name}`)}, N'U') IS NULL\n${createTableText(made)}`;
 
-export const guardedColumn = (owner: Table, name: string, column: Column): string => {
+export const addColumn = (owner: Table, name: string, column: Column): string => {
   const table = sqlLiteral(`dbo.${owner.name}`);
   return `IF OBJECT_ID(${table}, N'U') IS NOT NULL AND COL_LENGTH(${table}, ${sqlLiteral(name)}) IS NULL
   ALTER TABLE ${tableName(owner.name)} ADD ${columnText(owner, name, column)};`;
 };
 
-export const guardedIndex = (table: string, name: string, index: Index): string =>
+export const createIndex = (table: string, name: string, index: Index): string =>
   `IF NOT EXISTS (SELECT 1 FROM sys.indexes WHERE name = ${sqlLiteral(name)} AND object_id = OBJECT_ID(${sqlLiteral(`dbo.${table}`)}))
   ${createIndexText(table, name, index)}`;

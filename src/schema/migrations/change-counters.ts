@@ -1,6 +1,6 @@
 /** A counter for each table that the connector program follows: it learns what changed without reading any row. */
 import { bigint, table, text } from '../engine/form.ts';
-import { dynamicStatement, guardedTable, sqlLiteral, tableName } from '../engine/statements.ts';
+import { dynamicStatement, createTable, sqlLiteral, tableName } from '../engine/statements.ts';
 
 /** Of all migrations the only one that runs again, for tables that were made after it. */
 export const CHANGE_COUNTERS = 10;
@@ -64,7 +64,7 @@ END;`;
 }
 
 export const changeCountersSql = [
-  guardedTable(connectorTableVersions),
+  createTable(connectorTableVersions),
   ...CONNECTOR_WATCHED_TABLES.map(connectorChangeTrigger),
 ].join('\n\n');
 

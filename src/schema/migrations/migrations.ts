@@ -30,13 +30,7 @@ import * as parties from '../party-records.ts';
 import * as taxes from '../prices-and-taxes.ts';
 import * as production from '../production-control.ts';
 import { replaceView, reportingViews } from './reporting-views.ts';
-import {
-  dynamicStatement,
-  guardedColumn,
-  guardedIndex,
-  guardedTable,
-  sqlLiteral,
-} from '../engine/statements.ts';
+import { dynamicStatement, addColumn, createIndex, createTable, sqlLiteral } from '../engine/statements.ts';
 import * as stock from '../stock-control.ts';
 import * as treasury from '../treasury.ts';
 import {
@@ -66,12 +60,12 @@ function migration(
 ): Migration {
   const structure = tables.flatMap((made) =>
     made.extension
-      ? Object.entries(made.columns).map(([name, column]) => guardedColumn(made, name, column))
-      : [guardedTable(made)],
+      ? Object.entries(made.columns).map(([name, column]) => addColumn(made, name, column))
+      : [createTable(made)],
   );
   const indexes = tables.flatMap((made) =>
     Object.entries(made.indexes).map(([name, index]) => {
-      const create = guardedIndex(made.name, name, index);
+      const create = createIndex(made.name, name, index);
       return made.extension ? dynamicStatement(create) : create;
     }),
   );
@@ -177,7 +171,7 @@ export const COMPANY_SCHEMA_MIGRATIONS: readonly Migration[] = [
 export const SESSION_SETTINGS_SQL = `SET ANSI_NULLS ON; SET QUOTED_IDENTIFIER ON; SET ANSI_PADDING ON; SET ANSI_WARNINGS ON;
 SET CONCAT_NULL_YIELDS_NULL ON; SET ARITHABORT ON; SET NUMERIC_ROUNDABORT OFF;`;
 
-export const VERSION_TABLE_SQL = guardedTable(schemaVersions);
+export const VERSION_TABLE_SQL = createTable(schemaVersions);
 
 export interface MigrationResult {
   currentVersion: number;
