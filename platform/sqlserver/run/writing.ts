@@ -1,11 +1,12 @@
 /** Statements that write rows, as plans. */
 import { checkQuery, newScope } from '../check/query.ts';
-import type { TableInfo } from '../check/catalogue.ts';
+import { sameName, type TableInfo } from '../check/catalogue.ts';
 import { databaseOf } from '../check/names.ts';
 import type { CompileContext, ExecutionContext, Plan } from '../context.ts';
 import type { Delete, Insert, Merge, ObjectName, Query, Update } from '../tree/nodes.ts';
 import { SqlError, type ResultColumn } from '../types.ts';
 import { noteIdentity } from './counters.ts';
+import { columnTwice } from './schema/definition.ts';
 import { createTableOf } from './schema/tables.ts';
 import { reader } from './reader.ts';
 import { finishWriting, startWriting, type Row } from './writing/effects.ts';
@@ -46,6 +47,8 @@ export function planSelectInto(query: Query, into: ObjectName, context: CompileC
       15,
     );
   });
+  const twice = columns.find(({ name }, at) => columns.findIndex((other) => sameName(other.name, name)) < at);
+  if (twice) throw columnTwice(twice.name, into.parts.at(-1)!);
   const read = reader(checked.sql);
   return {
     reads: scope.compilation.reads,

@@ -85,6 +85,13 @@ function refuseWiderChecks(table: TableInfo, { name, constraints }: ColumnDefini
   }
 }
 
+export function columnTwice(column: string, table: string): SqlError {
+  return new SqlError(
+    2705,
+    `Column names in each table must be unique. Column name '${column}' in table '${table}' is specified more than once.`,
+  );
+}
+
 /** The table with one more column; its constraints come after it. */
 export function withColumn(
   table: TableInfo,
@@ -94,10 +101,7 @@ export function withColumn(
 ): TableInfo {
   const { name, type, identity } = definition;
   if (findColumn(table, name)) {
-    throw new SqlError(
-      2705,
-      `Column names in each table must be unique. Column name '${name}' in table '${table.name}' is specified more than once.`,
-    );
+    throw columnTwice(name, table.name);
   }
   if (type.name === 'varchar') {
     throw new SqlError(
