@@ -1,6 +1,6 @@
 /** npm run bench: runs every `*.bench.ts` and prints one table. `npm run bench -- translation` runs some of them. */
 
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { readFileSync, readdirSync, rmSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { build, hostOptions } from './build.mjs';
@@ -46,16 +46,20 @@ function benches(words) {
 async function load(path) {
   const esbuild = await import('esbuild');
   const outfile = inProject('build', `bench-${process.pid}.js`);
+  const addresses = (file) => ({
+    'import.meta.url': pathToFileURL(file).href,
+    'import.meta.dirname': dirname(file),
+  });
   const keepAddress = {
     name: 'keep-address',
     setup: ({ onLoad }) =>
-      onLoad({ filter: /\.ts$/ }, ({ path: file }) => ({
-        contents: readFileSync(file, 'utf8').replaceAll(
-          'import.meta.url',
-          JSON.stringify(pathToFileURL(file).href),
-        ),
-        loader: 'ts',
-      })),
+      onLoad({ filter: /\.ts$/ }, ({ path: file }) => {
+        let contents = readFileSync(file, 'utf8');
+        for (const [name, value] of Object.entries(addresses(file))) {
+          contents = contents.replaceAll(name, JSON.stringify(value));
+        }
+        return { contents, loader: 'ts' };
+      }),
   };
   await esbuild.build({
     ...hostOptions,
