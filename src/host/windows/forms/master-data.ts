@@ -1,9 +1,11 @@
 /** Accounts, cost centres, materials, warehouses and currencies: cards, pickers and directories. */
+import type { LookupPickerType } from '../../../contract/events.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { getOpenWindow } from '../children.ts';
-import { defineWindow, type WindowForm } from '../form.ts';
-import { sendOpenRequest } from '../messages.ts';
-import { picks, searches, readFields, sendRecordRequest } from './parts.ts';
+import { defineWindow, type Size, type WindowForm } from '../form.ts';
+import { sendOpenRequest, sendWindowMessage } from '../messages.ts';
+import { focusChildWindow } from '../showing.ts';
+import { readFields, searches, sendRecordRequest, type LookupOption } from './parts.ts';
 
 export const cardForms = {
   'account-card': defineWindow({
@@ -80,51 +82,38 @@ export const cardForms = {
   }),
 } satisfies Record<string, WindowForm>;
 
+/** Title, size, smallest size, and what else the search needs. */
 export const pickerForms = {
-  'account-picker': defineWindow({
-    ...picks('account-picker', 'partyType'),
-    title: 'اختيار حساب',
-    size: [680, 430],
-    minimum: [600, 360],
-    list: 'workspace',
-  }),
-  'cost-center-picker': defineWindow({
-    ...picks('cost-center-picker'),
-    title: 'اختيار مركز الكلفة',
-    size: [680, 430],
-    minimum: [600, 360],
-    list: 'workspace',
-  }),
-  'currency-picker': defineWindow({
-    ...picks('currency-picker', 'rowKey'),
-    title: 'اختيار عملة',
-    size: [360, 280],
-    minimum: [330, 240],
+  'account-picker': picker('account-picker', 'اختيار حساب', [680, 430], [600, 360], 'partyType'),
+  'cost-center-picker': picker('cost-center-picker', 'اختيار مركز الكلفة', [680, 430], [600, 360]),
+  'currency-picker': {
+    ...picker('currency-picker', 'اختيار عملة', [360, 280], [330, 240], 'rowKey'),
     maximum: [420, 360],
-    list: 'workspace',
-  }),
-  'material-picker': defineWindow({
-    ...picks('material-picker', 'warehouseName'),
-    title: 'اختيار مادة',
-    size: [540, 420],
-    minimum: [480, 360],
-    list: 'workspace',
-  }),
-  'material-group-picker': defineWindow({
-    ...picks('material-group-picker'),
-    title: 'اختيار مجموعة',
-    size: [470, 380],
-    minimum: [430, 330],
-    list: 'workspace',
-  }),
-  'warehouse-picker': defineWindow({
-    ...picks('warehouse-picker'),
-    title: 'اختيار مستودع',
-    size: [600, 320],
-    minimum: [540, 300],
-    list: 'workspace',
-  }),
+  },
+  'material-picker': picker('material-picker', 'اختيار مادة', [540, 420], [480, 360], 'warehouseName'),
+  'material-group-picker': picker('material-group-picker', 'اختيار مجموعة', [470, 380], [430, 330]),
+  'warehouse-picker': picker('warehouse-picker', 'اختيار مستودع', [600, 320], [540, 300]),
 } satisfies Record<string, WindowForm>;
+
+function picker(
+  pickerType: LookupPickerType,
+  title: string,
+  size: Size,
+  minimum: Size,
+  ...options: LookupOption[]
+): WindowForm {
+  return defineWindow({
+    ...searches(pickerType, ...options),
+    title,
+    size,
+    minimum,
+    list: 'workspace',
+    // After a choice nobody waits any more.
+    closed(_window, opener) {
+      if (sendWindowMessage(opener, 'onLookupPickerCanceled', { pickerType })) focusChildWindow(opener);
+    },
+  });
+}
 
 const accountDirectory = searches('account-directory', 'partyType', 'title');
 

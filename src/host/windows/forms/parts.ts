@@ -1,11 +1,9 @@
 /** What rows of the window table share: how a caller's fields are read, and how an open window hears of a request. */
 import type { DesktopWindow } from '../../../../platform/desktop/types.ts';
 import type { BridgeEvents, EventName } from '../../../contract/bridge.ts';
-import type { LookupPickerType } from '../../../contract/events.ts';
 import type { PayloadOf } from '../../../contract/forms.ts';
 import { cleanText } from '../../../shared/values.ts';
-import { sendOpenRequest, sendWindowMessage } from '../messages.ts';
-import { focusChildWindow } from '../showing.ts';
+import { sendOpenRequest } from '../messages.ts';
 
 type Argument = Record<string, unknown>;
 type FieldOf<Name extends string> = Name extends `${infer Field} or ${string}` ? Field : Name;
@@ -39,7 +37,7 @@ export function sendRecordRequest<Name extends EventName>(
   if (Object.values(request).some((text) => text !== '')) sendOpenRequest(window, event, request);
 }
 
-type LookupOption = 'partyType' | 'title' | 'warehouseName' | 'rowKey';
+export type LookupOption = 'partyType' | 'title' | 'warehouseName' | 'rowKey';
 
 /** A window that searches. Open, it searches for what the next caller wants, also for nothing. */
 export const searches = <Option extends LookupOption = never>(route: string, ...options: Option[]) => ({
@@ -47,15 +45,4 @@ export const searches = <Option extends LookupOption = never>(route: string, ...
     readFields<'search' | Option>(argument, 'search', ...options),
   again: (window: DesktopWindow, request: Fields<'search' | Option>): void =>
     sendOpenRequest(window, 'onLookupSearchRequested', { window: route, ...request }),
-});
-
-/** A picker besides tells its opener when it closes without a choice. */
-export const picks = <Option extends LookupOption = never>(
-  pickerType: LookupPickerType,
-  ...options: Option[]
-) => ({
-  ...searches(pickerType, ...options),
-  closed(_window: DesktopWindow, opener: DesktopWindow | null): void {
-    if (sendWindowMessage(opener, 'onLookupPickerCanceled', { pickerType })) focusChildWindow(opener);
-  },
 });

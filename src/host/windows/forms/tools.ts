@@ -16,38 +16,10 @@ export const toolForms = {
     again: (window, { view }) => sendOpenRequest(window, 'onAccountingControlView', view),
     resizedAgain: true,
   }),
-  'balance-rollover': {
-    title: 'تدوير الأرصدة',
-    size: [900, 660],
-    minimum: [820, 600],
-    backdrop: '#f5f7f8',
-    list: 'company',
-    cascades: true,
-  },
-  'document-patterns': {
-    title: 'أنماط الفواتير',
-    size: [1080, 690],
-    minimum: [980, 620],
-    backdrop: '#f5f7f8',
-    list: 'company',
-    cascades: true,
-  },
-  'file-maintenance': {
-    title: 'صيانة الملفات',
-    size: [920, 650],
-    minimum: [780, 560],
-    backdrop: '#f4f6f3',
-    list: 'company',
-    cascades: true,
-  },
-  'desktop-shortcuts': {
-    title: 'تخصيص سطح المكتب',
-    size: [900, 500],
-    minimum: [760, 440],
-    backdrop: '#f4f7f8',
-    list: 'company',
-    cascades: true,
-  },
+  'balance-rollover': tool('تدوير الأرصدة', [900, 660], [820, 600], '#f5f7f8'),
+  'document-patterns': tool('أنماط الفواتير', [1080, 690], [980, 620], '#f5f7f8'),
+  'file-maintenance': tool('صيانة الملفات', [920, 650], [780, 560], '#f4f6f3'),
+  'desktop-shortcuts': tool('تخصيص سطح المكتب', [900, 500], [760, 440], '#f4f7f8'),
 
   'manufacturing-bom-card': defineWindow({
     request: (argument) => readFields(argument, 'action', 'bomId or id'),
@@ -66,6 +38,10 @@ export const toolForms = {
     cascades: true,
   },
 } satisfies Record<string, WindowForm>;
+
+function tool(title: string, size: Size, minimum: Size, backdrop: string): WindowForm {
+  return { title, size, minimum, backdrop, list: 'company', cascades: true };
+}
 
 interface ControlLayout {
   size: Size;
