@@ -10,6 +10,7 @@ import type { TestServer } from '../platform/sqlserver/testing.ts';
 import { withCompanyClient, withCompanyTransaction } from '../src/data/clients.ts';
 import { clearCompanySchemaState } from '../src/data/prepared.ts';
 import { closeCompanyPool } from '../src/data/server/runtime.ts';
+import { ensureDefaultAccountCards } from '../src/masters/default-chart.ts';
 import { ensureCompleteCompanySchema } from '../src/schema/complete.ts';
 import { ensureManagedViews } from '../src/schema/managed-views.ts';
 
@@ -62,6 +63,7 @@ async function build(server: TestServer, file: string): Promise<void> {
       'شركة',
       TEMPLATE,
     ]);
+    await ensureDefaultAccountCards(client);
     await client.query("INSERT INTO app_users (username, display_name) VALUES (N'admin', N'admin')");
   });
   await closeCompanyPool(TEMPLATE);

@@ -1,0 +1,182 @@
+/** The accounts that every company file has. Postings and reports find several of them by their numbers. */
+import { inTransaction } from '../data/clients.ts';
+import { markCompanySchemaReady } from '../data/prepared.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { cleanText } from '../shared/values.ts';
+
+export const BALANCE_SHEET = 'الميزانية';
+export const PROFIT_AND_LOSS = 'الأرباح والخسائر';
+export const TRADING = 'المتاجرة';
+
+type ChartRow = readonly [number: string, name: string, parentName: string, finalAccountName: string];
+
+// prettier-ignore
+const chart: readonly ChartRow[] = [
+  ['00', 'الميزانية', '', BALANCE_SHEET],
+  ['01', 'الأرباح والخسائر', 'الميزانية', PROFIT_AND_LOSS],
+  ['02', 'المتاجرة', 'الميزانية', TRADING],
+  ['1', 'الاصول', '', BALANCE_SHEET],
+  ['11', 'الاصول الثابتة', 'الاصول', BALANCE_SHEET],
+  ['12', 'الاصول المتداولة', 'الاصول', BALANCE_SHEET],
+  ['121', 'الزبائن', 'الاصول المتداولة', BALANCE_SHEET],
+  ['121001', 'الزبون رقم 1', 'الزبائن', BALANCE_SHEET],
+  ['123', 'مسحوبات الشركاء', 'الاصول المتداولة', BALANCE_SHEET],
+  ['12301', 'مسحوبات الشريك 1', 'مسحوبات الشركاء', BALANCE_SHEET],
+  ['124', 'المخزون', 'الاصول المتداولة', BALANCE_SHEET],
+  ['1241', 'مخزون بضاعة جاهزة آخر المدة', 'المخزون', BALANCE_SHEET],
+  ['13', 'الأموال الجاهزة', 'الاصول', BALANCE_SHEET],
+  ['131', 'الصندوق', 'الأموال الجاهزة', BALANCE_SHEET],
+  ['132', 'البنك', 'الأموال الجاهزة', BALANCE_SHEET],
+  ['2', 'المطاليب', '', BALANCE_SHEET],
+  ['21', 'المطاليب الثابتة', 'المطاليب', BALANCE_SHEET],
+  ['211', 'رأس المال', 'المطاليب الثابتة', BALANCE_SHEET],
+  ['21101', 'رأسمال الشريك 1', 'رأس المال', BALANCE_SHEET],
+  ['22', 'المطاليب المتداولة', 'المطاليب', BALANCE_SHEET],
+  ['221', 'الموردون', 'المطاليب المتداولة', BALANCE_SHEET],
+  ['221001', 'مورد رقم 1', 'الموردون', BALANCE_SHEET],
+  ['3', 'صافي المشتريات', '', TRADING],
+  ['31', 'المشتريات', 'صافي المشتريات', TRADING],
+  ['32', 'مرتجع المشتريات', 'صافي المشتريات', TRADING],
+  ['33', 'مصاريف نقل المشتريات', 'صافي المشتريات', TRADING],
+  ['34', 'الحسم المكتسب', 'صافي المشتريات', TRADING],
+  ['4', 'صافي المبيعات', '', TRADING],
+  ['41', 'المبيعات', 'صافي المبيعات', TRADING],
+  ['42', 'مرتجع المبيعات', 'صافي المبيعات', TRADING],
+  ['43', 'الحسم الممنوح', 'صافي المبيعات', TRADING],
+  ['5', 'المصاريف', '', PROFIT_AND_LOSS],
+  ['501', 'رواتب واجور', 'المصاريف', PROFIT_AND_LOSS],
+  ['509', 'خسائر فروقات العملة', 'المصاريف', PROFIT_AND_LOSS],
+  ['6', 'الايرادات', '', PROFIT_AND_LOSS],
+  ['601', 'ايرادات مختلفة', 'الايرادات', PROFIT_AND_LOSS],
+  ['609', 'أرباح فروقات العملة', 'الايرادات', PROFIT_AND_LOSS],
+  ['7', 'البضاعة', '', TRADING],
+  ['71', 'بضاعة اول المدة', 'البضاعة', TRADING],
+  ['72', 'بضاعة آخر المدة', 'البضاعة', TRADING],
+];
+
+const manufacturingChart: readonly ChartRow[] = [
+  ['12401', 'مخزون المواد الأولية', 'المخزون', BALANCE_SHEET],
+  ['12402', 'مخزون المواد الجاهزة', 'المخزون', BALANCE_SHEET],
+];
+
+export interface DefaultAccountCard {
+  accountNumber: string;
+  accountName: string;
+  parentAccountName: string;
+  finalAccountName: string;
+}
+
+export const DEFAULT_ACCOUNT_CARDS: readonly DefaultAccountCard[] = chart.map(
+  ([accountNumber, accountName, parentAccountName, finalAccountName]) => ({
+    accountNumber,
+    accountName,
+    parentAccountName,
+    finalAccountName,
+  }),
+);
+
+export const DEFAULT_ACCOUNTS_MARK = 'default accounts';
+
+/**
+ * Accounts hang together by names, which no rule of the database keeps apart: whoever adds or changes accounts has them
+ * to himself until he commits.
+ */
+export async function lockAccountCards(client: SqlServerClient): Promise<void> {
+  await client.query(
+    "EXEC sp_getapplock @Resource=N'morvane-account-cards', @LockMode='Exclusive', @LockOwner='Transaction'",
+  );
+}
+
+/** Adds the default accounts that are missing, and fills what is empty in those that are there. */
+export async function ensureDefaultAccountCards(
+  client: SqlServerClient,
+  currencyName = 'USD',
+  databaseName = '',
+): Promise<void> {
+  await completeChart(client, chart, currencyName);
+  if (databaseName) markCompanySchemaReady(client, databaseName, DEFAULT_ACCOUNTS_MARK);
+}
+
+/** The stocks of raw materials and of finished products. */
+export const ensureManufacturingAccounts = (client: SqlServerClient, currencyName = 'USD'): Promise<void> =>
+  completeChart(client, manufacturingChart, currencyName, { fillEmpty: false });
+
+async function completeChart(
+  client: SqlServerClient,
+  rows: readonly ChartRow[],
+  currencyName: string,
+  { fillEmpty = true } = {},
+): Promise<void> {
+  const currency = cleanText(currencyName) || 'USD';
+  const findGaps = async () => {
+    const cards = await readCards(client, rows);
+    return {
+      missing: rows.filter(([number]) => !cards.has(number)),
+      incomplete: fillEmpty ? rows.filter((row) => isIncomplete(row, cards.get(row[0]))) : [],
+    };
+  };
+  const gaps = await findGaps();
+  if (!gaps.missing.length && !gaps.incomplete.length) return;
+  await inTransaction(client, async () => {
+    await lockAccountCards(client);
+    const { missing, incomplete } = await findGaps();
+    if (missing.length) await insertAccounts(client, missing, currency);
+    for (const row of incomplete) await fillEmptyCells(client, row, currency);
+  });
+}
+
+interface StoredCells {
+  account_number: string;
+  account_name: string | null;
+  parent_account_name: string | null;
+  final_account_name: string | null;
+  currency_name: string | null;
+}
+
+async function readCards(
+  client: SqlServerClient,
+  rows: readonly ChartRow[],
+): Promise<Map<string, StoredCells>> {
+  const stored = await client.query<StoredCells>(
+    `SELECT account_number, account_name, parent_account_name, final_account_name, currency_name
+     FROM account_cards WHERE account_number = ANY($1::text[])`,
+    [rows.map(([number]) => number)],
+  );
+  return new Map(stored.rows.map((card) => [card.account_number, card]));
+}
+
+const isIncomplete = ([, , parentName]: ChartRow, card: StoredCells | undefined): boolean =>
+  card !== undefined &&
+  (!card.account_name ||
+    !card.final_account_name ||
+    !card.currency_name ||
+    (parentName !== '' && !card.parent_account_name));
+
+async function insertAccounts(
+  client: SqlServerClient,
+  rows: readonly ChartRow[],
+  currency: string,
+): Promise<void> {
+  const places = rows.map((_row, index) => {
+    const first = 2 + index * 4;
+    return `($${first}, $${first + 1}, $${first + 2}, $${first + 3}, $1, '')`;
+  });
+  await client.query(
+    `INSERT INTO account_cards
+       (account_number, account_name, parent_account_name, final_account_name, currency_name, notes)
+     VALUES ${places.join(', ')}`,
+    [currency, ...rows.flat()],
+  );
+}
+
+async function fillEmptyCells(client: SqlServerClient, row: ChartRow, currency: string): Promise<void> {
+  await client.query(
+    `UPDATE account_cards SET
+       account_name = COALESCE(NULLIF(account_name, ''), $2),
+       parent_account_name = COALESCE(NULLIF(parent_account_name, ''), $3),
+       final_account_name = COALESCE(NULLIF(final_account_name, ''), $4),
+       currency_name = COALESCE(NULLIF(currency_name, ''), $5)
+     WHERE account_number = $1`,
+    [...row, currency],
+  );
+}
