@@ -61,6 +61,11 @@ export interface UserSummary {
   isActive: boolean;
 }
 
+/** A record as its card window sends it. A new one has no id yet. */
+export type CardForm<Card extends { id: number }> = Partial<Omit<Card, 'id'>> & {
+  id?: number | string | null;
+};
+
 export interface AccountCard {
   id: number;
   accountNumber: string;
