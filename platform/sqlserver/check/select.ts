@@ -23,6 +23,7 @@ import {
 } from './scope.ts';
 import { decidingGroups, namesOneRow } from './single-row.ts';
 import { checkSources } from './sources.ts';
+import { withSpools } from './spools.ts';
 
 export interface CheckedSelect extends CheckedQuery {
   /** Holds an order or a limit of its own, so it needs brackets beside a UNION. */
@@ -92,7 +93,7 @@ export function checkSelect(
   if (top) sql += ` limit ${top}`;
   return {
     columns,
-    sql,
+    sql: withSpools(sql, select, scope),
     single: isOneRow || top === '1' || !select.from.length || namesOneRow(select, scope),
     assigned: assignedVariables(select),
     limited: order.length > 0 || top !== null,

@@ -49,13 +49,19 @@ export function decidingGroups<Group extends { column: ScopeColumn | null }>(gro
   return groups.filter((group) => !needless.has(group));
 }
 
-function equalities(condition: Condition): Compared[] {
+/** The comparisons that must all hold. */
+export function equalities(condition: Condition): Compared[] {
   if (condition.kind === 'and') return [...equalities(condition.left), ...equalities(condition.right)];
   return condition.kind === 'compare' && condition.operator === '=' ? [condition] : [];
 }
 
 /** Id of the column when the other side is the same for every row of the table. */
-function fixedColumn(side: Expression, other: Expression, columns: ScopeColumn[], scope: Scope): number[] {
+export function fixedColumn(
+  side: Expression,
+  other: Expression,
+  columns: ScopeColumn[],
+  scope: Scope,
+): number[] {
   if (side.kind !== 'column') return [];
   const column = resolveColumn(side.path, scope);
   if (!column.base || !columns.includes(column)) return [];
