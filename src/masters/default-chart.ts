@@ -2,11 +2,10 @@
 import { inTransaction } from '../data/clients.ts';
 import { markCompanySchemaReady } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { FINAL_ACCOUNT_NAMES } from '../shared/trial-balance.ts';
 import { cleanText } from '../shared/values.ts';
 
-export const BALANCE_SHEET = 'الميزانية';
-export const PROFIT_AND_LOSS = 'الأرباح والخسائر';
-export const TRADING = 'المتاجرة';
+const { balanceSheet: BALANCE_SHEET, profitLoss: PROFIT_AND_LOSS, trading: TRADING } = FINAL_ACCOUNT_NAMES;
 
 type ChartRow = readonly [number: string, name: string, parentName: string, finalAccountName: string];
 

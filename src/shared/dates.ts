@@ -1,4 +1,5 @@
 /** Dates travel as year-month-day and are shown as day/month/year. */
+import { cleanText } from './values.ts';
 
 export function todayIsoDate(date = new Date()): string {
   const [year, month, day] = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
@@ -10,4 +11,22 @@ export function isoToDisplayDate(value: unknown): string {
   const text = value == null ? '' : String(value);
   const parts = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text.trim());
   return parts ? `${parts[3]}/${parts[2]}/${parts[1]}` : text;
+}
+
+/** The day of a document, today where none is given. Only real days of the calendar pass. */
+export function getDocumentDateValue(value: unknown, today = todayIsoDate()): string {
+  const text = cleanText(value) || today;
+  const [year, month, day] = (/^(\d{4})-(\d{2})-(\d{2})$/.exec(text) ?? []).slice(1).map(Number);
+  const date = new Date(year ?? NaN, (month ?? NaN) - 1, day);
+  const isReal = date.getFullYear() === year && date.getMonth() + 1 === month && date.getDate() === day;
+  if (!isReal) throw new Error('التاريخ غير صالح');
+  return text;
+}
+
+/** A stored day or time as year-month-day; nothing gives the empty text. */
+export function formatDatabaseDate(value: unknown): string {
+  if (!value) return '';
+  if (typeof value === 'string') return value.slice(0, 10);
+  const date = new Date(value as Date);
+  return Number.isNaN(date.getTime()) ? '' : todayIsoDate(date);
 }

@@ -15,6 +15,12 @@ export function plainNumber(value: unknown): number {
   return Number.isFinite(number) ? number : 0;
 }
 
+/** The whole number that the value begins with; 0 where it begins with none. Ids come as numbers and as texts. */
+export const wholeNumber = (value: unknown): number => Number.parseInt(cleanText(value), 10) || 0;
+
+/** A flag as columns and windows give it: a text where a save has answered it. */
+export const isSetFlag = (value: unknown): boolean => value === true || cleanText(value) === '1';
+
 /** Amounts carry 4 decimals. */
 export const MONEY_DECIMALS = 4;
 

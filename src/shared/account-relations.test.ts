@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { inferAccountCardRelations } from './account-relations.ts';
+
+const chart = [
+  { accountNumber: '00', accountName: 'الميزانية', finalAccountName: 'الميزانية' },
+  { accountNumber: '12', accountName: 'الاصول المتداولة', finalAccountName: 'الميزانية' },
+  { accountNumber: '121', accountName: 'الزبائن', finalAccountName: 'الميزانية' },
+  { accountNumber: '4', accountName: 'صافي المبيعات', finalAccountName: '' },
+];
+const chosen = { parentAccountName: ' حساب مختار ', finalAccountName: 'المتاجرة' };
+
+test.each([
+  { number: '121002', parent: 'الزبائن', final: 'الميزانية', why: 'the longest beginning wins' },
+  { number: '125', parent: 'الاصول المتداولة', final: 'الميزانية', why: 'a shorter beginning' },
+  { number: '41', parent: 'صافي المبيعات', final: 'المتاجرة', why: 'the parent has no final account' },
+  { number: '05', parent: 'الميزانية', final: 'الميزانية', why: 'numbers with 0 hang below 00' },
+  { number: '00', parent: 'حساب مختار', final: 'الميزانية', why: '00 has no parent of its own' },
+  {
+    number: '5',
+    parent: 'حساب مختار',
+    final: 'الأرباح والخسائر',
+    why: 'the number decides the final account',
+  },
+  { number: '9', parent: 'حساب مختار', final: 'المتاجرة', why: 'no rule for 9, so the choice counts' },
+])('$number: $why', ({ number, parent, final }) => {
+  expect(inferAccountCardRelations(number, chosen, chart)).toEqual({
+    parentAccountName: parent,
+    finalAccountName: final,
+  });
+});

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { formatDatabaseDate, getDocumentDateValue } from './dates.ts';
+
+const today = '2026-03-01';
+
+test.each([
+  ['2028-02-29', '2028-02-29'],
+  [' 2026-12-31 ', '2026-12-31'],
+  ['', today],
+  [null, today],
+])('a document may carry the day %j', (value, expected) => {
+  expect(getDocumentDateValue(value, today)).toBe(expected);
+});
+
+test.each(['2026-02-29', '2026-13-01', '2026-00-10', '2026-01-00', '2026-1-5', '05/01/2026', '0050-01-01'])(
+  'a document may not carry %j',
+  (value) => {
+    expect(() => getDocumentDateValue(value, today)).toThrow('التاريخ غير صالح');
+  },
+);
+
+test.each([
+  ['2026-01-02T10:00:00', '2026-01-02'],
+  [new Date(2026, 0, 2, 23, 59), '2026-01-02'],
+  [new Date(NaN), ''],
+  [null, ''],
+  ['', ''],
+])('stored %j reads as %j', (value, expected) => {
+  expect(formatDatabaseDate(value)).toBe(expected);
+});
