@@ -32,6 +32,8 @@ export interface MenuOverlayRequest {
   submenuItemCount: number;
   hasActiveCompany: boolean;
   customInvoicePatterns: DocumentPattern[];
+  /** Index of the row that the keyboard has reached, then that of the row in its submenu. Empty: none. */
+  markedRow: readonly number[];
 }
 
 export interface DatePickerSelection {

@@ -3,6 +3,7 @@ import { applicationRequests } from './application.ts';
 import { bridgeMembers, requests } from './bridge.ts';
 import { companyRequests } from './company.ts';
 import { masterDataRequests } from './master-data.ts';
+import { offlineRequests } from './offline.ts';
 import { openingRequests } from './window-openings.ts';
 
 /** The finished families and how many requests each must have. */
@@ -11,7 +12,7 @@ const families = [
   { name: 'openings of windows', requests: openingRequests, count: 65 },
 ];
 /** Those that still grow. A finished one moves up. */
-const unfinished = [companyRequests, masterDataRequests];
+const unfinished = [companyRequests, masterDataRequests, offlineRequests];
 
 test.each(families)('$name: $count requests', (family) => {
   expect(Object.keys(family.requests)).toHaveLength(family.count);

@@ -5,12 +5,14 @@ import { companyRequests } from './company.ts';
 import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
 import { masterDataRequests } from './master-data.ts';
+import { offlineRequests } from './offline.ts';
 import { openingRequests } from './window-openings.ts';
 
 export const requests = {
   ...applicationRequests,
   ...companyRequests,
   ...masterDataRequests,
+  ...offlineRequests,
   ...openingRequests,
 };
 export const events = hostEvents;

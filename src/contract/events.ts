@@ -70,7 +70,8 @@ export interface OfflineSyncStatus {
   state: 'idle' | 'pending' | 'syncing' | 'synced' | 'attention' | 'offline';
   lastError: string;
   lastSyncedAt: string;
-  readOnly: false;
+  /** Nothing may be written now. */
+  readOnly: boolean;
   localMode: boolean;
   pendingCount: number;
   failedCount: number;
@@ -86,7 +87,7 @@ export interface OfflineRecordSynced {
 
 export interface MenuOverlayShow extends Pick<
   MenuOverlayRequest,
-  'menu' | 'hasActiveCompany' | 'customInvoicePatterns'
+  'menu' | 'hasActiveCompany' | 'customInvoicePatterns' | 'markedRow'
 > {
   requestId: number;
 }

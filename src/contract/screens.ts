@@ -2,6 +2,6 @@
  * The routes whose screen exists. A menu entry, quick action or hotkey of any other route is disabled, and the host
  * opens no window for it. A new screen adds its routes here.
  */
-const screens = new Set(['quit-confirm', 'date-picker']);
+const screens = new Set(['menu-overlay', 'desktop-shortcuts', 'quit-confirm', 'date-picker']);
 
 export const hasScreen = (route: string): boolean => screens.has(route);

@@ -45,6 +45,19 @@ export const INVOICE_DOCUMENT_PATTERN_IDS: ReadonlySet<string> = new Set([
   'sales-return',
 ] satisfies SystemPatternId[]);
 
+/** The patterns that a company has made itself, as menus offer them: active and with a name. */
+export function listCustomDocumentPatterns<
+  Pattern extends PatternLike & { group: string; nameAr: string; nameEn: string },
+>(settings: { patterns: readonly Pattern[] } | null | undefined, group = ''): Pattern[] {
+  return (settings?.patterns ?? []).filter(
+    (pattern) =>
+      !pattern.isSystem &&
+      pattern.isActive &&
+      (group === '' || pattern.group === group) &&
+      (cleanText(pattern.nameAr) || cleanText(pattern.nameEn)),
+  );
+}
+
 interface PatternLike {
   id: string;
   documentType: string;

@@ -65,6 +65,7 @@ export function createMenuOverlayWindow(from: DesktopWindow | null, request: Men
       customInvoicePatterns: Array.isArray(request.customInvoicePatterns)
         ? request.customInvoicePatterns
         : [],
+      markedRow: Array.isArray(request.markedRow) ? request.markedRow : [],
     },
     bounds: getMenuOverlayBounds(place, workArea),
   };
