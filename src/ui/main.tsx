@@ -1,19 +1,31 @@
 /** Starts the page of every window: reads which window it is, loads that screen's code and shows it. */
 
 import './look/index.css';
+import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { bridge } from './bridge.ts';
 import { QuestionHost } from './controls/questions.tsx';
+import { markContentReadyAfterPaint, useReadOnlyMode } from './page-start.ts';
 import { loadScreen, routes } from './routes.ts';
 import { readWindowParam } from './window-params.ts';
 
-const route = routes[readWindowParam('window')];
+const name = readWindowParam('window');
+/** Every other name stands for the main window. */
+const route = Object.hasOwn(routes, name) ? routes[name] : undefined;
 // Loaded before the first render: a screen must listen to events as soon as the page stands.
-const Screen = route && (await loadScreen(route));
+const Screen = route
+  ? await loadScreen(route)
+  : (await import('./shell/main-desktop-shell.tsx')).MainDesktopShell;
 
-createRoot(document.getElementById('root')!).render(
-  <>
-    {Screen && <Screen onClose={() => void bridge().close?.()} {...route.props} />}
-    <QuestionHost />
-  </>,
-);
+function AppRouter() {
+  useReadOnlyMode();
+  useEffect(markContentReadyAfterPaint, []);
+  return (
+    <>
+      {Screen && <Screen onClose={() => void bridge().close?.()} {...route?.props} />}
+      <QuestionHost />
+    </>
+  );
+}
+
+createRoot(document.getElementById('root')!).render(<AppRouter />);

@@ -4,6 +4,7 @@
  */
 
 import type { ComponentType } from 'react';
+import { readWindowParam } from './window-params.ts';
 
 /** What every screen receives, beside the properties that its route gives. */
 export interface ScreenProps {
@@ -15,6 +16,8 @@ interface Route {
   screen: string;
   props?: Record<string, unknown>;
 }
+
+const reportType = readWindowParam('reportType') || 'report-material-totals';
 
 export const routes: Record<string, Route> = {
   provider: { screen: 'sql-server-connection' },
@@ -73,8 +76,8 @@ export const routes: Record<string, Route> = {
 
   'material-statement-selector': { screen: 'material-statement-selector' },
   'material-statement': { screen: 'material-statement' },
-  'material-report-selector': { screen: 'material-report-selector' },
-  'material-report': { screen: 'material-report' },
+  'material-report-selector': { screen: 'material-report-selector', props: { reportType } },
+  'material-report': { screen: 'material-report', props: { reportType } },
 
   'transfer-operation': { screen: 'transfer-operation' },
   'beginning-inventory': { screen: 'beginning-inventory' },

@@ -41,13 +41,19 @@ export function placeList(field: Edges, popup: Size, view: Size): Placement {
   };
 }
 
+/** A submenu opens on the left of its row, level with it as long as it stays in the window. */
+export const placeSubmenu = (row: DOMRect, popup: Size, view: Size): Placement => ({
+  left: row.left - popup.width,
+  top: Math.max(0, Math.min(row.top - 5, view.height - popup.height - MARGIN)),
+});
+
 /**
  * Opens the popup beside the field while `isOpen`, and places it again with the window and with `content`.
  * The popup's element carries `popover="manual"` and is drawn only while open.
  */
 export function usePopup<Field extends HTMLElement, Popup extends HTMLElement>(
   isOpen: boolean,
-  place: (field: Edges, popup: Size, view: Size) => Placement,
+  place: (field: DOMRect, popup: Size, view: Size) => Placement,
   content?: unknown,
 ) {
   const field = useRef<Field>(null);

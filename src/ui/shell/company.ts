@@ -1,0 +1,98 @@
+/** What the main window knows of the open company, and how it keeps the user's session alive. */
+
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { CompanyFile, DocumentPattern } from '../../contract/records.ts';
+import { listCustomDocumentPatterns } from '../../shared/document-patterns.ts';
+import { ask, bridge, useHostEvent } from '../bridge.ts';
+
+const HEARTBEAT_INTERVAL = 45_000;
+
+/** At once, and whenever the user comes back to this window: an event may have been missed. */
+function useOnFocus(read: () => void, dependency?: unknown): void {
+  const reread = useEffectEvent(read);
+  useEffect(() => {
+    reread();
+    const listener = () => reread();
+    addEventListener('focus', listener);
+    return () => removeEventListener('focus', listener);
+  }, [dependency]);
+}
+
+interface CompanyState {
+  /** Null until the host has said so. */
+  isPresent: boolean | null;
+  company: CompanyFile | null;
+}
+
+export function useActiveCompany() {
+  const [state, setState] = useState<CompanyState>({ isPresent: null, company: null });
+  const [isSelecting, setIsSelecting] = useState(false);
+  const latest = useRef(0);
+
+  useOnFocus(() => {
+    const own = (latest.current += 1);
+    const read = async () => {
+      const isPresent = (await bridge().hasActiveDatabase?.()) ?? false;
+      const company = isPresent ? await bridge().getActiveDatabase?.() : null;
+      // What an event has said since is newer.
+      if (own === latest.current) setState({ isPresent, company: company ?? null });
+    };
+    void read();
+  });
+  useHostEvent('onActiveDatabaseChanged', (company) => {
+    latest.current += 1;
+    setState({ isPresent: company !== null, company });
+  });
+
+  useEffect(() => {
+    void bridge()
+      .getDatabaseSelectionState?.()
+      .then((answer) => setIsSelecting(answer));
+  }, []);
+  useHostEvent('onDatabaseSelectionStateChanged', setIsSelecting);
+
+  const isUsable = state.isPresent === true && !isSelecting;
+  return { ...state, isUsable, database: state.company?.database ?? '' };
+}
+
+/** The company's own document types, for the menus. */
+export function useCustomPatterns(isPresent: boolean, database: string): readonly DocumentPattern[] {
+  const company = isPresent ? `company:${database}` : '';
+  const [loaded, setLoaded] = useState<{ company: string; patterns: DocumentPattern[] }>();
+
+  useOnFocus(() => {
+    if (!company) return;
+    void ask('getDocumentPatterns').then((answer) => {
+      if (answer.ok) setLoaded({ company, patterns: listCustomDocumentPatterns(answer.settings) });
+    });
+  }, company);
+  useHostEvent('onDocumentPatternsChanged', ({ settings }) =>
+    setLoaded({ company, patterns: listCustomDocumentPatterns(settings) }),
+  );
+  return loaded && company && loaded.company === company ? loaded.patterns : NO_PATTERNS;
+}
+const NO_PATTERNS: readonly DocumentPattern[] = [];
+
+/** Closes the company when the session was ended elsewhere; once only, since the host may refuse. */
+export function useSessionHeartbeat(isUsable: boolean, database: string): void {
+  useEffect(() => {
+    if (!isUsable) return;
+    let isRunning = true;
+    let hasClosed = false;
+    const beat = async () => {
+      const user = await ask('getActiveUser');
+      if (!isRunning || !user.ok) return;
+      const answer = await ask('heartbeatActiveSession');
+      const isSignedOut = !answer.ok && 'signedOut' in answer && answer.signedOut;
+      if (!isRunning || !isSignedOut || hasClosed) return;
+      hasClosed = true;
+      void bridge().closeActiveDatabase?.();
+    };
+    void beat();
+    const timer = setInterval(() => void beat(), HEARTBEAT_INTERVAL);
+    return () => {
+      isRunning = false;
+      clearInterval(timer);
+    };
+  }, [isUsable, database]);
+}

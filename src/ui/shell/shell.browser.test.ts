@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../tests/open-page.ts';
+import type { MenuOverlayRequest } from '../../contract/application.ts';
+
+const company = {
+  name: 'ملفات الشركة لعام 2026',
+  file: 'MorDb001.mdf',
+  database: 'MorDb001',
+  provider: 'sqlserver',
+  currencyName: 'USD',
+};
+const open = { hasActiveDatabase: true, getActiveDatabase: company, getDatabaseSelectionState: false };
+const size = { width: 1366, height: 768 };
+
+test('menus work with the keyboard alone', async () => {
+  const { page, requests, emit } = await openPage('main', { ...open, openMenuOverlay: true }, size);
+  await page.getByRole('main', { name: 'لوحة الشركة' }).waitFor();
+  const shown = () => {
+    const { menu, markedRow } = requests.findLast(({ name }) => name === 'openMenuOverlay')!
+      .argument as MenuOverlayRequest;
+    return [menu, ...markedRow];
+  };
+  const menuOf = (name: string) => page.getByRole('button', { name, exact: true });
+
+  await menuOf('ملف').focus();
+  await page.keyboard.press('ArrowRight');
+  expect(await menuOf('إدارة').getAttribute('aria-expanded')).toBe('false');
+  await page.keyboard.press('Enter');
+  await expect.poll(shown).toEqual(['إدارة', 2]);
+  expect(await menuOf('إدارة').getAttribute('aria-expanded')).toBe('true');
+  expect(await page.getByRole('status').first().textContent()).toBe('تخصيص سطح المكتب');
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+
+  await page.keyboard.press('ArrowLeft');
+  await expect.poll(shown).toEqual(['ملف']);
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(shown).toEqual(['ملف', 6]);
+  await page.keyboard.press('Escape');
+  expect(await menuOf('ملف').getAttribute('aria-expanded')).toBe('false');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => requests.map(({ name }) => name).slice(-2))
+    .toEqual(['openQuitConfirmWindow', 'closeMenuOverlay']);
+
+  await menuOf('مواد').click();
+  await expect.poll(shown).toEqual(['مواد']);
+  await emit('onMenuOverlayClosed', undefined);
+  expect(await menuOf('مواد').getAttribute('aria-expanded')).toBe('false');
+});
+
+test('the workspace follows the company: opened, being chosen, closed', async () => {
+  const { page, emit } = await openPage('main', { hasActiveDatabase: false }, size);
+  const menu = page.getByRole('button', { name: 'حسابات', exact: true });
+  const workspace = page.getByRole('main', { name: 'لوحة الشركة' });
+  await page.getByText('لا يوجد ملف شركة مفتوح').waitFor();
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  expect(await menu.isDisabled()).toBe(true);
+  await emit('onActiveDatabaseChanged', company);
+  await workspace.waitFor();
+  expect(await menu.isEnabled()).toBe(true);
+  await emit('onDatabaseSelectionStateChanged', true);
+  await workspace.waitFor({ state: 'detached' });
+  expect(await menu.isDisabled()).toBe(true);
+  await emit('onDatabaseSelectionStateChanged', false);
+  await workspace.waitFor();
+  await emit('onActiveDatabaseChanged', null);
+  await page.getByText('لا يوجد ملف شركة مفتوح').waitFor();
+});
+
+test('a session that was ended elsewhere closes the company, once', async () => {
+  const { requests, emit } = await openPage('main', {
+    ...open,
+    getActiveUser: { ok: true, offline: false, user: null },
+    heartbeatActiveSession: { ok: false, signedOut: true },
+    closeActiveDatabase: false,
+  });
+  const closings = () => requests.filter(({ name }) => name === 'closeActiveDatabase').length;
+  await expect.poll(closings).toBe(1);
+  await emit('onActiveDatabaseChanged', { ...company, database: 'MorDb002' });
+  await expect.poll(closings).toBe(2);
+});
+
+test('windows put away come back from the dock, and an open menu stays', async () => {
+  const { page, requests, emit } = await openPage('main', { ...open, openMenuOverlay: true });
+  await page.getByRole('button', { name: 'ملف', exact: true }).click();
+  await emit('onMinimizedWindowsChanged', [
+    { id: 4, title: 'دليل المواد' },
+    { id: 9, title: '' },
+  ]);
+  await page.getByRole('group', { name: 'النوافذ المصغرة' }).getByRole('button', { name: 'نافذة' }).click();
+  await expect.poll(() => requests.at(-1)).toEqual({ name: 'restoreMinimizedWindow', argument: 9 });
+});
