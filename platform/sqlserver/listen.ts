@@ -13,7 +13,7 @@ export interface ServerOptions {
   port: number;
   /** null: the login `sa` is off. */
   saPassword: string | null;
-  /** Called once nobody has been signed in for so long. */
+  /** Asked again and again while nobody has been connected for so long. */
   whenIdle?: { seconds: number; then(): void };
 }
 
@@ -47,9 +47,9 @@ export async function startServer(options: ServerOptions): Promise<ListeningServ
   const sockets = new Set<{ destroy(): void }>();
   let idleTimer: NodeJS.Timeout | undefined;
   const watchIdle = (): void => {
-    clearTimeout(idleTimer);
+    clearInterval(idleTimer);
     const { whenIdle } = options;
-    if (whenIdle && sockets.size === 0) idleTimer = setTimeout(whenIdle.then, whenIdle.seconds * 1000);
+    if (whenIdle && sockets.size === 0) idleTimer = setInterval(whenIdle.then, whenIdle.seconds * 1000);
   };
 
   const listener = createServer((socket) => {
@@ -64,7 +64,7 @@ export async function startServer(options: ServerOptions): Promise<ListeningServ
   listener.maxConnections = 32_767;
 
   const close = (): void => {
-    clearTimeout(idleTimer);
+    clearInterval(idleTimer);
     for (const session of [...server.sessions.values()]) session.drop();
     for (const socket of sockets) socket.destroy();
     server.databases.closeAll();

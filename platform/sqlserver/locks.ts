@@ -166,8 +166,9 @@ export function newLocks() {
       tables: { database: string; table: string }[],
       timeout: number,
     ): Promise<WaitEnd> | 'granted' {
-      if (changed.size === 0) return 'granted';
-      const keys = tables.map(({ database, table }) => tableKey(database, table));
+      const isFree = (key: string): boolean => (changed.get(key) ?? owner) === owner;
+      const keys = changed.size === 0 ? [] : tables.map(({ database, table }) => tableKey(database, table));
+      if (keys.every(isFree)) return 'granted';
       return wait(owner, timeout, {
         *blockers() {
           for (const key of keys) {

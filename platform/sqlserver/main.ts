@@ -1,9 +1,10 @@
 /**
  * The local SQL Server as a process. MSSQL_TCP_PORT (1433; 0 takes any free port), MSSQL_DATA_DIR and
- * MSSQL_SA_PASSWORD set it up; MSSQL_IDLE_SECONDS ends it after that time without a connection.
+ * MSSQL_SA_PASSWORD set it up; MSSQL_IDLE_SECONDS ends it after that time without a connection and without a program that uses it.
  */
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { someDesktopRuns } from './desktops.ts';
 import { startServer, type ListeningServer } from './listen.ts';
 
 const { env } = process;
@@ -39,13 +40,16 @@ async function end(): Promise<void> {
 process.on('SIGTERM', () => void end());
 process.on('SIGINT', () => void end());
 
+const folder = env['MSSQL_DATA_DIR'] || join(homedir(), '.morvane', 'sql-server');
 const idleSeconds = Number(env['MSSQL_IDLE_SECONDS'] || 0);
 try {
   server = await startServer({
-    folder: env['MSSQL_DATA_DIR'] || join(homedir(), '.morvane', 'sql-server'),
+    folder,
     port: portFromEnvironment(),
     saPassword: env['MSSQL_SA_PASSWORD'] || null,
-    ...(idleSeconds > 0 && { whenIdle: { seconds: idleSeconds, then: () => void end() } }),
+    ...(idleSeconds > 0 && {
+      whenIdle: { seconds: idleSeconds, then: () => void (someDesktopRuns(folder) || end()) },
+    }),
   });
 } catch (error) {
   fail(error);

@@ -65,8 +65,6 @@ it.skipIf(process.platform === 'win32')(
       port,
       options: { encrypt: false },
     }).connect();
-    // Holds one connection: the server stays.
-    await pool.request().query('SELECT 1');
     expect(statSync(join(userData, 'sql-server', 'local.key')).mode & 0o077).toBe(0);
 
     const sqlcmd = (...more: string[]) =>
@@ -96,6 +94,9 @@ it.skipIf(process.platform === 'win32')(
 
     await pool.close();
     const wal = join(userData, 'sql-server', 'master.mdf-wal');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    expect(existsSync(wal), 'it stays while this program runs').toBe(true);
+    rmSync(join(userData, 'sql-server', 'desktops', String(process.pid)));
     const deadline = Date.now() + 10_000;
     while (existsSync(wal) && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 50));
     expect(existsSync(wal)).toBe(false);

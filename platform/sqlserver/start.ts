@@ -7,6 +7,7 @@ import { chmodSync, existsSync, mkdirSync, openSync, closeSync, readFileSync, st
 import { connect } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { readAddress } from './address.ts';
+import { noteDesktop } from './desktops.ts';
 
 export interface LocalServerOptions {
   /** As the settings hold them. */
@@ -45,6 +46,7 @@ export async function startLocalServer(
   const folder = environment['MSSQL_DATA_DIR'] || join(options.userData, 'sql-server');
   environment['MSSQL_DATA_DIR'] = folder;
   offerSqlCmd(options);
+  noteDesktop(folder, process.pid);
   if (!(await answers(port))) await start(join(options.programs, 'sqlserver.js'), port, folder, environment);
   return () => ({ user: 'local', password: readFileSync(join(folder, 'local.key'), 'utf8').trim() });
 }

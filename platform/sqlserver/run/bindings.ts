@@ -5,6 +5,14 @@ import type { ExecutionContext } from '../context.ts';
 import type { StoredValue } from '../types.ts';
 
 const computer = hostname();
+const keyOf = (parameter: string): string => parameter.slice(1);
+const utcNow = keyOf(serverValues.utcNow);
+const localNow = keyOf(serverValues.now);
+const rowCount = keyOf(serverValues.rowCount);
+const transactionCount = keyOf(serverValues.transactionCount);
+const serverName = keyOf(serverValues.serverName);
+const database = keyOf(serverValues.database);
+const login = keyOf(serverValues.login);
 
 let running: ExecutionContext | null = null;
 
@@ -17,22 +25,24 @@ export function runningContext(): ExecutionContext {
 /** Call it right before each run of a text made by the checks: functions in the text ask `runningContext`. */
 export function bindings(context: ExecutionContext): Record<string, StoredValue> {
   running = context;
-  const now = new Date();
+  let moment: Date | null = null;
+  const now = (): Date => (moment ??= new Date());
+  // Few statements ask for the time, and writing it out is dear.
   const values: Record<string, StoredValue> = {
-    [keyOf(serverValues.utcNow)]: instant(now.getTime()),
-    [keyOf(serverValues.now)]: instant(now.getTime() - now.getTimezoneOffset() * 60_000),
-    [keyOf(serverValues.rowCount)]: context.rowCount,
-    [keyOf(serverValues.transactionCount)]: BigInt(context.transactionCount),
-    [keyOf(serverValues.serverName)]: computer,
-    [keyOf(serverValues.database)]: context.database.name,
-    [keyOf(serverValues.login)]: context.session.login,
+    get [utcNow]() {
+      return instant(now().getTime());
+    },
+    get [localNow]() {
+      return instant(now().getTime() - now().getTimezoneOffset() * 60_000);
+    },
+    [rowCount]: context.rowCount,
+    [transactionCount]: BigInt(context.transactionCount),
+    [serverName]: computer,
+    [database]: context.database.name,
+    [login]: context.session.login,
   };
   for (const [name, variable] of context.variables) values[variableKey(name)] = variable.value;
   return values;
-}
-
-function keyOf(parameter: string): string {
-  return parameter.slice(1);
 }
 
 function instant(milliseconds: number): string {

@@ -35,7 +35,7 @@ const serverName = hostname();
 
 /** `procedure`: statements end with other tokens inside a call than in a plain batch. */
 export function newAnswer(procedure: boolean): Answer {
-  const writer = new ByteWriter(4096);
+  const writer = new ByteWriter(512);
   let writers: ValueWriter[] = [];
   /** The last statement's end: whether more follows is known only when it does. */
   let pending: { status: number; count: number } | null = null;

@@ -1,11 +1,13 @@
 /** Reading and writing the protocol's little-endian fields. */
 
+const nothing = Buffer.alloc(0);
+
 /** Grows as it is written; `take` hands the bytes over and starts anew. */
 export class ByteWriter {
   buffer: Buffer;
   at = 0;
 
-  constructor(size = 1024) {
+  constructor(size = 256) {
     this.buffer = Buffer.allocUnsafe(size);
   }
 
@@ -82,7 +84,7 @@ export class ByteWriter {
 
   take(): Buffer {
     const written = this.buffer.subarray(0, this.at);
-    this.buffer = Buffer.allocUnsafe(1024);
+    this.buffer = nothing;
     this.at = 0;
     return written;
   }

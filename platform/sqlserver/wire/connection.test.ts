@@ -154,6 +154,12 @@ it('drops whoever breaks the protocol, alone', async () => {
   half.destroy();
 });
 
+it('serves clients that ask for encryption without it', async () => {
+  const settings = config();
+  const connection = await signIn({ ...settings, options: { ...settings.options, encrypt: true } });
+  connection.close();
+});
+
 it('refuses wrong passwords and serves a thousand connections', async () => {
   await expect(signIn(config('wrong'))).rejects.toThrow("Login failed for user 'local'.");
   const connections = await Promise.all(Array.from({ length: 1000 }, () => signIn()));

@@ -33,6 +33,14 @@ export function sqliteFailure(error: unknown, database: string): Error {
   if (code.startsWith('SQLITE_READONLY')) {
     return new SqlError(3906, `Failed to update database "${database}" because the database is read-only.`);
   }
+  if (code.startsWith('SQLITE_BUSY') || code.startsWith('SQLITE_LOCKED')) {
+    // Another database was written to after this transaction had read it: only a new one sees both alike.
+    return new SqlError(
+      1205,
+      `Transaction was deadlocked on lock resources with another process in database '${database}' and has been chosen as the deadlock victim. Rerun the transaction.`,
+      13,
+    );
+  }
   // A fault of this server, not of the statement: the text helps to mend it.
   const text = error instanceof Error ? error.message : String(error);
   if (process.env['MSSQL_SHOW_FAULTS']) console.error(error);
