@@ -1,0 +1,102 @@
+/** Settings that name accounts: the cash accounts of invoices and vouchers, and the accounts pinned to the workspace. */
+import type { AccountSetting, AccountSettingForm } from '../contract/master-data.ts';
+import { saveSqlServerDocument } from '../data/saving/save-path.ts';
+import { requireActiveDatabaseName } from '../data/session.ts';
+import { cleanText, wholeNumber } from '../shared/values.ts';
+import { getCompanySetting, saveCompanySetting } from './company-settings.ts';
+
+/** Postings look the first one up by this name too. */
+export const CASH_ACCOUNT_SETTING_KEY = 'cash_account';
+
+export const voucherCashAccountSettingKeys = {
+  payment: 'payment_voucher_cash_account',
+  receipt: 'receipt_voucher_cash_account',
+} as const;
+
+export const WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY = 'workspace_account_shortcuts_v1';
+
+export const normalizeAccountSettingPayload = (payload: AccountSettingForm | null): AccountSetting => ({
+  accountId: wholeNumber(payload?.accountId ?? payload?.id) || null,
+  accountNumber: cleanText(payload?.accountNumber ?? payload?.code),
+  accountName: cleanText(payload?.accountName ?? payload?.label),
+  currencyName: cleanText(payload?.currencyName),
+});
+
+export const getCashAccountSetting = async (): Promise<AccountSetting> =>
+  normalizeAccountSettingPayload(await getCompanySetting(CASH_ACCOUNT_SETTING_KEY));
+
+export function getVoucherCashAccountSettingKey(voucherType: unknown): string {
+  const type = cleanText(voucherType);
+  if (type !== 'payment' && type !== 'receipt') throw new Error('Unknown voucher cash account type');
+  return voucherCashAccountSettingKeys[type];
+}
+
+export const getVoucherCashAccountSetting = async (voucherType: unknown): Promise<AccountSetting> =>
+  normalizeAccountSettingPayload(await getCompanySetting(getVoucherCashAccountSettingKey(voucherType)));
+
+/** On the road of documents, so that every desktop hears of it. */
+export async function saveSqlServerCompanyAccountSetting(
+  settingKey: string,
+  payload: AccountSettingForm,
+): Promise<{ account: AccountSetting; queued: false; offline: false }> {
+  const account = normalizeAccountSettingPayload(payload);
+  if (!account.accountNumber && !account.accountName) throw new Error('اختر حساب النقدية');
+  const { queued, offline } = await saveSqlServerDocument('company-setting', {
+    id: settingKey,
+    settingKey,
+    settingValue: account,
+  });
+  return { account, queued, offline };
+}
+
+/** The name of another company means that the user has switched since the window asked. */
+export function assertWorkspaceAccountShortcutDatabase(requestedDatabaseName: unknown): string {
+  const databaseName = requireActiveDatabaseName();
+  const requested = cleanText(requestedDatabaseName);
+  if (requested && requested.toLowerCase() !== databaseName.toLowerCase()) {
+    throw new Error('Active database changed before saving account shortcuts');
+  }
+  return databaseName;
+}
+
+function shortcutKey({ accountId, accountNumber, accountName }: AccountSetting): string {
+  if (accountId) return `id:${accountId}`;
+  if (accountNumber) return `number:${accountNumber.toLowerCase()}`;
+  return accountName && `name:${accountName.toLowerCase()}`;
+}
+
+/** Each account once, where it stood first. */
+export function normalizeWorkspaceAccountShortcutAccounts(accounts: unknown): AccountSetting[] {
+  const byKey = new Map<string, AccountSetting>();
+  for (const entry of Array.isArray(accounts) ? (accounts as AccountSettingForm[]) : []) {
+    const account = normalizeAccountSettingPayload(entry);
+    const key = shortcutKey(account);
+    if (key && !byKey.has(key)) byKey.set(key, account);
+  }
+  return [...byKey.values()];
+}
+
+export interface WorkspaceAccountShortcuts {
+  database: string;
+  accounts: AccountSetting[];
+}
+
+export async function getWorkspaceAccountShortcuts(
+  requestedDatabaseName: unknown,
+): Promise<WorkspaceAccountShortcuts> {
+  const database = assertWorkspaceAccountShortcutDatabase(requestedDatabaseName);
+  const setting = await getCompanySetting(WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY);
+  return { database, accounts: normalizeWorkspaceAccountShortcutAccounts(setting?.accounts) };
+}
+
+export async function saveWorkspaceAccountShortcuts(
+  requestedDatabaseName: unknown,
+  accounts: unknown,
+): Promise<WorkspaceAccountShortcuts> {
+  const database = assertWorkspaceAccountShortcutDatabase(requestedDatabaseName);
+  const stored = await saveCompanySetting(WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY, {
+    version: 1,
+    accounts: normalizeWorkspaceAccountShortcutAccounts(accounts),
+  });
+  return { database, accounts: normalizeWorkspaceAccountShortcutAccounts(stored.accounts) };
+}

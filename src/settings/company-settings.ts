@@ -1,0 +1,52 @@
+/** The small settings of the open company: a name and a JSON object each. Every read is fresh, other desktops write too. */
+import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { registerDocumentServices } from '../data/saving/document-services.ts';
+import { requireActiveDatabaseName } from '../data/session.ts';
+import { ensureCompanySettingSchema } from '../schema/settings.ts';
+import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
+
+export type SettingValue = Record<string, unknown>;
+
+function requireSettingKey(settingKey: unknown): string {
+  const key = cleanText(settingKey);
+  if (!key) throw new Error('Missing setting key');
+  return key;
+}
+
+/** Null where the company has no such setting, or holds something else than an object under its name. */
+export async function getCompanySetting(settingKey: string): Promise<SettingValue | null> {
+  const databaseName = requireActiveDatabaseName();
+  const key = requireSettingKey(settingKey);
+  return withCompanyClient(databaseName, async (client) => {
+    await ensureCompanySettingSchema(client, databaseName);
+    const { rows } = await client.query('SELECT setting_value FROM app_settings WHERE setting_key = $1', [
+      key,
+    ]);
+    return parseStoredJsonObject(rows[0]?.setting_value, null);
+  });
+}
+
+/** Answers the value as it was stored. */
+export async function saveCompanySetting(
+  settingKey: string,
+  settingValue: object | null = null,
+): Promise<SettingValue> {
+  const databaseName = requireActiveDatabaseName();
+  const key = requireSettingKey(settingKey);
+  return withCompanyTransaction(databaseName, async (client) => {
+    await ensureCompanySettingSchema(client, databaseName);
+    const { rows } = await client.query(
+      `INSERT INTO app_settings (setting_key, setting_value, updated_at) VALUES ($1, $2, NOW())
+       ON CONFLICT (setting_key) DO UPDATE SET setting_value = EXCLUDED.setting_value, updated_at = NOW()
+       RETURNING setting_value`,
+      [key, JSON.stringify(settingValue ?? {})],
+    );
+    return parseStoredJsonObject(rows[0]?.setting_value);
+  });
+}
+
+export function registerCompanySettings(): void {
+  registerDocumentServices<{ settingKey: string; settingValue: object | null }>('company-setting', {
+    save: ({ settingKey, settingValue }) => saveCompanySetting(settingKey, settingValue),
+  });
+}
