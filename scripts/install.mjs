@@ -8,7 +8,7 @@ import { Refusal, inProject, run } from './common.mjs';
 const isWindows = process.platform === 'win32';
 const canInstallSystemPackages = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 
-/** Windows signs in to SQL Server through its own ODBC driver; other systems don't need this package. */
+/** Only Windows reaches SQL Server over ODBC. The package brings what others compile when they install it. */
 const windowsDriver = 'msnodesqlv8@5.5.0';
 
 export async function installPackages() {
@@ -22,7 +22,8 @@ export async function installPackages() {
     await npm('rebuild');
   }
   if (isWindows && !existsSync(inProject('node_modules/msnodesqlv8'))) {
-    await npm('install', '--no-save', '--no-package-lock', '--no-audit', '--no-fund', windowsDriver);
+    const alone = ['--no-save', '--ignore-scripts', '--no-audit', '--no-fund'];
+    await npm('install', ...alone, windowsDriver);
   }
 }
 
