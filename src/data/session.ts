@@ -1,5 +1,6 @@
 /** Who works with which company on this desktop. Signing in and out changes it; everybody reads it. */
 import type { CompanyFile, UserSummary } from '../contract/records.ts';
+import { normalizeCurrencyCode } from '../shared/currencies.ts';
 
 export interface Session {
   activeDatabase: CompanyFile | null;
@@ -30,4 +31,12 @@ export function requireActiveDatabaseName(): string {
   const name = getActiveDatabaseName();
   if (!name) throw new Error('No open database');
   return name;
+}
+
+/** In which the open company keeps its books. */
+export const getBaseCurrencyName = (): string => normalizeCurrencyCode(session.activeDatabase?.currencyName);
+
+/** An administrator can end a session while its windows are still open. */
+export function requireSignedInUser(): void {
+  if (!session.activeUserName) throw new Error('انتهت جلستك. سجّل الدخول من جديد قبل الحفظ أو الحذف.');
 }

@@ -11,6 +11,19 @@ export async function tableExists(client: AskingClient, tableName: string): Prom
   return rows[0]?.table_name != null;
 }
 
+/** Those of the names under which the database has a table. */
+export async function getExistingSqlServerTableNames(
+  client: AskingClient,
+  tableNames: readonly string[],
+): Promise<Set<string>> {
+  if (!tableNames.length) return new Set();
+  const { rows } = await client.query<{ name: string }>(
+    'SELECT name FROM sys.tables WHERE schema_id = 1 AND name = ANY($1::text[])',
+    [[...new Set(tableNames)]],
+  );
+  return new Set(rows.map((row) => row.name));
+}
+
 export async function columnExists(
   client: AskingClient,
   tableName: string,

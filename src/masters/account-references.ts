@@ -1,0 +1,131 @@
+/** Where an account's name stands beside its card: in documents, below it in the chart, and in settings. */
+import type { AccountCard } from '../contract/records.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { ensureCompanySettingSchema } from '../schema/settings.ts';
+import { accountLabel } from '../shared/accounts.ts';
+import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/stored-references.ts';
+import { cleanText, parseStoredJsonObject, plainNumber } from '../shared/values.ts';
+import { findReference, renameReferences, type StoredReference } from './references.ts';
+
+/** Invoices name their customer or supplier. */
+const partyNames: readonly StoredReference[] = [
+  { table: 'purchase_invoices', id: 'party_account_id', text: 'supplier_name' },
+  { table: 'sales_invoices', id: 'party_account_id', text: 'customer_name' },
+  { table: 'return_purchase_invoices', id: 'party_account_id', text: 'supplier_name' },
+  { table: 'return_sales_invoices', id: 'party_account_id', text: 'customer_name' },
+];
+
+/** Entries and costs keep number and name: "131 - الصندوق". */
+const accountLabels: readonly StoredReference[] = [
+  { table: 'journal_entry_lines', id: 'account_id', text: 'account_name' },
+  { table: 'journal_entry_lines', id: 'counter_account_id', text: 'counter_account_name' },
+  { table: 'opening_entry_lines', id: 'account_id', text: 'account_name' },
+  { table: 'opening_entry_lines', id: 'counter_account_id', text: 'counter_account_name' },
+  { table: 'manufacturing_operation_extra_costs', id: 'account_id', text: 'account_label' },
+  { table: 'journal_entries', id: 'cash_account_id', text: 'cash_account_name' },
+];
+
+type AccountName = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName'>;
+
+/** `previousNames`: under which rows without an id may know the account. No other account may bear one of them. */
+export async function updateAccountReferencesForRename(
+  client: SqlServerClient,
+  databaseName: string,
+  before: AccountName,
+  account: AccountName,
+  previousNames: readonly string[],
+): Promise<void> {
+  const { id, accountName } = account;
+  if (!id || !accountName) return;
+  const rename = { id, knownAs: previousNames };
+  await renameReferences(client, partyNames, { ...rename, from: before.accountName, to: accountName });
+  await renameReferences(client, accountLabels, {
+    ...rename,
+    from: accountLabel(before),
+    to: accountLabel(account),
+  });
+  await client.query(
+    'UPDATE account_cards SET parent_account_name = $1 WHERE parent_account_name = ANY($2::text[])',
+    [accountName, previousNames],
+  );
+  await renameInSettings(client, databaseName, account, previousNames);
+}
+
+interface StoredSetting {
+  setting_key: string;
+  setting_value: string;
+}
+
+async function readSettings(client: SqlServerClient, databaseName: string): Promise<StoredSetting[]> {
+  await ensureCompanySettingSchema(client, databaseName);
+  return (await client.query<StoredSetting>('SELECT setting_key, setting_value FROM app_settings')).rows;
+}
+
+const settingAccountId = (setting: Record<string, unknown>): number =>
+  plainNumber(setting.accountId ?? setting.id);
+
+async function renameInSettings(
+  client: SqlServerClient,
+  databaseName: string,
+  { id, accountNumber, accountName }: AccountName,
+  previousNames: readonly string[],
+): Promise<void> {
+  for (const { setting_key, setting_value } of await readSettings(client, databaseName)) {
+    const setting = parseStoredJsonObject(setting_value);
+    const settingId = settingAccountId(setting);
+    const meansAccount = settingId
+      ? settingId === id
+      : previousNames.includes(cleanText(setting.accountName));
+    if (!meansAccount) continue;
+    // Another desktop may have chosen another account meanwhile: its choice stays.
+    await client.query(
+      `UPDATE app_settings SET setting_value = $3, updated_at = NOW()
+       WHERE setting_key = $1 AND setting_value = $2`,
+      [
+        setting_key,
+        setting_value,
+        JSON.stringify({ ...setting, accountId: id, accountNumber: accountNumber.trim(), accountName }),
+      ],
+    );
+  }
+}
+
+/** Looks at the setting's own account alone, not at those inside of lists. */
+export function settingReferencesAccount(
+  settingValue: unknown,
+  accountId: unknown,
+  accountNames: readonly unknown[],
+): boolean {
+  const setting = parseStoredJsonObject(settingValue);
+  const id = plainNumber(accountId);
+  const name = cleanText(setting.accountName);
+  return (
+    (id !== 0 && settingAccountId(setting) === id) ||
+    (name !== '' && accountNames.map(cleanText).includes(name))
+  );
+}
+
+export async function assertAccountCanBeDeleted(
+  client: SqlServerClient,
+  databaseName: string,
+  account: AccountName,
+): Promise<void> {
+  const { id } = account;
+  const name = cleanText(account.accountName);
+  const names = [name, accountLabel(account)];
+  const settings = await readSettings(client, databaseName);
+  const isUsed =
+    settings.some((setting) => settingReferencesAccount(setting.setting_value, id, names)) ||
+    (await findReference(client, partyNames, { id, texts: [name] })) ||
+    (await findReference(client, accountLabels, { id, texts: names })) ||
+    (await hasChildren(client, name));
+  if (isUsed) throw new Error(ACCOUNT_DELETE_REFERENCE_ERROR);
+}
+
+async function hasChildren(client: SqlServerClient, accountName: string): Promise<boolean> {
+  if (!accountName) return false;
+  const { rows } = await client.query('SELECT id FROM account_cards WHERE parent_account_name = $1 LIMIT 1', [
+    accountName,
+  ]);
+  return rows.length > 0;
+}

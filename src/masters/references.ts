@@ -1,0 +1,69 @@
+/**
+ * Documents keep the id of an account, a warehouse or a material, and beside it its name as a text. Rows of older
+ * versions may have the text alone. So a new name goes into both kinds of rows, and a delete looks for both.
+ */
+import { getExistingSqlServerTableNames } from '../data/server/probes.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+
+export interface StoredReference {
+  table: string;
+  id: string;
+  text: string;
+}
+
+/** A company file may lack the tables of documents that nobody has made yet. */
+async function existing<Reference extends StoredReference>(
+  client: SqlServerClient,
+  references: readonly Reference[],
+): Promise<Reference[]> {
+  const tables = await getExistingSqlServerTableNames(
+    client,
+    references.map((reference) => reference.table),
+  );
+  return references.filter((reference) => tables.has(reference.table));
+}
+
+export interface Rename {
+  id: number;
+  /** What references have said until now, and what they say from now on. */
+  from: string;
+  to: string;
+  /** Texts that mean this record where a row has no id. */
+  knownAs: readonly string[];
+}
+
+export async function renameReferences(
+  client: SqlServerClient,
+  references: readonly StoredReference[],
+  { id, from, to, knownAs }: Rename,
+): Promise<void> {
+  // Rows that are right already are left alone: a customer may have thousands of invoices. But the database takes
+  // letters of either case for the same.
+  const differsInCaseAlone = from !== to && from.toLowerCase() === to.toLowerCase();
+  for (const reference of await existing(client, references)) {
+    const outdated = differsInCaseAlone ? '' : `AND (${reference.text} IS NULL OR ${reference.text} <> $2)`;
+    await client.query(
+      `UPDATE ${reference.table} SET ${reference.text} = $2
+       WHERE (${reference.id} = $1 OR (${reference.id} IS NULL AND ${reference.text} = ANY($3::text[])))
+       ${outdated}`,
+      [id, to, knownAs],
+    );
+  }
+}
+
+/** The first place, in the order given, that still names the record by its id or by one of the texts. */
+export async function findReference<Reference extends StoredReference>(
+  client: SqlServerClient,
+  references: readonly Reference[],
+  { id, texts }: { id: number; texts: readonly string[] },
+): Promise<Reference | null> {
+  for (const reference of await existing(client, references)) {
+    const { rows } = await client.query(
+      `SELECT TOP (1) 1 AS found FROM ${reference.table}
+       WHERE ${reference.id} = $1 OR ${reference.text} = ANY($2::text[])`,
+      [id, texts.filter(Boolean)],
+    );
+    if (rows.length) return reference;
+  }
+  return null;
+}
