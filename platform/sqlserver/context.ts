@@ -4,7 +4,7 @@
  */
 import type Sqlite from 'better-sqlite3';
 import type { Catalogue, TableInfo } from './check/catalogue.ts';
-import type { ObjectName, Statement } from './tree/nodes.ts';
+import type { Statement } from './tree/nodes.ts';
 import type { Output, SqlType, StoredValue } from './types.ts';
 
 /** In `Plan.reads`, all of a database's catalogue: who reads it waits for open changes of the schema. */
@@ -65,7 +65,7 @@ export interface ExecutionContext extends CompileContext {
   /** 0 outside triggers. */
   readonly triggerLevel: number;
   /** Runs a trigger's body in a context of its own variables, at once: the writer has all locks. */
-  runBody(body: Statement[], changed: { inserted: TableInfo; deleted: TableInfo }, name: ObjectName): void;
+  runBody(body: Statement[], changed: { inserted: TableInfo; deleted: TableInfo }): void;
   /** Closes a table that this transaction changes, creates or drops to other sessions until it ends. */
   markChanged(database: OpenDatabase, table: string): void;
   /** Runs after the transaction has ended, also after a rollback (identity counters). */

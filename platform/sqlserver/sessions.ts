@@ -1,7 +1,8 @@
 /** Signed-in connections: what the wire calls to run, begin, commit and end. */
 import type { OpenDatabase, SessionState } from './context.ts';
 import { Cancelled, type Owner } from './locks.ts';
-import { runBatch, runBody, takesTransaction, withOwnTables } from './run/batch.ts';
+import { insideBatches, runBatch, withOwnTables } from './run/batch.ts';
+import { takesTransaction } from './run/steps.ts';
 import { newRunning, type ContextParts } from './run/running.ts';
 import { sqliteFailure } from './run/server/failures.ts';
 import { callProcedure } from './run/server/procedures.ts';
@@ -48,7 +49,7 @@ export function newSession(server: Server, login: string, database: OpenDatabase
     tables: new Map(),
     changed: null,
     triggerLevel: 0,
-    runBody,
+    ...insideBatches,
   });
 
   /** Errors that end the batch are told to the client, and may end its transaction. */

@@ -3,12 +3,13 @@ import type { TableInfo } from '../check/catalogue.ts';
 import type { ExecutionContext, OpenDatabase, SessionState, Variable } from '../context.ts';
 import type { Owner } from '../locks.ts';
 import type { Server } from '../server.ts';
-import type { Transactions } from '../transactions.ts';
-import type { ObjectName, Statement } from '../tree/nodes.ts';
+import type { Transactions, Waiting } from '../transactions.ts';
+import type { Statement } from '../tree/nodes.ts';
 import type { Output } from '../types.ts';
 import { attach } from './server/attach.ts';
 
 export interface Running {
+  parts: ContextParts;
   server: Server;
   owner: Owner;
   transactions: Transactions;
@@ -26,12 +27,8 @@ export interface ContextParts {
   tables: Map<string, TableInfo>;
   changed: ExecutionContext['changed'];
   triggerLevel: number;
-  runBody(
-    body: Statement[],
-    changed: { inserted: TableInfo; deleted: TableInfo },
-    name: ObjectName,
-    outer: Running,
-  ): void;
+  runBody(body: Statement[], changed: NonNullable<ExecutionContext['changed']>, outer: Running): void;
+  runText(text: string, outer: Running): Waiting;
   /** Told of every other database that a statement names: such a batch isn't kept. */
   foreign?: () => void;
 }
@@ -56,14 +53,14 @@ export function newRunning(parts: ContextParts): Running {
       return server.databases.find(name);
     },
     schemaOf: (other) => (other === database ? 'main' : attach(database, other)),
-    runBody: (body, changed, name) => parts.runBody(body, changed, name, running),
+    runBody: (body, changed) => parts.runBody(body, changed, running),
     markChanged(changedDatabase, table) {
       owner.written = true;
       server.locks.markChanged(owner, changedDatabase.name, table);
     },
     afterTransaction: (work) => transactions.afterTransaction(work),
   };
-  const running: Running = { server, owner, transactions, context };
+  const running: Running = { parts, server, owner, transactions, context };
   return running;
 }
 
@@ -75,5 +72,18 @@ function quietable(output: Output, session: SessionState): Output {
     done: (count) => (session.nocount ? output.done() : output.done(count)),
     error: (error) => output.error(error),
     message: (text) => output.message(text),
+  };
+}
+
+/** For a batch inside a running one: a trigger's body when `changed` is given, else a text. */
+export function innerParts({ parts, context }: Running, changed: ContextParts['changed']): ContextParts {
+  return {
+    ...parts,
+    session: { ...context.session, options: new Set(context.session.options) },
+    output: context.output,
+    variables: new Map(),
+    tables: new Map(),
+    changed,
+    triggerLevel: context.triggerLevel + (changed ? 1 : 0),
   };
 }

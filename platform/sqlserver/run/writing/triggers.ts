@@ -54,8 +54,7 @@ function fire(trigger: TriggerInfo, effect: Effect, context: ExecutionContext): 
   fill(changed, effect, context.database.sqlite);
   running.push(trigger);
   try {
-    const name = { at: 0, parts: [effect.table.schema, trigger.name] };
-    context.runBody(trigger.body, { inserted: changed.inserted, deleted: changed.deleted }, name);
+    context.runBody(trigger.body, { inserted: changed.inserted, deleted: changed.deleted });
   } finally {
     running.pop();
   }
