@@ -6,7 +6,7 @@ import { normalizeCurrencyRatesForStorage } from '../../shared/currency-rates.ts
 import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
-import { requireActiveDatabaseName, session } from '../session.ts';
+import { requireActiveDatabaseName, requireSignedInUser, session } from '../session.ts';
 import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { getOfflineDocumentDescriptor, getWindowAccountingDocumentType } from './document-kinds.ts';
 import {
@@ -42,6 +42,7 @@ export async function saveSqlServerDocument(
 ): Promise<DocumentMutationResult> {
   const payload = { ...normalizeCurrencyRatesForStorage(documentType, record as DocumentRecord) };
   const databaseName = requireActiveDatabaseName();
+  requireSignedInUser();
   const requestedId = cleanText(payload.id ?? payload.accountId ?? payload.settingKey);
   const execution = await executeOfflineDocumentSave({
     id: newOperationId(),
@@ -70,6 +71,7 @@ export async function deleteSqlServerDocument(
   record: object = {},
 ): Promise<DocumentMutationResult> {
   const databaseName = requireActiveDatabaseName();
+  requireSignedInUser();
   const documentId = cleanText(targetId);
   const execution = await executeOfflineDocumentDelete({
     id: newOperationId(),

@@ -137,6 +137,23 @@ export class SqlServerClient {
     }
   }
 
+  /** Hands out the rows of one plain T-SQL query as they arrive, each as a list: for tables too large to be held. */
+  readRows(statement: string, onRow: (row: unknown[]) => void): Promise<void> {
+    return this.#enqueue(async () => {
+      const request = this.#transaction?.request() ?? this.#pool.request();
+      request.stream = true;
+      request.arrayRowMode = true;
+      const failures: unknown[] = [];
+      request.on('row', onRow);
+      request.on('error', (error) => failures.push(error));
+      // In this mode the driver never rejects.
+      await request.batch(statement);
+      if (failures.length === 0) return;
+      nameLostConnection(failures[0]);
+      throw failures[0];
+    });
+  }
+
   /** Nothing to give back: a client holds a connection only while a transaction is open. */
   release(): void {}
 

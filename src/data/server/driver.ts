@@ -20,6 +20,9 @@ export function setLocalSignIn(signIn: typeof localSignIn): void {
   localSignIn = signIn;
 }
 
+/** For workers, which start without it. */
+export const getLocalSignIn = (): SignIn | null => localSignIn?.() ?? null;
+
 let loading: Promise<Driver> | null = null;
 
 /** Loaded with the first connection, since loading it takes longer than showing a window. */
@@ -100,6 +103,7 @@ export function bindValue(driver: Driver, request: sql.Request, name: string, va
     default:
       if (value === null) request.input(name, driver.NVarChar(4000), null);
       else if (value instanceof Date) request.input(name, driver.DateTimeOffset, value);
-      else throw new Error('Only numbers, texts, booleans, dates and null can be sent to SQL Server');
+      else if (Buffer.isBuffer(value)) request.input(name, driver.VarBinary(driver.MAX), value);
+      else throw new Error('Only numbers, texts, booleans, dates, bytes and null can be sent to SQL Server');
   }
 }

@@ -1,15 +1,180 @@
-/** Company files, SQL Server, sign-in and administration. */
-import type { companyRequests } from '../../contract/company.ts';
-import { session } from '../../data/session.ts';
+/** Company files, SQL Server and sign-in. What stands in src/company can't reach windows: notices are shown here. */
+import type { companyRequests, NewCompany, SignIn } from '../../contract/company.ts';
+import type { CompanyFile } from '../../contract/records.ts';
+import { closeCompany, openCompany } from '../../company/active-company.ts';
+import { readCompaniesFromDatabase } from '../../company/catalog.ts';
+import { createCompanyFile } from '../../company/creation.ts';
+import { deleteCompanyFile } from '../../company/deletion.ts';
+import { fallbackDatabase } from '../../company/fallback-database.ts';
+import {
+  changeActiveCompanyPassword,
+  recoverCompanyPassword,
+  rotateActiveRecoveryCode,
+} from '../../company/recovery.ts';
+import { createSafetyBackupForDatabase } from '../../company/safety-backups.ts';
+import { checkSignIn } from '../../company/sign-in.ts';
+import { sendEvent } from '../../data/notices.ts';
+import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { connectSqlServer, getSqlServerStatus } from '../sql-server.ts';
-import { state } from '../state.ts';
-import type { Handlers } from './handlers.ts';
+import { getDesktop, state } from '../state.ts';
+import {
+  closeWorkspaceWindows,
+  getCompanySwitchBlockedMessage,
+  scheduleWorkspaceWindowPreload,
+  showCompanySwitchBlockedMessage,
+} from '../windows/company-guard.ts';
+import { getOpenWindow } from '../windows/children.ts';
+import { answer, type Caller, type Handlers } from './handlers.ts';
+import { userHandlers } from './users.ts';
 
 export const companyHandlers: Handlers<typeof companyRequests> = {
   getLocalSqlServerStatus: getSqlServerStatus,
   initializeLocalSqlServer: (settings) => connectSqlServer({ force: true, ...(settings && { settings }) }),
 
+  listCompanies: answer(
+    async () => ({ companies: await readCompaniesFromDatabase(), loading: false as const, error: '' }),
+    'تعذر تحميل قواعد البيانات',
+    { companies: [], loading: false },
+  ),
+  async createCompany(form, from) {
+    let failedSql: unknown;
+    const result = await answer(async () => {
+      try {
+        return await createCompany(form, from);
+      } catch (error) {
+        ({ failedSql } = error as { failedSql?: unknown });
+        throw error;
+      }
+    }, 'تعذر إنشاء قاعدة البيانات')(undefined, from);
+    const isDevelopment = Boolean(process.env.MORVANE_PAGES);
+    return isDevelopment && typeof failedSql === 'string' ? { ...result, debugSql: failedSql } : result;
+  },
+  deleteCompany: answer(async (databaseName: string) => {
+    const wasOpen = getActiveDatabaseName();
+    const companies = await deleteCompanyFile(databaseName, closeWorkspaceWindows);
+    if (wasOpen && !session.activeDatabase) sendEvent('onActiveDatabaseChanged', null);
+    return { companies };
+  }, 'تعذر حذف ملف الشركة'),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
   hasActiveDatabase: () => session.activeDatabase !== null,
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,
+  async closeActiveDatabase() {
+    const blocked = getCompanySwitchBlockedMessage();
+    if (blocked) {
+      showCompanySwitchBlockedMessage(blocked);
+      return false;
+    }
+    await closeCompanyWithWindows();
+    return true;
+  },
+
+  verifyPassword: answer(signIn, 'تعذر التحقق من كلمة المرور'),
+  recoverPassword: answer(async ({ database, ...recovery }, from) => {
+    await recoverCompanyPassword(getCompanyToSignInTo(database).database, recovery);
+    await showNotice(from ?? getOpenWindow('password'), {
+      title: 'تمت استعادة كلمة المرور',
+      message: 'تم تعيين كلمة المرور الجديدة بنجاح.',
+      detail: 'يمكنك الآن تسجيل الدخول بكلمة المرور الجديدة.',
+      button: 'إغلاق',
+    });
+    return {};
+  }, 'تعذر استعادة كلمة المرور.'),
+  setPasswordRecoveryMode(recovers, from) {
+    if (!from || from.destroyed) return false;
+    const { y, height: before } = from.bounds;
+    const height = recovers ? 440 : 320;
+    from.setBounds({ y: Math.max(0, y + Math.round((before - height) / 2)), height });
+    return true;
+  },
+  changePassword: answer(async (change, from) => {
+    await changeActiveCompanyPassword(change);
+    await showNotice(from, {
+      title: 'تم تغيير كلمة المرور',
+      message: 'تم تغيير كلمة المرور بنجاح.',
+      button: 'إغلاق',
+    });
+    return {};
+  }, 'تعذر تغيير كلمة المرور.'),
+  rotatePasswordRecoveryCode: answer(
+    async ({ currentPassword }) => ({ recoveryCode: await rotateActiveRecoveryCode(currentPassword) }),
+    'تعذر إنشاء رمز استرداد جديد.',
+  ),
+
+  ...userHandlers,
 };
+
+const getCompanyToSignInTo = (requested: CompanyFile | null | undefined): CompanyFile =>
+  session.pendingLoginDatabase ?? requested ?? fallbackDatabase;
+
+interface Notice {
+  title: string;
+  message: string;
+  detail?: string;
+  button: string;
+}
+
+/** Answers once it has been dismissed. */
+const showNotice = (owner: Caller, { button, ...notice }: Notice): Promise<number> =>
+  getDesktop().message({ kind: 'info', ...notice, buttons: [button], owner: owner ?? state.mainWindow });
+
+/** The code leaves the host here alone, and only once. */
+const showRecoveryCode = (owner: Caller, recoveryCode: string, message: string): Promise<number> =>
+  showNotice(owner, {
+    title: 'رمز استرداد كلمة المرور',
+    message,
+    detail: `${recoveryCode}\n\nستحتاج إلى هذا الرمز إذا نسيت كلمة المرور. لن يظهر الرمز الحالي مرة أخرى.`,
+    button: 'فهمت',
+  });
+
+function refuseWhileInUse(): void {
+  const blocked = getCompanySwitchBlockedMessage();
+  if (blocked) throw new Error(blocked);
+}
+
+async function createCompany(form: NewCompany, from: Caller): Promise<{ company: CompanyFile }> {
+  refuseWhileInUse();
+  const wasOpen = session.activeUser !== null;
+  const { company, recoveryCode } = await createCompanyFile(form);
+  closeWorkspaceWindows();
+  // Nobody is signed in to the new file yet, and the one before is closed.
+  if (wasOpen) sendEvent('onActiveDatabaseChanged', null);
+  await showRecoveryCode(from, recoveryCode, 'تم إنشاء الملف. احتفظ برمز الاسترداد في مكان آمن.');
+  return { company };
+}
+
+async function signIn(request: SignIn, from: Caller) {
+  const requested = getCompanyToSignInTo(request.database);
+  const refuseSwitch = () => {
+    if (requested.database !== getActiveDatabaseName()) refuseWhileInUse();
+  };
+  refuseSwitch();
+  const { company, user, offline, recoveryCode } = await checkSignIn(requested, request);
+  if (recoveryCode) {
+    await showRecoveryCode(
+      from ?? getOpenWindow('password'),
+      recoveryCode,
+      'احتفظ برمز الاسترداد في مكان آمن.',
+    );
+  }
+  // A window may have been opened meanwhile.
+  refuseSwitch();
+  const isSwitch = company.database !== getActiveDatabaseName();
+  await openCompany(company, user, offline);
+  if (isSwitch) closeWorkspaceWindows();
+  if (!offline) {
+    createSafetyBackupForDatabase(company.database).catch((error: unknown) =>
+      console.error('Automatic backup failed:', error),
+    );
+  }
+  state.signedInDatabase = session.activeDatabase;
+  session.pendingLoginDatabase = null;
+  scheduleWorkspaceWindowPreload();
+  return { offline, user: session.activeUser! };
+}
+
+export async function closeCompanyWithWindows(): Promise<void> {
+  sendEvent('onDatabaseSelectionStateChanged', false);
+  await closeCompany();
+  closeWorkspaceWindows();
+  sendEvent('onActiveDatabaseChanged', null);
+}

@@ -45,7 +45,7 @@ export const answer =
     fallback: string,
     empty: Partial<Result> = {},
   ) =>
-  (argument: Argument, from: Caller): Promise<BridgeResult<Result>> =>
+  (argument: Argument, from: Caller = null): Promise<BridgeResult<Result>> =>
     attempt(() => work(argument, from), fallback, empty);
 
 /** Reads a list of the open company, afresh each time: other desktops write too. */

@@ -24,6 +24,13 @@ export function showCompanySwitchBlockedMessage(message: string): void {
   });
 }
 
+/** At once when no work window is open. */
+export function afterLastWorkWindow(action: () => unknown): void {
+  const [first] = getOpenCompanyWorkWindows();
+  if (first) first.window.on('closed', () => afterLastWorkWindow(action));
+  else action();
+}
+
 /** Without questions: whoever asks has made sure. */
 export function closeWorkspaceWindows(): void {
   clearTimeout(workspacePreloadTimer);

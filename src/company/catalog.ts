@@ -1,0 +1,183 @@
+/** The catalog database: which company files there are. */
+import type { CompanyFile } from '../contract/records.ts';
+import { withCatalogClient } from '../data/clients.ts';
+import { quoteIdentifier, tableRowCount } from '../data/server/probes.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { session } from '../data/session.ts';
+import { writeLocalStatePatch } from '../local/state-file.ts';
+import {
+  bit,
+  identity,
+  int,
+  now,
+  numeric,
+  references,
+  table,
+  text,
+  timestamp,
+} from '../schema/engine/form.ts';
+import { prepareTables } from '../schema/engine/prepare-tables.ts';
+import { normalizeCurrencyCode } from '../shared/currencies.ts';
+import { cleanText } from '../shared/values.ts';
+import { isCompanyDatabaseName, moveDatabaseFirst } from './database-names.ts';
+
+const companies = table(
+  'morvane_companies',
+  {
+    id: identity(),
+    database_name: text().required().unique(),
+    descriptive_name: text().required(),
+    file_location: text().default('السحابة'),
+    currency_name: text().default('USD'),
+    exchange_rate: numeric(24, 10).default(1),
+    provider: text().default('SQL Server Express'),
+    created_at: timestamp().default(now),
+  },
+  { checks: { ck_morvane_companies_exchange_rate: 'exchange_rate > 0' } },
+);
+
+/** Nothing reads this table and the next; other programs may look for them. */
+const users = table('morvane_users', {
+  id: identity(),
+  company_id: references(companies).onDelete('CASCADE').required(),
+  username: text().required(),
+  password_salt: text(),
+  password_hash: text(),
+  is_admin: bit().default(true),
+  created_at: timestamp().default(now),
+});
+
+const currencies = table('morvane_currencies', {
+  id: identity(),
+  company_id: references(companies).onDelete('CASCADE').required(),
+  currency_name: text().required(),
+  latin_name: text(),
+  symbol: text(),
+  parts_name: text(),
+  latin_parts_name: text(),
+  parts_precision: int().default(100),
+  rate: numeric(24, 10).default(1),
+  created_at: timestamp().default(now),
+});
+
+/** Company files that are being created. What stands here after its creator has gone is cleared away. */
+const unfinishedCompanies = table('morvane_unfinished_companies', {
+  database_name: text().primaryKey(),
+  started_at: timestamp().default(now),
+});
+
+/** Brings the catalog to its present form, whatever version it comes from. */
+export async function ensureAppSchema(client: SqlServerClient): Promise<void> {
+  await renameLegacyMorvaneTables(client);
+  await prepareTables(client, [companies, users, currencies, unfinishedCompanies]);
+  await client.query(`IF EXISTS (SELECT 1 FROM dbo.morvane_companies WHERE LOWER(LTRIM(RTRIM(currency_name))) = N'dollar')
+  UPDATE dbo.morvane_companies SET currency_name = N'USD' WHERE LOWER(LTRIM(RTRIM(currency_name))) = N'dollar'`);
+}
+
+const legacyNames = [
+  ['kavrent_companies', 'morvane_companies'],
+  ['kavrent_users', 'morvane_users'],
+  ['kavrent_currencies', 'morvane_currencies'],
+] as const;
+
+/** The first versions used other names. Whichever of the two sets holds rows is the one in use. */
+export async function renameLegacyMorvaneTables(client: SqlServerClient): Promise<void> {
+  const { rows } = await client.query<{ name: string }>(
+    `SELECT name FROM sys.tables WHERE name LIKE N'kavrent%' OR name LIKE N'morvane%'`,
+  );
+  const existing = new Set(rows.map(({ name }) => name.toLowerCase()));
+  const legacy = legacyNames.map(([old]) => old).filter((name) => existing.has(name));
+  if (legacy.length === 0) return;
+  const current = legacyNames.map(([, name]) => name).filter((name) => existing.has(name));
+  if (current.length > 0 && !(await holdRows(client, current)) && (await holdRows(client, legacy))) {
+    for (const name of current.reverse()) {
+      await client.query(`DROP TABLE dbo.${quoteIdentifier(name)}`);
+      existing.delete(name);
+    }
+  }
+  for (const [old, name] of legacyNames) {
+    if (existing.has(old) && !existing.has(name)) {
+      await client.query(`EXEC sp_rename N'dbo.${old}', N'${name}'`);
+    }
+  }
+}
+
+async function holdRows(client: SqlServerClient, tables: readonly string[]): Promise<boolean> {
+  for (const name of tables) if ((await tableRowCount(client, name)) > 0) return true;
+  return false;
+}
+
+export interface CompanyRow {
+  descriptive_name: unknown;
+  file_location: unknown;
+  database_name: unknown;
+  provider: unknown;
+  currency_name: unknown;
+}
+
+export const COMPANY_COLUMNS = 'descriptive_name, file_location, database_name, provider, currency_name';
+
+export const mapCompanyRow = (row: CompanyRow): CompanyFile => ({
+  name: cleanText(row.descriptive_name),
+  file: cleanText(row.file_location),
+  database: cleanText(row.database_name),
+  provider: cleanText(row.provider),
+  currencyName: normalizeCurrencyCode(row.currency_name),
+});
+
+/** In the order of the list; null before the catalog was read. */
+let companyCache: CompanyFile[] | null = null;
+let loading: Promise<CompanyFile[]> | null = null;
+
+export const getCompanyCache = (): CompanyFile[] => companyCache ?? [];
+
+export function setCompanyCache(list: CompanyFile[]): CompanyFile[] {
+  return (companyCache = list);
+}
+
+export const moveActiveDatabaseFirst = (
+  list: readonly CompanyFile[] = getCompanyCache(),
+  first: CompanyFile | null = session.activeDatabase ?? session.lastOpenedDatabase,
+): CompanyFile[] => moveDatabaseFirst(list, first);
+
+/** The newest first, but before them the open company or the last one. Companies that are gone are forgotten here too. */
+export async function readCompaniesFromDatabase(): Promise<CompanyFile[]> {
+  const found = await withCatalogClient(async (client) => {
+    await ensureAppSchema(client);
+    const { rows } = await client.query<CompanyRow>(
+      `SELECT ${COMPANY_COLUMNS} FROM morvane_companies ORDER BY created_at DESC, id DESC`,
+    );
+    return rows.map(mapCompanyRow);
+  });
+  const isListed = (company: CompanyFile | null) =>
+    found.some(({ database }) => database === company?.database);
+  if (!isListed(session.activeDatabase)) session.activeDatabase = null;
+  if (!isListed(session.lastOpenedDatabase)) session.lastOpenedDatabase = session.activeDatabase;
+  writeLocalStatePatch({ lastOpenedDatabase: session.lastOpenedDatabase });
+  return setCompanyCache(moveActiveDatabaseFirst(found));
+}
+
+/** Reads the catalog only when that was not done before, or with `force`. */
+export async function warmCompanyCache({ force = false } = {}): Promise<CompanyFile[]> {
+  if (companyCache && !force) return companyCache;
+  loading ??= readCompaniesFromDatabase()
+    .catch((error: unknown) => {
+      companyCache ??= [];
+      throw error;
+    })
+    .finally(() => (loading = null));
+  return loading;
+}
+
+/** The catalog's own record of a company that a window has named. Nothing else may be signed in to. */
+export async function findCompanyFile(databaseName: string): Promise<CompanyFile> {
+  const name = databaseName.trim();
+  if (!isCompanyDatabaseName(name)) throw new Error('Invalid database name');
+  const { rows } = await withCatalogClient((client) =>
+    client.query<CompanyRow>(`SELECT ${COMPANY_COLUMNS} FROM morvane_companies WHERE database_name = $1`, [
+      name,
+    ]),
+  );
+  if (!rows[0]) throw new Error('ملف الشركة غير موجود في قائمة الملفات.');
+  return mapCompanyRow(rows[0]);
+}

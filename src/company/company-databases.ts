@@ -1,0 +1,150 @@
+/** Databases of company files: choosing a name, creating, dropping, and clearing away what a killed creation left. */
+import { inTransaction, withCatalogClient, withCompanyClient } from '../data/clients.ts';
+import { quoteSqlServerIdentifier } from '../data/dialect/text.ts';
+import { clearCompanySchemaState } from '../data/prepared.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { tableExists } from '../data/server/probes.ts';
+import { closeCompanyPool } from '../data/server/runtime.ts';
+import { getNextCompanyDatabaseName, isCompanyDatabaseName } from './database-names.ts';
+
+const takeLock = (client: SqlServerClient, name: string, timeout = -1) =>
+  client.query(
+    `EXEC sp_getapplock @Resource=N'${name}', @LockMode='Exclusive', @LockOwner='Transaction', @LockTimeout=${timeout}`,
+  );
+
+/** Whoever chooses a name for a database and creates it. The rollover into a new fiscal year takes it too. */
+const NAMING_LOCK = 'morvane-company-database-create';
+
+/** Held for as long as a file is being made; free again when its maker has finished, failed or been killed. */
+const makingLock = (databaseName: string): string => `morvane-company-being-made:${databaseName}`;
+
+/** A number is taken by a company of the catalog, by any database of the server and by a data file left behind. */
+export async function getNextDatabaseName(
+  client: SqlServerClient,
+  refused: readonly string[] = [],
+): Promise<string> {
+  const { recordsets } =
+    await client.query(`SELECT database_name AS name FROM dbo.morvane_companies WHERE database_name LIKE N'MorDb%'
+SELECT name FROM sys.databases WHERE name LIKE N'MorDb%'
+SELECT physical_name AS name FROM sys.master_files WHERE type_desc = N'ROWS'`);
+  const [listed = [], databases = [], files = []] = recordsets.map((rows) =>
+    rows.map((row) => String(row.name)),
+  );
+  return getNextCompanyDatabaseName([...listed, ...databases, ...refused], files);
+}
+
+const ALREADY_EXISTS = [1801, 5170];
+
+/** False when the server had a database or a file of that name. The server alone can tell without a gap. */
+export async function createPhysicalCompanyDatabase(
+  client: SqlServerClient,
+  databaseName: string,
+): Promise<boolean> {
+  try {
+    await client.query(`CREATE DATABASE ${quoteSqlServerIdentifier(databaseName)}`);
+    return true;
+  } catch (error) {
+    const { number, precedingErrors = [] } = error as {
+      number?: number;
+      precedingErrors?: { number?: number }[];
+    };
+    const numbers = [number, ...precedingErrors.map((other) => other.number)];
+    if (numbers.some((given) => ALREADY_EXISTS.includes(Number(given)))) return false;
+    throw error;
+  }
+}
+
+/** Cuts off everybody who uses it. Other databases than those of companies are left alone. */
+export async function dropPhysicalCompanyDatabase(
+  client: SqlServerClient,
+  databaseName: string,
+): Promise<void> {
+  const name = databaseName.trim();
+  if (!isCompanyDatabaseName(name)) return;
+  const quoted = quoteSqlServerIdentifier(name);
+  await client.query(`IF DB_ID(N'${name}') IS NOT NULL
+BEGIN
+  ALTER DATABASE ${quoted} SET SINGLE_USER WITH ROLLBACK IMMEDIATE;
+  DROP DATABASE ${quoted};
+END`);
+}
+
+const forgetUnfinished = (client: SqlServerClient, databaseName: string) =>
+  client.query('DELETE FROM morvane_unfinished_companies WHERE database_name = $1', [databaseName]);
+
+/**
+ * A new database that nobody else can take: the lock keeps other desktops out, and the server refuses what exists.
+ * Until the caller's transaction on the catalog ends, it counts as being made; `finishDatabase` belongs into the same
+ * transaction, and without it the database is cleared away.
+ */
+export async function createNextDatabase(holder: SqlServerClient): Promise<string> {
+  await takeLock(holder, NAMING_LOCK);
+  const refused: string[] = [];
+  for (;;) {
+    const name = await getNextDatabaseName(holder, refused);
+    await takeLock(holder, makingLock(name));
+    if (await withCatalogClient((client) => createNoted(client, name))) {
+      await holder.query(`EXEC sp_releaseapplock @Resource=N'${NAMING_LOCK}', @LockOwner='Transaction'`);
+      clearCompanySchemaState(name);
+      return name;
+    }
+    refused.push(name);
+  }
+}
+
+async function createNoted(client: SqlServerClient, name: string): Promise<boolean> {
+  await forgetUnfinished(client, name);
+  await client.query('INSERT INTO morvane_unfinished_companies (database_name) VALUES ($1)', [name]);
+  let isCreated = false;
+  try {
+    return (isCreated = await createPhysicalCompanyDatabase(client, name));
+  } finally {
+    if (!isCreated) await forgetUnfinished(client, name);
+  }
+}
+
+export const finishDatabase = (holder: SqlServerClient, databaseName: string) =>
+  forgetUnfinished(holder, databaseName);
+
+/** After a failed creation; does nothing to a file that reached the catalog or that somebody has signed in to. */
+export async function discardUnfinishedDatabase(databaseName: string): Promise<void> {
+  const isKept = await isInUse(databaseName);
+  await closeCompanyPool(databaseName);
+  clearCompanySchemaState(databaseName);
+  await withCatalogClient(async (client) => {
+    if (!isKept) await dropPhysicalCompanyDatabase(client, databaseName);
+    await forgetUnfinished(client, databaseName);
+  });
+}
+
+async function isInUse(databaseName: string): Promise<boolean> {
+  const { rows } = await withCatalogClient((client) =>
+    client.query<{ stands: number; listed: number }>(
+      `SELECT CASE WHEN DB_ID($1) IS NULL THEN 0 ELSE 1 END AS stands,
+  (SELECT COUNT(*) FROM dbo.morvane_companies WHERE database_name = $1) AS listed`,
+      [databaseName],
+    ),
+  );
+  if (rows[0]?.listed) return true;
+  if (!rows[0]?.stands) return false;
+  return withCompanyClient(databaseName, async (client) => {
+    if (!(await tableExists(client, 'user_sessions'))) return false;
+    return (await client.query('SELECT TOP (1) id FROM user_sessions')).rows.length > 0;
+  });
+}
+
+/** What killed creations have left. One that still runs, on any desktop, holds its lock. */
+export async function removeAbandonedDatabases(client: SqlServerClient): Promise<void> {
+  const { rows } = await client.query<{ database_name: string }>(
+    'SELECT database_name FROM morvane_unfinished_companies',
+  );
+  for (const { database_name: name } of rows) {
+    await inTransaction(client, async () => {
+      const isAbandoned = await takeLock(client, makingLock(name), 0).then(
+        () => true,
+        () => false,
+      );
+      if (isAbandoned) await discardUnfinishedDatabase(name);
+    });
+  }
+}

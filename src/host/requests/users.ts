@@ -1,0 +1,116 @@
+/** The signed-in user, and what administrators ask about users and sessions. */
+import type { companyRequests } from '../../contract/company.ts';
+import { closeCompany } from '../../company/active-company.ts';
+import {
+  assertAdmin,
+  clearActiveIdentity,
+  getActiveUserSession,
+  getIdentityContext,
+} from '../../company/identity.ts';
+import { forgetOfflineLoginVerifier, rememberOfflineLoginVerifier } from '../../company/offline-sign-in.ts';
+import { disconnectSession, listActiveSessions, touchSession } from '../../company/sessions.ts';
+import { createUser, listUsers, resetUserPassword, updateUser } from '../../company/users.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
+import { sendEvent } from '../../data/notices.ts';
+import { isOfflineNetworkError } from '../../data/server/failures.ts';
+import { getActiveDatabaseName, session } from '../../data/session.ts';
+import { cleanText } from '../../shared/values.ts';
+import { afterLastWorkWindow, closeWorkspaceWindows } from '../windows/company-guard.ts';
+import { answer, type Handlers } from './handlers.ts';
+
+export const userHandlers = {
+  getActiveUser: () => ({
+    ok: session.activeUser !== null,
+    offline: session.localReadOnlyMode,
+    user: session.activeUser,
+  }),
+
+  async heartbeatActiveSession() {
+    if (session.localReadOnlyMode) return { ok: true, offline: true };
+    const handle = getActiveUserSession();
+    if (!handle || !session.activeDatabase) return { ok: false, signedOut: true };
+    try {
+      if (await withActiveCompanyClient((client) => touchSession(client, handle))) {
+        return { ok: true, offline: false };
+      }
+    } catch (error) {
+      if (isOfflineNetworkError(error)) return { ok: true, offline: true };
+      return { ok: false, error: (error as Error).message || 'تعذر تحديث الجلسة' };
+    }
+    // Somebody may have signed in again while the server was asked.
+    if (getActiveUserSession() === handle) endSessionClosedElsewhere();
+    return { ok: false, signedOut: true };
+  },
+
+  listUsers: answer(
+    async () => {
+      assertAdmin(session.activeUser);
+      const users = await withActiveCompanyClient(listUsers);
+      return { users, activeUserId: Number(session.activeUser?.id) };
+    },
+    'تعذر قراءة المستخدمين',
+    { users: [] },
+  ),
+  createUser: answer(
+    async (form) => ({
+      user: await withActiveCompanyClient((client) => createUser(client, form, getIdentityContext())),
+    }),
+    'تعذر إنشاء المستخدم',
+  ),
+  updateUser: answer(async (form) => {
+    const databaseName = getActiveDatabaseName();
+    const user = await withActiveCompanyClient((client) => updateUser(client, form, getIdentityContext()));
+    const previousName = cleanText(form.previousUsername);
+    if (previousName && previousName !== user.username) {
+      forgetOfflineLoginVerifier(databaseName, previousName);
+    }
+    if (!user.isActive) forgetOfflineLoginVerifier(databaseName, user.username);
+    if (session.activeUser?.id === user.id) {
+      const { username, displayName, isAdmin, isActive } = user;
+      session.activeUser = { id: user.id, username, displayName, isAdmin, isActive };
+      session.activeUserName = username;
+    }
+    return { user };
+  }, 'تعذر تحديث المستخدم'),
+  resetUserPassword: answer(async (form) => {
+    const databaseName = getActiveDatabaseName();
+    await withActiveCompanyClient((client) => resetUserPassword(client, form, getIdentityContext()));
+    forgetOfflineLoginVerifier(databaseName, cleanText(form.username));
+    if (session.activeUser?.id === Number(form.id)) {
+      const { activeUser } = session;
+      await rememberOfflineLoginVerifier(databaseName, activeUser.username, form.password, activeUser);
+    }
+    return {};
+  }, 'تعذر إعادة تعيين كلمة المرور'),
+
+  listActiveUserSessions: answer(
+    async () => {
+      assertAdmin(session.activeUser);
+      const handle = getActiveUserSession();
+      const sessions = await withActiveCompanyClient(async (client) => {
+        await touchSession(client, handle);
+        return listActiveSessions(client, handle?.id ?? 0);
+      });
+      return { sessions };
+    },
+    'تعذر قراءة الجلسات',
+    { sessions: [] },
+  ),
+  disconnectUserSession: answer(
+    (sessionId) =>
+      withActiveCompanyClient((client) => disconnectSession(client, sessionId, getIdentityContext())),
+    'تعذر إنهاء الجلسة',
+  ),
+} satisfies Partial<Handlers<typeof companyRequests>>;
+
+/** Nothing more is saved. The company stays on the screen while windows are open, and closes with the last of them. */
+function endSessionClosedElsewhere(): void {
+  const databaseName = getActiveDatabaseName();
+  clearActiveIdentity();
+  afterLastWorkWindow(async () => {
+    if (session.activeUser || getActiveDatabaseName() !== databaseName) return;
+    await closeCompany();
+    closeWorkspaceWindows();
+    sendEvent('onActiveDatabaseChanged', null);
+  });
+}

@@ -1,0 +1,120 @@
+/** Backup files: written, checked and restored; and the folders of those that are made without being asked for. */
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { getLocalSignIn } from '../../data/server/driver.ts';
+import { clearCompanySchemaState } from '../../data/prepared.ts';
+import { getDatabaseConnectionString } from '../../data/server/runtime.ts';
+import type { BackupVerification, BackupWriteResult } from './jobs.ts';
+import type { RestoreResult } from './restore.ts';
+import { runBackupJob } from './run.ts';
+
+const EXTENSION = '.morvane-backup';
+const MIN_BACKUP_PASSWORD_LENGTH = 3;
+
+const accessTo = (databaseName: string) => ({
+  url: getDatabaseConnectionString(databaseName),
+  signIn: getLocalSignIn(),
+});
+
+export interface NewBackup {
+  databaseName: string;
+  targetPath: string;
+  appVersion: string;
+  /** Without one the file can be read by everybody who has it. */
+  password?: string;
+}
+
+export async function createEncryptedBackup({
+  databaseName,
+  targetPath,
+  appVersion,
+  password = '',
+}: NewBackup): Promise<BackupWriteResult> {
+  if (!targetPath) throw new Error('A backup target path is required');
+  if (password && password.length < MIN_BACKUP_PASSWORD_LENGTH) {
+    throw new Error(
+      `Backup recovery password must contain at least ${MIN_BACKUP_PASSWORD_LENGTH} characters`,
+    );
+  }
+  return runBackupJob('write', { ...accessTo(databaseName), databaseName, targetPath, appVersion, password });
+}
+
+export async function verifyEncryptedBackup({
+  sourcePath,
+  password = '',
+}: {
+  sourcePath: string;
+  password?: string;
+}): Promise<BackupVerification> {
+  if (!sourcePath) throw new Error('A backup source path is required');
+  return runBackupJob('verify', { sourcePath: resolve(sourcePath), password });
+}
+
+/** The file must have every table of the backup: bring it up to date before, and again afterwards. */
+export async function restoreEncryptedBackup({
+  databaseName,
+  sourcePath,
+  password = '',
+}: {
+  databaseName: string;
+  sourcePath: string;
+  password?: string;
+}): Promise<RestoreResult> {
+  if (!sourcePath) throw new Error('A backup source path is required');
+  const result = await runBackupJob('restore', {
+    ...accessTo(databaseName),
+    sourcePath: resolve(sourcePath),
+    password,
+  });
+  clearCompanySchemaState(databaseName);
+  return result;
+}
+
+const getSafeName = (databaseName: string): string =>
+  (databaseName || 'database').replace(/[^A-Za-z0-9_-]+/g, '-').slice(0, 80);
+
+/** Names of one database sort by time. */
+export const automaticBackupFileName = (databaseName: string, createdAt = new Date()): string =>
+  `${getSafeName(databaseName)}-${createdAt.toISOString().replace(/[:.]/g, '-')}${EXTENSION}`;
+
+export interface AutomaticBackup extends BackupWriteResult {
+  automatic: true;
+  /** Older ones that made room for it. */
+  removed: string[];
+}
+
+export async function createAutomaticBackup({
+  databaseName,
+  backupDirectory,
+  appVersion,
+  password,
+  maxBackups = 7,
+}: Omit<NewBackup, 'targetPath'> & {
+  backupDirectory: string;
+  maxBackups?: number;
+}): Promise<AutomaticBackup> {
+  if (!backupDirectory) throw new Error('An automatic backup directory is required');
+  const folder = resolve(backupDirectory);
+  mkdirSync(folder, { recursive: true });
+  const written = await createEncryptedBackup({
+    databaseName,
+    targetPath: join(folder, automaticBackupFileName(databaseName)),
+    appVersion,
+    ...(password && { password }),
+  });
+  return { ...written, automatic: true, removed: trimFolder(folder, getSafeName(databaseName), maxBackups) };
+}
+
+function trimFolder(folder: string, safeName: string, maxBackups: number): string[] {
+  const kept = Math.max(1, Math.trunc(maxBackups) || 7);
+  const removed = readdirSync(folder, { withFileTypes: true })
+    .filter(
+      (entry) => entry.isFile() && entry.name.startsWith(`${safeName}-`) && entry.name.endsWith(EXTENSION),
+    )
+    .map(({ name }) => name)
+    .sort()
+    .reverse()
+    .slice(kept);
+  for (const name of removed) rmSync(join(folder, name), { force: true });
+  return removed;
+}

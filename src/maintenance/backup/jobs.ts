@@ -1,0 +1,97 @@
+/** The work on backups, with a connection of its own. It runs beside the host: see run.ts. */
+import { mkdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, resolve } from 'node:path';
+import { runWithSqlServerDeadlockRetry } from '../../data/saving/deadlock-retry.ts';
+import { SqlServerPool, type SqlServerClient } from '../../data/server/client.ts';
+import { setLocalSignIn, type SignIn } from '../../data/server/driver.ts';
+import { createManifest, type BackupManifest, type TableCount } from './format.ts';
+import { withBackup } from './read.ts';
+import { restoreDatabase, type RestoreResult } from './restore.ts';
+import { snapshotSqlServerDatabase } from './snapshot.ts';
+import { Spool } from './storage.ts';
+import { writeBackupFile } from './write.ts';
+
+export interface ServerAccess {
+  url: string;
+  signIn: SignIn | null;
+}
+
+export interface BackupJobs {
+  write: {
+    given: ServerAccess & { databaseName: string; targetPath: string; appVersion: string; password: string };
+    result: BackupWriteResult;
+  };
+  verify: { given: { sourcePath: string; password: string }; result: BackupVerification };
+  restore: { given: ServerAccess & { sourcePath: string; password: string }; result: RestoreResult };
+}
+
+export interface BackupWriteResult {
+  ok: true;
+  targetPath: string;
+  encrypted: boolean;
+  manifest: BackupManifest;
+}
+
+export interface BackupVerification {
+  ok: true;
+  encrypted: boolean;
+  manifest: BackupManifest;
+  tableCounts: TableCount[];
+}
+
+export type JobName = keyof BackupJobs;
+
+export const backupJobs: {
+  [Name in JobName]: (given: BackupJobs[Name]['given']) => Promise<BackupJobs[Name]['result']>;
+} = {
+  async write({ databaseName, targetPath, appVersion, password, ...access }) {
+    const target = resolve(targetPath);
+    mkdirSync(dirname(target), { recursive: true });
+    return withOwnClient(access, (client) =>
+      // The backup has written nothing, so the server ends it rather than a save that waits for it.
+      runWithSqlServerDeadlockRetry(
+        async () => {
+          const spool = new Spool(dirname(target));
+          try {
+            const { checksum, tableCounts } = await snapshotSqlServerDatabase(client, spool);
+            const manifest = createManifest(checksum, tableCounts, { databaseName, appVersion });
+            writeBackupFile(target, manifest, spool, password);
+            return { ok: true, targetPath: target, encrypted: password !== '', manifest };
+          } finally {
+            spool.close();
+          }
+        },
+        { maxRetries: 5 },
+      ),
+    );
+  },
+
+  verify: ({ sourcePath, password }) =>
+    withBackup(sourcePath, { password, folder: tmpdir() }, ({ encrypted, manifest }) => ({
+      ok: true,
+      encrypted,
+      manifest,
+      tableCounts: manifest.tableCounts,
+    })),
+
+  restore: ({ sourcePath, password, ...access }) =>
+    withBackup(sourcePath, { password, folder: tmpdir() }, (backup) =>
+      withOwnClient(access, (client) => restoreDatabase(client, backup)),
+    ),
+};
+
+const HOUR = 60 * 60 * 1000;
+
+async function withOwnClient<Result>(
+  { url, signIn }: ServerAccess,
+  work: (client: SqlServerClient) => Promise<Result>,
+): Promise<Result> {
+  if (signIn) setLocalSignIn(() => signIn);
+  const pool = new SqlServerPool(url, { max: 1, requestTimeoutMillis: HOUR });
+  try {
+    return await work(await pool.connect());
+  } finally {
+    await pool.end();
+  }
+}

@@ -1,0 +1,150 @@
+/** Texts too large to be held: files, and a place on the disk for what is not yet finished. */
+import { createCipheriv, randomBytes, type Cipher } from 'node:crypto';
+import {
+  closeSync,
+  fsyncSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+
+export const CHUNK = 1024 * 1024;
+
+export interface ByteSource {
+  readonly size: number;
+  read(position: number, length: number): Buffer;
+}
+
+export function* chunksOf(source: ByteSource, start = 0, end = source.size, size = CHUNK): Generator<Buffer> {
+  for (let position = start; position < end; position += size) {
+    yield source.read(position, Math.min(size, end - position));
+  }
+}
+
+function readFrom(file: number, position: number, length: number): Buffer {
+  const bytes = Buffer.allocUnsafe(length);
+  let filled = 0;
+  while (filled < length) {
+    const count = readSync(file, bytes, filled, length - filled, position + filled);
+    if (count === 0) break;
+    filled += count;
+  }
+  return bytes.subarray(0, filled);
+}
+
+export class FileSource implements ByteSource {
+  readonly #file: number;
+  readonly size: number;
+
+  constructor(path: string) {
+    this.#file = openSync(resolve(path), 'r');
+    this.size = fstatSync(this.#file).size;
+  }
+
+  read(position: number, length: number): Buffer {
+    return readFrom(this.#file, position, length);
+  }
+
+  close(): void {
+    closeSync(this.#file);
+  }
+}
+
+const BLOCK = 16;
+
+/**
+ * Holds a company's figures for a moment, so they are encrypted with a key that nobody keeps. The file has lost its name
+ * before anything is in it: it ends with the process, however that ends.
+ */
+export class Spool implements ByteSource {
+  readonly #file: number;
+  readonly #key = randomBytes(32);
+  readonly #cipher: Cipher = this.#cipherAt(0);
+  size = 0;
+
+  constructor(folder: string) {
+    const path = join(folder, `.${process.pid}.${randomBytes(6).toString('hex')}.tmp`);
+    this.#file = openSync(path, 'wx+', 0o600);
+    rmSync(path, { force: true });
+  }
+
+  append(bytes: Buffer): void {
+    const encrypted = this.#cipher.update(bytes);
+    for (let written = 0; written < encrypted.length;) {
+      written += writeSync(this.#file, encrypted, written, encrypted.length - written, this.size + written);
+    }
+    this.size += bytes.length;
+  }
+
+  read(position: number, length: number): Buffer {
+    const before = position % BLOCK;
+    const cipher = this.#cipherAt((position - before) / BLOCK);
+    cipher.update(Buffer.alloc(before));
+    return cipher.update(readFrom(this.#file, position, length));
+  }
+
+  close(): void {
+    this.#key.fill(0);
+    closeSync(this.#file);
+  }
+
+  /** Counter mode: the same operation encrypts and decrypts, from any block on. */
+  #cipherAt(block: number): Cipher {
+    const counter = Buffer.alloc(BLOCK);
+    counter.writeBigUInt64BE(BigInt(block), 8);
+    return createCipheriv('aes-256-ctr', this.#key, counter);
+  }
+}
+
+export interface OpenFile {
+  write(content: string | Buffer): void;
+  /** Fills a place that was left open. */
+  writeAt(position: number, content: string): void;
+  readonly size: number;
+}
+
+/** A reader never sees half a file: it takes its name once it is whole and on the disk. */
+export function atomicWriteFile(targetPath: string, write: (file: OpenFile) => void): string {
+  const target = resolve(targetPath);
+  mkdirSync(dirname(target), { recursive: true });
+  const temporary = join(
+    dirname(target),
+    `.${basename(target)}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`,
+  );
+  let file: number | null = openSync(temporary, 'wx', 0o600);
+  try {
+    let size = 0;
+    const writeAt = (position: number, content: string | Buffer) => {
+      const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+      for (let written = 0; written < bytes.length;) {
+        written += writeSync(file!, bytes, written, bytes.length - written, position + written);
+      }
+      return bytes.length;
+    };
+    write({
+      write: (content) => void (size += writeAt(size, content)),
+      writeAt,
+      get size() {
+        return size;
+      },
+    });
+    fsyncSync(file);
+    closeSync(file);
+    file = null;
+    renameSync(temporary, target);
+    return target;
+  } catch (error) {
+    try {
+      if (file !== null) closeSync(file);
+    } catch {
+      // The first error tells what went wrong.
+    }
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
