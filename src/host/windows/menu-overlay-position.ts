@@ -23,12 +23,14 @@ export function getMenuOverlayBounds(request: MenuPlace, workArea: Bounds): Boun
   const reserve = request.hasSubmenu ? SUBMENU_WIDTH : 0;
   const buttonCentre = (finiteNumber(rect?.x) + finiteNumber(rect?.width) / 2) * zoom;
   const buttonBottom = (finiteNumber(rect?.y) + finiteNumber(rect?.height)) * zoom;
+  const height = menuHeight + (request.hasSubmenu ? submenuItems * ITEM_HEIGHT + 24 : 14);
   return insideWorkArea(
     {
       x: sourceBounds.x + Math.round(buttonCentre - menuWidth / 2) - reserve,
       y: sourceBounds.y + Math.round(buttonBottom + GAP),
       width: menuWidth + reserve,
-      height: menuHeight + (request.hasSubmenu ? submenuItems * ITEM_HEIGHT + 24 : 14),
+      // On a low display the rows scroll.
+      height: Math.min(height, workArea.height - 2 * EDGE),
     },
     workArea,
     EDGE,

@@ -60,3 +60,7 @@ test.each([
 ])('a menu opens %s', (_name, changes, bounds) => {
   expect(getMenuOverlayBounds({ ...menu, ...changes }, area(1920, 1040))).toEqual(bounds);
 });
+
+test('a menu is never higher than the work area', () => {
+  expect(getMenuOverlayBounds(menu, area(683, 240))).toMatchObject({ y: 8, height: 240 - 16 });
+});

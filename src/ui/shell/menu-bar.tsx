@@ -65,6 +65,18 @@ export function useMenuBar(hasActiveCompany: boolean, patterns: readonly Documen
     if (!hasActiveCompany) leaveDisabledMenus();
   }, [hasActiveCompany]);
 
+  // The key that leads to the menus in every program of the desktop.
+  const focusBar = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (event.key !== 'F10' || event.shiftKey || event.ctrlKey || event.altKey) return;
+    event.preventDefault();
+    buttonOf(bar.current, current)?.focus();
+  });
+  useEffect(() => {
+    const listener = (event: globalThis.KeyboardEvent) => focusBar(event);
+    addEventListener('keydown', listener);
+    return () => removeEventListener('keydown', listener);
+  }, []);
+
   return { bar, current, open, hasActiveCompany, patterns, setCurrent, show, close };
 }
 

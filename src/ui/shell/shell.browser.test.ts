@@ -22,7 +22,7 @@ test('menus work with the keyboard alone', async () => {
   };
   const menuOf = (name: string) => page.getByRole('button', { name, exact: true });
 
-  await menuOf('ملف').focus();
+  await page.keyboard.press('F10');
   await page.keyboard.press('ArrowRight');
   expect(await menuOf('إدارة').getAttribute('aria-expanded')).toBe('false');
   await page.keyboard.press('Enter');

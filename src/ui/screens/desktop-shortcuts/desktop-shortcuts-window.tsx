@@ -74,11 +74,6 @@ export default function DesktopShortcutsWindow({ onClose }: ScreenProps) {
     onClose();
   };
 
-  const hintOf = (slot: number) =>
-    recording?.slot === slot
-      ? (recording.refusal ?? 'اضغط الاختصار الآن — Esc للإلغاء')
-      : 'اضغط الحقل ثم اضغط الاختصار';
-
   return (
     <Window title="تخصيص سطح المكتب" backdrop="shortcuts" onClose={onClose}>
       <section
@@ -108,6 +103,7 @@ export default function DesktopShortcutsWindow({ onClose }: ScreenProps) {
           {ids.map((id, slot) => {
             const number = slot + 1;
             const isRecording = recording?.slot === slot;
+            const refusal = isRecording ? recording.refusal : undefined;
             return (
               <div key={number} className="panel shortcut-slot" role="group" aria-label={`الموقع ${number}`}>
                 <span className="soft">الموقع {number}</span>
@@ -127,7 +123,6 @@ export default function DesktopShortcutsWindow({ onClose }: ScreenProps) {
                 <button
                   type="button"
                   className="btn shortcut-slot__key"
-                  aria-label={`تسجيل اختصار لوحة المفاتيح للموقع ${number}`}
                   aria-describedby={`shortcut-hint-${number}`}
                   aria-pressed={isRecording}
                   disabled={work !== null}
@@ -135,15 +130,18 @@ export default function DesktopShortcutsWindow({ onClose }: ScreenProps) {
                   onKeyDown={(event) => record(event, slot)}
                   onBlur={() => setRecording((now) => (now?.slot === slot ? null : now))}
                 >
+                  <span className="unseen">تسجيل اختصار لوحة المفاتيح للموقع {number}</span>
                   <kbd className="key">{hotkeys[slot]}</kbd>
                   {isRecording ? '…' : 'تغيير'}
                 </button>
                 <span
                   id={`shortcut-hint-${number}`}
-                  className="soft shortcut-slot__hint"
+                  className={`shortcut-slot__hint ${refusal ? 'field__note' : 'soft'}`}
                   role={isRecording ? 'status' : undefined}
                 >
-                  {hintOf(slot)}
+                  {refusal && <Icon name="error" />}
+                  {refusal ??
+                    (isRecording ? 'اضغط الاختصار الآن — Esc للإلغاء' : 'اضغط الحقل ثم اضغط الاختصار')}
                 </span>
               </div>
             );
