@@ -30,3 +30,11 @@ export function formatDatabaseDate(value: unknown): string {
   const date = new Date(value as Date);
   return Number.isNaN(date.getTime()) ? '' : todayIsoDate(date);
 }
+
+/** A moment in this desktop's local time: "15/08/2026, 12:00". */
+export function formatDateTimeShort(value: unknown): string {
+  const date = new Date(cleanText(value));
+  if (Number.isNaN(date.getTime())) return '—';
+  const time = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  return `${isoToDisplayDate(todayIsoDate(date))}, ${time}`;
+}

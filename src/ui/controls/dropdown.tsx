@@ -5,6 +5,7 @@ import { normalizeKey } from '../../shared/lookup.ts';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
 import { placeList, usePopup } from './popup.ts';
+import { typeAhead, type FindTyped } from './type-ahead.ts';
 
 export interface DropdownItem {
   id: string;
@@ -24,6 +25,8 @@ interface DropdownProps {
   className?: string;
   /** Offers a search box; the field itself then shows the id alone. */
   search?: { placeholder: string; nothingFound: string };
+  /** For long lists without a search box: what typed letters lead to. The arrows then go round. */
+  findTyped?: FindTyped;
 }
 
 /** The next item from here that can be chosen, or the same one at the end of the list. */
@@ -37,13 +40,24 @@ const isCharacter = (event: KeyboardEvent): boolean =>
   event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.altKey && !event.metaKey;
 
 export function BasicDropdown(props: DropdownProps) {
-  const { label, items, selectedId, onChoose, disabled, ariaLabel, className = '', search } = props;
+  const {
+    label,
+    items,
+    selectedId,
+    onChoose,
+    disabled,
+    ariaLabel,
+    className = '',
+    search,
+    findTyped,
+  } = props;
   const listId = useId();
   const searchBox = useRef<HTMLInputElement>(null);
   const attributes = useFieldAttributes();
   const [isOpen, setOpen] = useState(false);
   const [query, setQuery] = useState('');
   const [marked, setMarked] = useState(-1);
+  const typed = useRef({ text: '', at: 0 });
   const { field, popup } = usePopup<HTMLButtonElement, HTMLDivElement>(isOpen, placeList, query);
 
   const wanted = normalizeKey(query);
@@ -51,7 +65,8 @@ export function BasicDropdown(props: DropdownProps) {
     search && wanted
       ? items.filter(({ id, label }) => `${id} ${label}`.toLowerCase().includes(wanted))
       : items;
-  const selected = items.find((item) => item.id === selectedId);
+  const selectedIndex = items.findIndex((item) => item.id === selectedId);
+  const selected = items[selectedIndex];
   const markedId = isOpen && shown[marked] ? `${listId}-${marked}` : undefined;
 
   // After the list has been shown: what is hidden can't take the focus.
@@ -64,7 +79,7 @@ export function BasicDropdown(props: DropdownProps) {
 
   const open = () => {
     setQuery('');
-    setMarked(items.findIndex((item) => item.id === selectedId));
+    setMarked(selectedIndex);
     setOpen(true);
   };
   const close = () => {
@@ -77,15 +92,20 @@ export function BasicDropdown(props: DropdownProps) {
     onChoose(item);
   };
   const mark = (start: number, step: 1 | -1) => {
-    const next = enabledFrom(shown, start, step);
+    const goesRound = findTyped && (start < 0 || start >= shown.length);
+    const next = enabledFrom(shown, goesRound ? (start + shown.length) % shown.length : start, step);
     if (next >= 0) setMarked(next);
   };
-  /** As in the selects of the system, a letter leads to the next item that begins with it. */
-  const markByLetter = (letter: string) => {
-    const starts = (item: DropdownItem) =>
-      !item.disabled && normalizeKey(item.label).startsWith(letter.toLowerCase());
-    const next = shown.findIndex((item, index) => index > marked && starts(item));
-    setMarked(next >= 0 ? next : Math.max(shown.findIndex(starts), marked));
+  const findByLabel: FindTyped = (text, after) => {
+    const wanted = normalizeKey(text);
+    const begins = (item: DropdownItem) => !item.disabled && normalizeKey(item.label).startsWith(wanted);
+    const next = shown.findIndex((item, index) => index > after && begins(item));
+    return next >= 0 ? next : shown.findIndex(begins);
+  };
+  const markByLetter = (event: KeyboardEvent, from: number) => {
+    const found = typeAhead(typed.current, event.key, event.timeStamp, from, findTyped ?? findByLabel);
+    typed.current = found.typed;
+    if (found.index >= 0) setMarked(found.index);
   };
 
   const handleKey = (event: KeyboardEvent) => {
@@ -94,7 +114,7 @@ export function BasicDropdown(props: DropdownProps) {
       // A letter typed on a field with a search goes on into the search box.
       if (!search || !isCharacter(event)) event.preventDefault();
       open();
-      if (!search && isCharacter(event)) markByLetter(event.key);
+      if (!search && isCharacter(event)) markByLetter(event, selectedIndex);
       return;
     }
     if (event.key === 'Tab') {
@@ -109,7 +129,7 @@ export function BasicDropdown(props: DropdownProps) {
     else if (event.key === 'ArrowUp') mark(marked - 1, -1);
     else if (event.key === 'Home' && !search) mark(0, 1);
     else if (event.key === 'End' && !search) mark(shown.length - 1, -1);
-    else if (isCharacter(event) && !search) markByLetter(event.key);
+    else if (isCharacter(event) && !search) markByLetter(event, marked);
     else return;
     event.preventDefault();
   };

@@ -25,9 +25,17 @@ export const TextArea = ({ className = '', ...rest }: ComponentProps<'textarea'>
   <textarea className={`control ${className}`} {...useFieldAttributes()} {...rest} />
 );
 
-export function PasswordInput(props: ComponentProps<'input'>) {
-  const [isShown, setShown] = useState(false);
-  const action = isShown ? 'إخفاء كلمة المرور' : 'إظهار كلمة المرور';
+interface PasswordInputProps extends ComponentProps<'input'> {
+  /** For fields that are shown and hidden together. */
+  sight?: readonly [isShown: boolean, setShown: (isShown: boolean) => void];
+  /** What the button shows and hides. */
+  shows?: string;
+}
+
+export function PasswordInput({ sight, shows = 'كلمة المرور', ...props }: PasswordInputProps) {
+  const ownSight = useState(false);
+  const [isShown, setShown] = sight ?? ownSight;
+  const action = `${isShown ? 'إخفاء' : 'إظهار'} ${shows}`;
   return (
     <span className="control">
       <input

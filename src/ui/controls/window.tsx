@@ -8,11 +8,21 @@ interface WindowControlsProps {
   /** Instead of closing the window. */
   onClose?: () => void;
   hideMinimizeAndMaximize?: boolean;
+  /** When the window must not be closed now. */
+  closeButton?: 'disabled' | 'hidden';
 }
 
-const WindowButton = ({ label, icon, onClick }: { label: string; icon: IconName; onClick: () => void }) => (
+interface WindowButtonProps {
+  label: string;
+  icon: IconName;
+  disabled?: boolean;
+  onClick: () => void;
+}
+
+const WindowButton = ({ label, icon, disabled, onClick }: WindowButtonProps) => (
   <button
     type="button"
+    disabled={disabled}
     className={`window-button ${icon === 'close' ? 'window-button--close' : ''}`}
     aria-label={label}
     title={label}
@@ -22,7 +32,11 @@ const WindowButton = ({ label, icon, onClick }: { label: string; icon: IconName;
   </button>
 );
 
-export const WindowControls = ({ onClose, hideMinimizeAndMaximize = false }: WindowControlsProps) => (
+export const WindowControls = ({
+  onClose,
+  hideMinimizeAndMaximize = false,
+  closeButton,
+}: WindowControlsProps) => (
   <div className="window-buttons" role="group" aria-label="أزرار النافذة">
     {!hideMinimizeAndMaximize && (
       <>
@@ -30,7 +44,14 @@ export const WindowControls = ({ onClose, hideMinimizeAndMaximize = false }: Win
         <WindowButton label="تكبير" icon="maximise" onClick={() => void bridge().toggleMaximize?.()} />
       </>
     )}
-    <WindowButton label="إغلاق" icon="close" onClick={onClose ?? (() => void bridge().close?.())} />
+    {closeButton !== 'hidden' && (
+      <WindowButton
+        label="إغلاق"
+        icon="close"
+        disabled={closeButton === 'disabled'}
+        onClick={onClose ?? (() => void bridge().close?.())}
+      />
+    )}
   </div>
 );
 
@@ -51,16 +72,20 @@ interface WindowProps extends WindowControlsProps {
     'document' | 'dialog' | 'admin' | 'shortcuts' | 'movements' | 'maintenance' | 'final-account' | 'quit';
   /** Stands at the far end of the title bar. */
   end?: ReactNode;
+  /** Fades out before it closes. */
+  isLeaving?: boolean;
   children: ReactNode;
 }
 
-export function Window({ title, icon, backdrop = 'dialog', end, children, ...controls }: WindowProps) {
+export function Window(props: WindowProps) {
+  const { title, icon, backdrop = 'dialog', end, isLeaving, children, ...controls } = props;
   const isActive = useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
   return (
     <main
       className="window"
       aria-label={title}
       data-active={isActive}
+      data-leaving={isLeaving || undefined}
       style={{ '--backdrop': `var(--backdrop-${backdrop})` } as CSSProperties}
     >
       <header className="titlebar" data-window-drag>

@@ -1,0 +1,29 @@
+/** Letters typed on an open or closed list lead to the item that they begin. */
+
+export interface TypedLetters {
+  text: string;
+  /** In milliseconds. */
+  at: number;
+}
+
+/** The next item after this one that begins so, going round; -1 when there is none. */
+export type FindTyped = (text: string, after: number) => number;
+
+const PAUSE_MS = 750;
+
+/** The same letter again steps through the items that begin with it; letters in quick succession make a word. */
+export function typeAhead(
+  before: TypedLetters,
+  letter: string,
+  now: number,
+  marked: number,
+  find: FindTyped,
+): { typed: TypedLetters; index: number } {
+  const goesOn = now - before.at <= PAUSE_MS;
+  const repeats = goesOn && before.text.toLowerCase() === letter.toLowerCase();
+  const word = goesOn && !repeats ? before.text + letter : letter;
+  const index = find(word, word.length > 1 ? -1 : marked);
+  if (index >= 0 || word.length === 1) return { typed: { text: word, at: now }, index };
+  // A word that leads nowhere begins again with its last letter.
+  return { typed: { text: letter, at: now }, index: find(letter, marked) };
+}

@@ -1,0 +1,184 @@
+/** Signs a user in to a company file, or gives him a new password for his recovery code. */
+
+import { useEffect, useState } from 'react';
+import type { CompanyFile } from '../../../contract/records.ts';
+import { SAMPLE_COMPANY_FILES } from '../../../shared/company-files.ts';
+import { ask, bridge } from '../../bridge.ts';
+import { Button } from '../../controls/button.tsx';
+import { useEnterKey } from '../../controls/enter-key.ts';
+import { Field } from '../../controls/field.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { PasswordInput, TextInput } from '../../controls/inputs.tsx';
+import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
+import { Window } from '../../controls/window.tsx';
+import { useOnFocus } from '../../on-focus.ts';
+import type { ScreenProps } from '../../routes.ts';
+
+/** As long as the window's farewell takes. */
+const LEAVING_MS = 165;
+
+const noRecovery = { recoveryCode: '', newPassword: '', newPasswordConfirmation: '' };
+
+export default function PasswordWindow({ onClose }: ScreenProps) {
+  const [company, setCompany] = useState<CompanyFile>(SAMPLE_COMPANY_FILES[0]!);
+  const [isRecovery, setRecovery] = useState(false);
+  const [username, setUsername] = useState('مدير');
+  const [password, setPassword] = useState('');
+  const [recovery, setRecoveryFields] = useState(noRecovery);
+  const sight = useState(false);
+  const [status, setStatus] = useState<StatusLineProps>({});
+  const [isBusy, setBusy] = useState(false);
+  const [isLeaving, setLeaving] = useState(false);
+
+  // Another company may be chosen while this window is open.
+  useOnFocus(() => {
+    void bridge()
+      .getActiveDatabase?.()
+      .then((chosen) => chosen && setCompany(chosen));
+  });
+  useEffect(() => void bridge().setPasswordRecoveryMode?.(isRecovery), [isRecovery]);
+  useEffect(() => {
+    if (!isLeaving) return;
+    const timer = setTimeout(onClose, LEAVING_MS);
+    return () => clearTimeout(timer);
+  }, [isLeaving, onClose]);
+
+  const leave = () => setLeaving(true);
+  const refuse = (message: string) => setStatus({ state: 'error', message });
+
+  const signIn = async () => {
+    setBusy(true);
+    setStatus({});
+    const answer = await ask('verifyPassword', { database: company, username, password });
+    if (answer.ok) return leave();
+    refuse(answer.error || 'اسم المستخدم أو كلمة المرور غير صحيحة');
+    setBusy(false);
+  };
+
+  const recover = async () => {
+    setStatus({});
+    if (!username.trim() || !recovery.recoveryCode.trim()) return refuse('أدخل اسم المستخدم ورمز الاسترداد.');
+    if (recovery.newPassword !== recovery.newPasswordConfirmation)
+      return refuse('تأكيد كلمة المرور الجديدة غير مطابق.');
+    setBusy(true);
+    const answer = await ask('recoverPassword', { database: company, username, ...recovery });
+    setBusy(false);
+    if (!answer.ok) return refuse(answer.error || 'تعذر استعادة كلمة المرور.');
+    setPassword(recovery.newPassword);
+    setRecoveryFields(noRecovery);
+    setRecovery(false);
+    setStatus({ state: 'saved', message: 'تم تعيين كلمة المرور. اضغط موافق لفتح الملف.' });
+  };
+
+  const act = () => {
+    if (!isBusy && !isLeaving) void (isRecovery ? recover() : signIn());
+  };
+  useEnterKey((focused) => {
+    if (focused.closest('button')) return false;
+    act();
+    return true;
+  });
+
+  const recoveryField = (name: keyof typeof noRecovery) => ({
+    value: recovery[name],
+    onChange: ({ target }: { target: { value: string } }) =>
+      setRecoveryFields((fields) => ({ ...fields, [name]: target.value })),
+  });
+
+  return (
+    <Window
+      title={isRecovery ? 'استرداد كلمة المرور' : 'كلمة المرور'}
+      icon="lock"
+      onClose={leave}
+      hideMinimizeAndMaximize
+      closeButton={isLeaving ? 'disabled' : undefined}
+      isLeaving={isLeaving}
+    >
+      <div className="window__body window__body--dialog">
+        <p className="soft">
+          {isRecovery
+            ? 'أدخل رمز الاسترداد ثم اختر كلمة مرور جديدة. ويمكن تركها فارغة.'
+            : 'يرجى إدخال اسم المستخدم وكلمة المرور لفتح الملف'}
+        </p>
+        <div className="form">
+          <div className="field">
+            <span className="field__label">قاعدة البيانات</span>
+            <span className="chip" style={{ maxInlineSize: '100%' }} title={company.name}>
+              <Icon name="database" />
+              <span className="cut">{company.name}</span>
+            </span>
+          </div>
+          <Field label="اسم المستخدم">
+            <TextInput
+              value={username}
+              placeholder="مدير"
+              onChange={({ target }) => setUsername(target.value)}
+            />
+          </Field>
+          {isRecovery ? (
+            <>
+              <Field label="رمز الاسترداد">
+                <TextInput kind="code" autoFocus {...recoveryField('recoveryCode')} />
+              </Field>
+              <Field label="كلمة المرور الجديدة">
+                <PasswordInput
+                  sight={sight}
+                  shows="كلمات المرور"
+                  disabled={isLeaving}
+                  {...recoveryField('newPassword')}
+                />
+              </Field>
+              <Field label="تأكيد كلمة المرور">
+                <TextInput
+                  kind="code"
+                  type={sight[0] ? 'text' : 'password'}
+                  {...recoveryField('newPasswordConfirmation')}
+                />
+              </Field>
+            </>
+          ) : (
+            <Field label="كلمة المرور">
+              <PasswordInput
+                autoFocus
+                sight={sight}
+                disabled={isLeaving}
+                value={password}
+                onChange={({ target }) => setPassword(target.value)}
+              />
+            </Field>
+          )}
+          <div className="field">
+            <span />
+            <span>
+              <Button
+                kind="link"
+                onClick={() => {
+                  if (isBusy || isLeaving) return;
+                  setRecovery(!isRecovery);
+                  setStatus({});
+                }}
+              >
+                {isRecovery ? 'العودة لتسجيل الدخول' : 'نسيت كلمة المرور؟'}
+              </Button>
+            </span>
+          </div>
+        </div>
+        <StatusLine {...status} />
+      </div>
+      <footer className="window__footer">
+        <Button disabled={isLeaving} onClick={leave}>
+          إلغاء
+        </Button>
+        <Button
+          kind="primary"
+          icon="check"
+          busy={isBusy}
+          disabled={!username.trim() || isLeaving}
+          onClick={act}
+        >
+          {isBusy ? 'جار التحقق...' : isRecovery ? 'استعادة' : 'موافق'}
+        </Button>
+      </footer>
+    </Window>
+  );
+}

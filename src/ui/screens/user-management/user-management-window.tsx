@@ -1,0 +1,256 @@
+/** The people who may open the company file: who they are, what they may do, and new passwords for them. */
+
+import './user-management.css';
+import { useEffect, useEffectEvent, useState, type FormEvent, type ReactNode } from 'react';
+import type { AppUser } from '../../../contract/company.ts';
+import { formatDateTimeShort } from '../../../shared/dates.ts';
+import { ask } from '../../bridge.ts';
+import { Button } from '../../controls/button.tsx';
+import { Check } from '../../controls/check.tsx';
+import { ChoiceList } from '../../controls/choice-list.tsx';
+import { Field } from '../../controls/field.tsx';
+import { PasswordInput, TextInput } from '../../controls/inputs.tsx';
+import { Code } from '../../controls/number.tsx';
+import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
+import { Window } from '../../controls/window.tsx';
+import type { ScreenProps } from '../../routes.ts';
+import { findPasswordFault, findUserFault, newUserForm, storedFieldsOf, userFormOf } from './user-form.ts';
+
+const UserStatusBadge = ({ isActive }: { isActive: boolean }) => (
+  <span className={`badge ${isActive ? 'badge--success' : 'badge--danger'}`}>
+    {isActive ? 'نشط' : 'معطّل'}
+  </span>
+);
+
+const UserRow = ({ user, isSelf }: { user: AppUser; isSelf: boolean }) => (
+  <>
+    <span className="badge" aria-hidden="true">
+      {[...user.displayName][0]}
+    </span>
+    <span className="list__main users__names">
+      <span className="cut" title={user.displayName}>
+        {user.displayName} {isSelf && <span className="badge">أنت</span>}
+      </span>
+      <span className="cut soft">
+        <Code>@{user.username}</Code> {user.isAdmin ? 'مدير' : 'مستخدم'}
+      </span>
+    </span>
+    <UserStatusBadge isActive={user.isActive} />
+  </>
+);
+
+export default function UserManagementWindow({ onClose }: ScreenProps) {
+  const [users, setUsers] = useState<readonly AppUser[]>([]);
+  const [activeUserId, setActiveUserId] = useState(0);
+  const [form, setForm] = useState(newUserForm);
+  const [isPasswordOpen, setPasswordOpen] = useState(false);
+  const [isLoading, setLoading] = useState(true);
+  const [isSaving, setSaving] = useState(false);
+  const [status, setStatus] = useState<StatusLineProps>({});
+
+  const isNew = form.id === null;
+  const isSelf = form.id === activeUserId;
+  const selected = users.find(({ id }) => id === form.id);
+  const refuse = (message: string) => setStatus({ state: 'error', message });
+
+  const load = async () => {
+    setLoading(true);
+    const answer = await ask('listUsers');
+    setLoading(false);
+    if (!answer.ok) {
+      refuse(answer.error || 'تعذر قراءة المستخدمين');
+      return setUsers([]);
+    }
+    setUsers(answer.users);
+    setActiveUserId(answer.activeUserId);
+    setForm((shown) => {
+      const fresh = answer.users.find(({ id }) => id === shown.id);
+      return fresh ? { ...shown, ...storedFieldsOf(fresh) } : shown;
+    });
+  };
+  const loadFirst = useEffectEvent(load);
+  useEffect(() => void loadFirst(), []);
+
+  const edit = (next: typeof form) => {
+    setForm(next);
+    setPasswordOpen(false);
+    setStatus({});
+  };
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isSaving || isPasswordOpen) return;
+    const fault = findUserFault(form);
+    if (fault) return refuse(fault);
+    setStatus({});
+    setSaving(true);
+    const answer = await (isNew ? ask('createUser', form) : ask('updateUser', form));
+    setSaving(false);
+    if (!answer.ok) return refuse(answer.error || 'تعذر حفظ المستخدم');
+    if (isNew) setForm(userFormOf(answer.user));
+    setStatus({
+      state: 'saved',
+      message: isNew ? 'تم إنشاء المستخدم بنجاح' : 'تم تحديث المستخدم بنجاح',
+    });
+    await load();
+  };
+
+  const setPassword = async () => {
+    if (!selected || isSaving) return;
+    const fault = findPasswordFault(form);
+    if (fault) return refuse(fault);
+    setStatus({});
+    setSaving(true);
+    const { id, username } = selected;
+    const answer = await ask('resetUserPassword', { id, username, password: form.password });
+    setSaving(false);
+    if (!answer.ok) return refuse(answer.error || 'تعذر إعادة تعيين كلمة المرور');
+    setForm((shown) => ({ ...shown, password: '', passwordConfirmation: '' }));
+    setPasswordOpen(false);
+    setStatus({ state: 'saved', message: 'تم تعيين كلمة المرور وإنهاء الجلسات الأخرى' });
+    await load();
+  };
+
+  const text = (name: 'username' | 'displayName' | 'password' | 'passwordConfirmation') => ({
+    value: form[name],
+    onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [name]: target.value }),
+  });
+  const flag = (name: 'isAdmin' | 'isActive', label: string, note: ReactNode) => (
+    <div>
+      <Check
+        label={label}
+        disabled={isSelf}
+        aria-description={String(note)}
+        checked={form[name]}
+        onChange={({ target }) => setForm({ ...form, [name]: target.checked })}
+      />
+      <p className="soft">{note}</p>
+    </div>
+  );
+
+  return (
+    <Window
+      title="إدارة المستخدمين"
+      icon="user"
+      backdrop="admin"
+      onClose={onClose}
+      end={
+        <Button kind="quiet" icon="refresh" busy={isLoading} onClick={() => void load()}>
+          تحديث
+        </Button>
+      }
+    >
+      <section className="commandbar" aria-label="ملخص المستخدمين">
+        <p>
+          إجمالي المستخدمين <b>{users.length}</b>
+        </p>
+        <p>
+          المستخدمون النشطون <b>{users.filter(({ isActive }) => isActive).length}</b>
+        </p>
+        <p>
+          مديرو النظام <b>{users.filter(({ isActive, isAdmin }) => isActive && isAdmin).length}</b>
+        </p>
+        <div className="commandbar__end">
+          <Button icon="new" onClick={() => edit(newUserForm())}>
+            مستخدم جديد
+          </Button>
+        </div>
+      </section>
+      <div className="window__body">
+        <p className="soft">هوية مستقلة لكل شخص يدخل إلى ملف الشركة</p>
+        <div className="users">
+          <section className="panel">
+            <h2 className="panel__title">
+              <span className="soft">الدليل</span>
+              المستخدمون
+              <span className="panel__aside">{isLoading ? 'جارٍ التحميل' : `${users.length} مستخدم`}</span>
+            </h2>
+            {users.length === 0 ? (
+              <Empty icon="user" loading={isLoading}>
+                {isLoading ? 'جارٍ التحميل' : 'لا يوجد مستخدمون'}
+              </Empty>
+            ) : (
+              <ChoiceList
+                label="قائمة المستخدمين"
+                items={users}
+                itemKey={({ id }) => id}
+                selectedKey={form.id}
+                onSelect={(user) => edit(userFormOf(user))}
+              >
+                {(user) => <UserRow user={user} isSelf={user.id === activeUserId} />}
+              </ChoiceList>
+            )}
+          </section>
+          <section className="panel">
+            <h2 className="panel__title">
+              <span className="soft">{isNew ? 'إنشاء' : 'تعديل'}</span>
+              <span className="cut">
+                {isNew ? 'مستخدم جديد' : (selected?.displayName ?? 'بيانات المستخدم')}
+              </span>
+            </h2>
+            <form className="users__editor" onSubmit={(event) => void save(event)}>
+              <div className="users__fields">
+                <div className="form">
+                  <Field label="الاسم الظاهر">
+                    <TextInput placeholder="مثال: محاسب الفرع" {...text('displayName')} />
+                  </Field>
+                  <Field label="اسم المستخدم">
+                    <TextInput kind="code" placeholder="accountant" {...text('username')} />
+                  </Field>
+                </div>
+                {(isNew || isPasswordOpen) && (
+                  <fieldset className="form">
+                    <legend className="panel__title">
+                      {isNew ? 'كلمة المرور الأولى' : 'تعيين كلمة مرور جديدة'}
+                    </legend>
+                    <Field label="كلمة المرور">
+                      <PasswordInput
+                        autoFocus={isPasswordOpen}
+                        autoComplete="new-password"
+                        {...text('password')}
+                      />
+                    </Field>
+                    <Field label="التأكيد">
+                      <PasswordInput autoComplete="new-password" {...text('passwordConfirmation')} />
+                    </Field>
+                    {isPasswordOpen && (
+                      <div className="toolbar">
+                        <Button onClick={() => setPasswordOpen(false)}>إلغاء</Button>
+                        <Button busy={isSaving} onClick={() => void setPassword()}>
+                          تعيين وإنهاء الجلسات
+                        </Button>
+                      </div>
+                    )}
+                  </fieldset>
+                )}
+                {flag('isAdmin', 'مدير نظام', 'إدارة المستخدمين والإعدادات')}
+                {flag('isActive', 'حساب نشط', 'يمكنه تسجيل الدخول إلى الشركة')}
+                {!isNew && (
+                  <dl className="facts">
+                    <dt>آخر دخول</dt>
+                    <dd>
+                      <Code>{formatDateTimeShort(selected?.lastLoginAt)}</Code>
+                    </dd>
+                    <dt>الجلسات الحالية</dt>
+                    <dd>{selected?.activeSessionCount ?? 0}</dd>
+                  </dl>
+                )}
+              </div>
+              <div className="toolbar users__footer">
+                <StatusLine {...status} />
+                {!isNew && !isPasswordOpen && (
+                  <Button icon="lock" onClick={() => setPasswordOpen(true)}>
+                    إعادة تعيين كلمة المرور
+                  </Button>
+                )}
+                <Button kind="primary" icon="save" type="submit" busy={isSaving} disabled={isPasswordOpen}>
+                  {isSaving ? 'جارٍ الحفظ' : isNew ? 'إنشاء المستخدم' : 'حفظ التعديلات'}
+                </Button>
+              </div>
+            </form>
+          </section>
+        </div>
+      </div>
+    </Window>
+  );
+}
