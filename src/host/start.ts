@@ -6,6 +6,8 @@ import program from '../../package.json' with { type: 'json' };
 import { hydrateRuntimeCache, startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
+import { registerMasterData } from '../masters/services.ts';
+import { registerCompanySettings } from '../settings/company-settings.ts';
 import { sendToWindows } from './events.ts';
 import { createWindow, showMainWindowForStartup } from './main-window.ts';
 import { answerRequest, bridge } from './requests/index.ts';
@@ -43,6 +45,9 @@ export async function startProgram(programs: string): Promise<void> {
     localSignIn: signInToLocalServer,
     logFailedStatements: Boolean(developmentPages),
   });
+
+  registerCompanySettings();
+  registerMasterData();
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);
   desktop.on('beforeQuit', stopProgram);

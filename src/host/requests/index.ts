@@ -4,6 +4,7 @@ import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '
 import { windowHandlers } from './application.ts';
 import { companyHandlers } from './company.ts';
 import type { Handlers } from './handlers.ts';
+import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { popupHandlers } from './popups.ts';
 import { openingHandlers } from './window-openings.ts';
@@ -12,6 +13,7 @@ const handlers: Partial<Handlers<BridgeRequests>> = {
   ...windowHandlers,
   ...popupHandlers,
   ...companyHandlers,
+  ...masterDataHandlers,
   ...offlineHandlers,
   ...openingHandlers,
 };
