@@ -116,12 +116,13 @@ export function newLocks() {
       };
       if (wants) wanting.set(waiter, wants);
       waiters.push(waiter);
-      const circle = findCircle(waiter);
-      if (circle) {
+      // One wait can close several circles.
+      for (let circle = findCircle(waiter); circle; circle = findCircle(waiter)) {
         const victim = circle.find((one) => !one.owner.written) ?? waiter;
         victim.end('deadlock');
+        if (!waiters.includes(waiter)) return;
       }
-      if (timeout >= 0 && waiters.includes(waiter)) timer = setTimeout(() => waiter.end('timeout'), timeout);
+      if (timeout >= 0) timer = setTimeout(() => waiter.end('timeout'), timeout);
     });
   }
 
