@@ -45,6 +45,7 @@ if (TEST_PORT) {
     runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
   });
   session.activeDatabase = { name: '', file: '', provider: '', database: TEST_DATABASE };
+  session.activeUserName = 'other';
   process.on('message', (message: { saves?: number }) => {
     void (async () => {
       registerCountingTransfer(

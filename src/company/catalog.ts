@@ -19,6 +19,7 @@ import {
 import { prepareTables } from '../schema/engine/prepare-tables.ts';
 import { normalizeCurrencyCode } from '../shared/currencies.ts';
 import { cleanText } from '../shared/values.ts';
+import { removeAbandonedDatabases } from './company-databases.ts';
 import { isCompanyDatabaseName, moveDatabaseFirst } from './database-names.ts';
 
 const companies = table(
@@ -144,6 +145,7 @@ export const moveActiveDatabaseFirst = (
 export async function readCompaniesFromDatabase(): Promise<CompanyFile[]> {
   const found = await withCatalogClient(async (client) => {
     await ensureAppSchema(client);
+    await removeAbandonedDatabases(client);
     const { rows } = await client.query<CompanyRow>(
       `SELECT ${COMPANY_COLUMNS} FROM morvane_companies ORDER BY created_at DESC, id DESC`,
     );

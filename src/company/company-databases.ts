@@ -144,7 +144,10 @@ export async function removeAbandonedDatabases(client: SqlServerClient): Promise
         () => true,
         () => false,
       );
-      if (isAbandoned) await discardUnfinishedDatabase(name);
+      if (!isAbandoned) return;
+      await discardUnfinishedDatabase(name).catch((error: unknown) =>
+        console.warn(`Could not remove the unfinished company file ${name}:`, error),
+      );
     });
   }
 }

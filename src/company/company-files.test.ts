@@ -1,58 +1,198 @@
-/** The life of a company file: created, signed in to, backed up, deleted; and what is left when that fails. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { sharedTestServer, type TestServer } from '../../platform/sqlserver/testing.ts';
-import { connectToTestServer } from '../../tests/company.ts';
-import type { NewCompany } from '../contract/company.ts';
-import { withCatalogClient, withCompanyClient } from '../data/clients.ts';
-import { resetDatabasePools } from '../data/server/runtime.ts';
+/** The life of a company file: created and deleted, and what is left when either fails. */
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startSecondDesktop } from '../../tests/second-desktop.ts';
+import type { CompanyFile } from '../contract/records.ts';
+import { withCompanyClient } from '../data/clients.ts';
 import { session } from '../data/session.ts';
-import { startDataAccess, stopDataAccess } from '../data/start.ts';
-import { useTemporaryLocalPlace } from '../local/testing.ts';
-import { readCompaniesFromDatabase } from './catalog.ts';
+import { readLocalState } from '../local/state-file.ts';
+import * as audit from '../schema/structure-audit.ts';
+import { openCompany } from './active-company.ts';
+import { ensureAppSchema, readCompaniesFromDatabase } from './catalog.ts';
 import { createCompanyFile } from './creation.ts';
+import { getNextCompanyDatabaseName, moveDatabaseFirst } from './database-names.ts';
+import { deleteCompanyFile } from './deletion.ts';
+import { withCatalogClient } from '../data/clients.ts';
+import { newCompany, startTestDesktop, type TestDesktop } from './testing.ts';
 
-let server: TestServer;
-let place: ReturnType<typeof useTemporaryLocalPlace>;
+vi.mock(import('../schema/structure-audit.ts'), { spy: true });
 
-const form: NewCompany = {
-  descriptiveName: 'شركة النور',
-  adminUser: 'مدير',
-  adminPassword: 'secret-1',
-  adminPasswordCheck: 'secret-1',
-  currencyData: {
-    currencyName: 'SYP',
-    currencyLatinName: 'Syrian Pound',
-    currencySymbol: '',
-    currencyPartsName: '',
-    currencyLatinPartsName: '',
-    currencyPartsPrecision: '0',
-    currencyRate: '',
-  },
-};
-
+let desktop: TestDesktop;
 beforeAll(async () => {
-  server = await sharedTestServer();
-  place = useTemporaryLocalPlace();
-  startDataAccess({
-    userDataFolder: place.userDataFolder,
-    protectedStorage: place.protectedStorage,
-    sendEvent: () => undefined,
-    localSignIn: () => ({ user: server.user, password: server.password }),
+  desktop = await startTestDesktop();
+});
+afterAll(() => desktop.close());
+
+const listDatabases = async () => {
+  const found = await desktop.catalog(
+    "SELECT name FROM sys.databases WHERE name LIKE N'MorDb%' ORDER BY name",
+  );
+  return found.map(({ name }) => name);
+};
+const listCompanies = async () => (await readCompaniesFromDatabase()).map(({ database }) => database);
+
+/** As a second process of the program. */
+const startOther = () =>
+  startSecondDesktop(
+    { server: desktop.server, databaseName: '' } as Parameters<typeof startSecondDesktop>[0],
+    join(import.meta.dirname, '../../tests/creating-desktop.ts'),
+  );
+
+beforeEach(async () => {
+  for (const name of await listDatabases()) await desktop.server.dropDatabase(String(name));
+  await withCatalogClient(ensureAppSchema);
+  await desktop.catalog('DELETE FROM morvane_companies');
+  session.activeDatabase = null;
+});
+
+test('a new company has its first rows, is the open one, and nobody is signed in to it', async () => {
+  session.activeUser = { id: 7, username: 'other', displayName: '', isAdmin: true, isActive: true };
+  session.activeUserName = 'other';
+  const start = performance.now();
+  const { company, recoveryCode } = await createCompanyFile(newCompany());
+  expect(performance.now() - start).toBeLessThan(4000);
+  expect(company).toEqual({
+    name: 'شركة النور',
+    file: 'السحابة',
+    database: 'MorDb001',
+    provider: 'SQL Server Express',
+    currencyName: 'SYP',
   });
-  await connectToTestServer(server.port);
+  expect(session).toMatchObject({ activeDatabase: company, activeUser: null, activeUserName: '' });
+  expect(readLocalState().lastOpenedDatabase).toEqual(company);
+  expect(await listCompanies()).toEqual(['MorDb001']);
+
+  await withCompanyClient(company.database, async (client) => {
+    const read = async (statement: string) => (await client.query(statement)).rows;
+    const [user] = await read('SELECT * FROM app_users');
+    expect(user).toMatchObject({ username: 'مدير', display_name: 'مدير', is_admin: true, is_active: true });
+    expect(JSON.stringify(user)).not.toMatch(new RegExp(`secret|${recoveryCode}`));
+    expect(await read('SELECT COUNT(*) AS count FROM account_cards')).toEqual([{ count: 40 }]);
+    expect(
+      await read(
+        'SELECT currency_name, latin_name, symbol, parts_name, parts_precision, rate, is_base FROM currencies',
+      ),
+    ).toEqual([
+      {
+        currency_name: 'SYP',
+        latin_name: 'US Dollar',
+        symbol: '$',
+        parts_name: 'Cent',
+        parts_precision: 100,
+        rate: 1,
+        is_base: true,
+      },
+    ]);
+  });
 });
 
-afterAll(async () => {
-  await resetDatabasePools();
-  stopDataAccess();
-  place.remove();
+test.each([
+  { name: 'without a name', form: { descriptiveName: ' ' }, error: 'Company name is required' },
+  { name: 'without a user', form: { adminUser: ' ' }, error: 'User name is required' },
+  { name: 'two passwords', form: { adminPasswordCheck: 'secret-2' }, error: 'Passwords do not match' },
+])('creates nothing $name', async ({ form, error }) => {
+  await expect(createCompanyFile(newCompany(form))).rejects.toThrow(error);
+  expect(await listDatabases()).toEqual([]);
 });
 
-test('creates', async () => {
-  const t = performance.now();
-  const { company, recoveryCode } = await createCompanyFile(form);
-  console.log(performance.now() - t, company, recoveryCode);
-  const t2 = performance.now();
-  await createCompanyFile(form);
-  console.log(performance.now() - t2);
+test('a creation that fails leaves nothing behind', async () => {
+  vi.mocked(audit.assertSqlServerClientStructure).mockRejectedValueOnce(new Error('ناقصة'));
+  await expect(createCompanyFile(newCompany())).rejects.toThrow('ناقصة');
+  expect(await listDatabases()).toEqual([]);
+  expect(await listCompanies()).toEqual([]);
+  expect(await desktop.catalog('SELECT * FROM morvane_unfinished_companies')).toEqual([]);
+  expect(existsSync(join(desktop.server.folder, 'MorDb001.mdf'))).toBe(false);
+});
+
+test('desktops that create at once get different names; what a killed one leaves is cleared away', async () => {
+  const other = await startOther();
+  const own = createCompanyFile(newCompany());
+  const names = [await other.ask(newCompany()), (await own).company.database];
+  expect(names.sort()).toEqual(['MorDb001', 'MorDb002']);
+
+  void other.ask(newCompany());
+  await vi.waitUntil(async () => (await listDatabases()).includes('MorDb003'), { interval: 5 });
+  // A creation that still runs is left alone.
+  expect(await listCompanies()).toHaveLength(2);
+  expect(await listDatabases()).toContain('MorDb003');
+  await other.kill();
+  await vi.waitFor(async () => {
+    expect(await listCompanies()).toHaveLength(2);
+    expect(await listDatabases()).toEqual(['MorDb001', 'MorDb002']);
+  });
+});
+
+test('a name that the server has is never seeded, whatever the lists say', async () => {
+  await desktop.server.newDatabase('MorDb001');
+  await desktop.catalog("INSERT INTO morvane_unfinished_companies (database_name) VALUES ('MorDb001')");
+  await withCompanyClient('MorDb001', async (client) => {
+    await client.query('CREATE TABLE user_sessions (id INT)');
+    await client.query('INSERT INTO user_sessions (id) VALUES (1)');
+  });
+  expect((await createCompanyFile(newCompany())).company.database).toBe('MorDb002');
+  expect(await listDatabases()).toEqual(['MorDb001', 'MorDb002']);
+});
+
+test('deleting backs up first, and refuses what the catalog does not list', async () => {
+  const { company } = await createCompanyFile(newCompany());
+  await openCompany(
+    company,
+    { id: 1, username: 'مدير', displayName: '', isAdmin: true, isActive: true },
+    false,
+  );
+  for (const name of ['master', 'MorDb01', 'MorDb002']) {
+    await expect(deleteCompanyFile(name)).rejects.toThrow();
+  }
+  desktop.protection.available = false;
+  await expect(deleteCompanyFile('MorDb001')).rejects.toThrow('Windows secure storage is unavailable');
+  desktop.protection.available = true;
+  expect(await listCompanies()).toEqual(['MorDb001']);
+
+  const closeWindows = vi.fn();
+  expect(await deleteCompanyFile('MorDb001', closeWindows)).toEqual([]);
+  expect(closeWindows).toHaveBeenCalledOnce();
+  expect(await listDatabases()).toEqual([]);
+  expect(session).toMatchObject({ activeDatabase: null, lastOpenedDatabase: null, activeUser: null });
+  expect(readdirSync(join(desktop.userDataFolder, 'before-delete-backups'))).toEqual([
+    expect.stringMatching(/^MorDb001-.*\.morvane-backup$/),
+  ]);
+});
+
+test('a catalog of the first versions keeps its companies', async () => {
+  await desktop.catalog('DROP TABLE morvane_currencies');
+  await desktop.catalog('DROP TABLE morvane_users');
+  await desktop.catalog('DROP TABLE morvane_companies');
+  await desktop.catalog(`CREATE TABLE kavrent_companies (id BIGINT IDENTITY(1,1) PRIMARY KEY,
+    database_name NVARCHAR(255) NOT NULL UNIQUE, descriptive_name NVARCHAR(255) NOT NULL)`);
+  await desktop.catalog(
+    "INSERT INTO kavrent_companies (database_name, descriptive_name) VALUES ('MorDb009', N'قديمة')",
+  );
+  expect(await readCompaniesFromDatabase()).toMatchObject([
+    { database: 'MorDb009', name: 'قديمة', currencyName: 'USD' },
+  ]);
+});
+
+test.each([
+  { names: [], files: [], next: 'MorDb001' },
+  { names: ['MorDb002', 'MorDb003', 'OtherDb001', 'MorConfig'], files: [], next: 'MorDb001' },
+  { names: ['MorDb001', 'MorDb0003'], files: [], next: 'MorDb002' },
+  { names: ['MorDb001'], files: ['C:\\Data\\mordb002.MDF', 'C:\\Data\\MorDb003_log.ldf'], next: 'MorDb003' },
+  {
+    names: Array.from({ length: 999 }, (_, i) => `MorDb${String(i + 1).padStart(3, '0')}`),
+    files: [],
+    next: 'MorDb1000',
+  },
+])('$next is free', ({ names, files, next }) => {
+  expect(getNextCompanyDatabaseName(names, files)).toBe(next);
+});
+
+test('the last company is offered first', () => {
+  const [four, three, one] = ['MorDb004', 'MorDb003', 'MorDb001'].map(
+    (database) => ({ database }) as CompanyFile,
+  );
+  const list = [four!, three!, one!];
+  expect(moveDatabaseFirst(list, three)).toEqual([three, four, one]);
+  expect(moveDatabaseFirst(list, { database: 'MorDb007' } as CompanyFile)).toEqual(list);
+  expect(moveDatabaseFirst(list, null)).toEqual(list);
 });
