@@ -12,6 +12,10 @@ test('a menu opens, is walked through and closes without the mouse, and with it'
   const overlay = surface.locator('iframe[data-route="menu-overlay"]');
   const left = async () => (await overlay.boundingBox())!.x;
 
+  // The main window takes the keyboard from whatever opened over it at the start.
+  await menu.click();
+  await menu.click();
+  await expect.poll(left).toBeLessThan(0);
   await surface.keyboard.press('F10');
   await surface.keyboard.press('ArrowUp');
   await expect.poll(left).toBeGreaterThan(0);

@@ -2,13 +2,13 @@
 
 import { useEffect, useEffectEvent } from 'react';
 
-/** Reads at once, and again whenever the user comes to this window: also when it was prepared long before. */
-export function useOnFocus(read: () => void): void {
+/** Reads at once, and again whenever the user comes to this window: also when it was prepared long before. And when `subject` changes. */
+export function useOnFocus(read: () => void, subject?: unknown): void {
   const reread = useEffectEvent(read);
   useEffect(() => {
     reread();
     const listener = () => reread();
     addEventListener('focus', listener);
     return () => removeEventListener('focus', listener);
-  }, []);
+  }, [subject]);
 }

@@ -1,22 +1,12 @@
 /** What the main window knows of the open company, and how it keeps the user's session alive. */
 
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { CompanyFile, DocumentPattern } from '../../contract/records.ts';
 import { listCustomDocumentPatterns } from '../../shared/document-patterns.ts';
 import { ask, bridge, useHostEvent } from '../bridge.ts';
+import { useOnFocus } from '../on-focus.ts';
 
 const HEARTBEAT_INTERVAL = 45_000;
-
-/** At once, and whenever the user comes back to this window: an event may have been missed. */
-function useOnFocus(read: () => void, dependency?: unknown): void {
-  const reread = useEffectEvent(read);
-  useEffect(() => {
-    reread();
-    const listener = () => reread();
-    addEventListener('focus', listener);
-    return () => removeEventListener('focus', listener);
-  }, [dependency]);
-}
 
 interface CompanyState {
   /** Null until the host has said so. */
