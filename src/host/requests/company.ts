@@ -58,8 +58,8 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
   hasActiveDatabase: () => session.activeDatabase !== null,
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,
-  async closeActiveDatabase() {
-    const blocked = getCompanySwitchBlockedMessage();
+  async closeActiveDatabase(from) {
+    const blocked = getCompanySwitchBlockedMessage(from);
     if (blocked) {
       showCompanySwitchBlockedMessage(blocked);
       return false;

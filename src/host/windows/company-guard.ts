@@ -1,4 +1,5 @@
 /** A company file stays open while windows work on it, and takes them along when it closes. */
+import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { session } from '../../data/session.ts';
 import { getDesktop, state } from '../state.ts';
 import { getOpenCompanyWorkWindows, getOpenWindow, getWorkspaceWindows } from './children.ts';
@@ -7,9 +8,9 @@ import { cancelWindowPreparations, openWindow } from './open.ts';
 const WORKSPACE_PRELOAD_DELAY_MS = 520;
 let workspacePreloadTimer: NodeJS.Timeout | undefined;
 
-/** Empty when nothing speaks against another company file. */
-export const getCompanySwitchBlockedMessage = (): string =>
-  session.activeDatabase && getOpenCompanyWorkWindows().length > 0
+/** Empty when nothing speaks against another company file. The window that asks doesn't stand in its own way. */
+export const getCompanySwitchBlockedMessage = (asking?: DesktopWindow | null): string =>
+  session.activeDatabase && getOpenCompanyWorkWindows().some(({ window }) => window !== asking)
     ? 'أغلق نوافذ العمل المفتوحة، بما فيها النوافذ المصغّرة، قبل تبديل ملف الشركة أو إغلاقه.'
     : '';
 

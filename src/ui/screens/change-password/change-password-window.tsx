@@ -65,7 +65,7 @@ export default function ChangePasswordWindow({ onClose }: ScreenProps) {
       shows="كلمات المرور"
       autoFocus={name === 'oldPassword'}
       autoComplete={name === 'oldPassword' ? 'current-password' : 'new-password'}
-      disabled={isSaving}
+      readOnly={isSaving} // a disabled field would lose the focus, and the next Enter with it
       value={passwords[name]}
       onChange={({ target }) => setPasswords({ ...passwords, [name]: target.value })}
     />

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { SqlServerStatus } from '../../../contract/sql-server.ts';
+
+const unconfigured: SqlServerStatus = {
+  ok: false,
+  state: 'unconfigured',
+  server: '',
+  instance: '',
+  database: 'MorConfig',
+  authMode: 'windows',
+  user: '',
+  encrypt: false,
+  trustServerCertificate: true,
+  hasStoredPassword: false,
+  login: '',
+  error: '',
+};
+
+test('settings that are refused stay as typed, and a connection leads on', async () => {
+  const { page, requests } = await openPage(
+    'provider',
+    {
+      getLocalSqlServerStatus: unconfigured,
+      initializeLocalSqlServer: (settings) => {
+        if (settings?.user?.includes(';')) throw new Error('SQL Server user is invalid');
+        return { ...unconfigured, ...settings, ok: true, state: 'ready' };
+      },
+    },
+    { width: 620, height: 520 },
+  );
+  await expect.poll(() => page.getByRole('button', { name: 'إغلاق' }).count()).toBe(1); // not in the title bar
+  expect(await page.getByRole('button', { name: 'إغلاق' }).isDisabled()).toBe(true);
+
+  await page.getByLabel('اسم الخادم').fill('SRV,1433');
+  await page.getByLabel('المصادقة').click();
+  await page.getByRole('option', { name: 'مصادقة SQL Server' }).click();
+  await page.getByLabel('اسم المستخدم').fill('sa;');
+  await page.getByLabel('كلمة المرور', { exact: true }).fill('secret');
+  await page.keyboard.press('Enter');
+  await page.getByText('SQL Server user is invalid').waitFor();
+  expect(await page.getByLabel('اسم المستخدم').inputValue()).toBe('sa;');
+  expect(await page.getByLabel('كلمة المرور', { exact: true }).inputValue()).toBe('secret');
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+
+  await page.getByLabel('اسم المستخدم').fill('sa');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'متابعة' }).waitFor();
+  expect(requests.at(-1)?.argument).toMatchObject({ server: 'SRV,1433', database: 'MorConfig', user: 'sa' });
+  expect(await page.getByLabel('كلمة المرور', { exact: true }).inputValue()).toBe('');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  expect(requests.at(-2)?.name).toBe('openDatabaseWindow');
+});
