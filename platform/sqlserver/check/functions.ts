@@ -3,7 +3,7 @@ import { datePart, isTimePart } from '../run/functions/dates.ts';
 import { readPath } from '../run/functions/json.ts';
 import { convertSql, keySql } from '../run/functions/sql.ts';
 import { SqlError, type SqlType } from '../types.ts';
-import { commonType, isDate, isNumber, isText } from './types.ts';
+import { bytesOf, commonType, isDate, isNumber, isText } from './types.ts';
 
 export interface Argument {
   /** null: the bare NULL, or the part of a date. */
@@ -224,27 +224,12 @@ const textRules: Record<string, Rule> = {
   },
 };
 
-const sizes: Partial<Record<SqlType['name'], number>> = {
-  bit: 1,
-  smallint: 2,
-  int: 4,
-  bigint: 8,
-  float: 8,
-  date: 3,
-  datetime: 8,
-  datetime2: 8,
-  datetimeoffset: 10,
-};
-
 function sizeSql(value: string, { type }: Argument): string {
   if (type === null) return 'NULL';
   if (type.name === 'nvarchar') return `(2 * text_units(${value}))`;
   if (type.name === 'varchar') return `text_units(${value})`;
   if (type.name === 'varbinary') return `length(${value})`;
-  const numericSize = (precision: number) =>
-    precision <= 9 ? 5 : precision <= 19 ? 9 : precision <= 28 ? 13 : 17;
-  const size = type.name === 'numeric' ? numericSize(type.precision) : sizes[type.name];
-  return `iif(${value} is null, null, ${size})`;
+  return `iif(${value} is null, null, ${bytesOf(type)})`;
 }
 
 // ── numbers ──────────────────────────────────────────────────────────────────────────────────────────────────

@@ -52,6 +52,28 @@ export function sameType(left: SqlType, right: SqlType): boolean {
   return fullTypeName(left) === fullTypeName(right);
 }
 
+const fixedBytes: Partial<Record<SqlType['name'], number>> = {
+  bit: 1,
+  smallint: 2,
+  int: 4,
+  bigint: 8,
+  float: 8,
+  date: 3,
+  datetime: 8,
+  datetime2: 8,
+  datetimeoffset: 10,
+};
+
+/** Bytes that a value takes on the server; for a text those of its longest value, Infinity for MAX. */
+export function bytesOf(type: SqlType): number {
+  if (type.name === 'numeric') {
+    return type.precision <= 9 ? 5 : type.precision <= 19 ? 9 : type.precision <= 28 ? 13 : 17;
+  }
+  if (!('length' in type)) return fixedBytes[type.name]!;
+  if (type.length === 'max') return Infinity;
+  return type.name === 'nvarchar' ? type.length * 2 : type.length;
+}
+
 // ── literals ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 const largestInt = 2147483647n;

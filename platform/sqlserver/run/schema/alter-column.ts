@@ -24,12 +24,12 @@ export function alterColumn(table: TableInfo, action: Action, context: Execution
   }
   const next = { ...column, type: action.type, nullable: action.nullable ?? !column.identity };
   const grows = isLonger(next, column);
-  const dependents = dependentsOf(table, column, context);
+  const onlyGrows = grows && !('length' in next.type && next.type.length === 'max');
+  const dependents = dependentsOf(table, column, context, onlyGrows);
   if (column.default && column.type.name !== next.type.name) {
     dependents.push(`The object '${column.default.name}'`);
   }
-  const isKept = grows && !('length' in next.type && next.type.length === 'max');
-  if (!isKept) refuseDependents('ALTER COLUMN', column, dependents);
+  refuseDependents('ALTER COLUMN', column, dependents);
 
   const name = quote(column.name);
   const from = tableSql(table, context);
@@ -73,7 +73,7 @@ function rewriteColumn(
   sqlite.exec(`alter table ${table} rename column ${target} to ${name}`);
 }
 
-/** A longer NVARCHAR is the one change that keys, indexes and checks put up with. */
+/** A longer NVARCHAR is the one change that indexes, UNIQUE and CHECK put up with. */
 function isLonger(next: ColumnInfo, before: ColumnInfo): boolean {
   if (next.type.name !== 'nvarchar' || before.type.name !== 'nvarchar') return false;
   if (next.nullable !== before.nullable) return false;

@@ -5,8 +5,16 @@ import type { ExecutionContext } from '../../context.ts';
 import { someNode } from '../../tree/walk.ts';
 import { SqlError } from '../../types.ts';
 
-/** Keys, indexes and checks that hold a column fast, as the messages name them. */
-export function dependentsOf(table: TableInfo, column: ColumnInfo, context: ExecutionContext): string[] {
+/**
+ * Keys, indexes and checks that hold a column fast, as the messages name them. A text that only grows is held by
+ * primary and foreign keys alone.
+ */
+export function dependentsOf(
+  table: TableInfo,
+  column: ColumnInfo,
+  context: ExecutionContext,
+  onlyGrows = false,
+): string[] {
   const holds = (columns: number[]) => columns.includes(column.id);
   const references =
     table.database === 'tempdb' ? [] : databaseOf(table, context).catalogue.referencesTo(table.id);
@@ -14,12 +22,13 @@ export function dependentsOf(table: TableInfo, column: ColumnInfo, context: Exec
     ...table.indexes
       .filter(
         (index) =>
-          holds([...index.columns.map((each) => each.column), ...index.include]) ||
-          mentions(index.filter, column),
+          (!onlyGrows || index.kind === 'primary-key') &&
+          (holds([...index.columns.map((each) => each.column), ...index.include]) ||
+            mentions(index.filter, column)),
       )
       .map((index) => `The ${index.constraintId ? 'object' : 'index'} '${index.name}'`),
     ...table.checks
-      .filter((check) => mentions(check.condition, column))
+      .filter((check) => !onlyGrows && mentions(check.condition, column))
       .map((check) => `The object '${check.name}'`),
     ...table.foreignKeys.filter((key) => holds(key.columns)).map((key) => `The object '${key.name}'`),
     ...references.filter(({ key }) => holds(key.targetColumns)).map(({ key }) => `The object '${key.name}'`),

@@ -14,6 +14,7 @@ import type { CompileContext, ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { keySql } from '../functions/sql.ts';
 import { duplicateValues, isDuplicate } from '../writing/duplicates.ts';
+import { refuseLongStoredEntries } from '../writing/index-entries.ts';
 import { storedKey } from '../writing/keys.ts';
 import { columnScope } from './definition.ts';
 import { refusal } from './refusal.ts';
@@ -67,6 +68,7 @@ export function createIndex(table: TableInfo, index: IndexInfo, context: Compile
         `on ${quote(table.storedAs)} (${parts.join(', ')})${where ? ` where ${where}` : ''}`,
     );
   };
+  refuseLongStoredEntries(table, index, context);
   const ordered = keys.map(
     ({ column, descending }) => storedKey(table, column) + (descending ? ' desc' : ''),
   );

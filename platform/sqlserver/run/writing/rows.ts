@@ -8,6 +8,7 @@ import type { CompileContext } from '../../context.ts';
 import { checkRow, refuseNulls } from './checks.ts';
 import { duplicateError, isDuplicate } from './duplicates.ts';
 import { noteChange, valueIn, type Row, type RowChange, type Writing } from './effects.ts';
+import { indexesToMeasure, refuseLongEntries } from './index-entries.ts';
 import {
   checkParents,
   childrenOf,
@@ -30,6 +31,7 @@ export function insertRows(table: TableInfo, rows: Row[], writing: Writing): voi
   for (const row of rows) {
     refuseNulls(table, table.columns, row, 'INSERT', writing);
     checkRow(table, row, writing);
+    refuseLongEntries(table, row);
     try {
       insert.run(row);
     } catch (error) {
@@ -97,6 +99,7 @@ export function updateReadsRows(table: TableInfo, columns: ColumnInfo[], context
   return (
     table.triggers.some((trigger) => trigger.events.includes('update')) ||
     table.checks.some((check) => !check.disabled) ||
+    indexesToMeasure(table).length > 0 ||
     keysOn(table, columns).length > 0 ||
     isReferredTo(table, columns, context)
   );
@@ -119,6 +122,7 @@ export function updateRows(
     const next = [...old];
     places.forEach((place, at) => (next[place] = values[at]!));
     checkRow(table, next, writing);
+    refuseLongEntries(table, next);
     inserted.push(next);
     deleted.push(old);
   }
