@@ -1,0 +1,74 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import type { CardForm, WarehouseCard } from '../contract/records.ts';
+import { deleteWarehouseCard, readWarehouseCardsFromDatabase, saveWarehouseCard } from './warehouses.ts';
+
+let company: TestCompany;
+let main: WarehouseCard;
+beforeAll(async () => {
+  company = await openTestCompany();
+  main = await saveWarehouseCard({ warehouseNumber: ' 1 ', warehouseName: ' Main ', keeperName: 'سامر' });
+});
+afterAll(() => company.close());
+
+const readAll = async () => (await readWarehouseCardsFromDatabase(company.databaseName)).warehouses;
+
+test('a saved warehouse comes back as the list has it', async () => {
+  expect(main).toEqual({
+    id: 1,
+    warehouseNumber: '1',
+    warehouseName: 'Main',
+    keeperName: 'سامر',
+    phone: '',
+    address: '',
+    notes: '',
+    isActive: true,
+  });
+  expect(await readAll()).toEqual([main]);
+  expect(await saveWarehouseCard({ ...main, isActive: false })).toEqual({ ...main, isActive: false });
+});
+
+const refusals: { name: string; form: CardForm<WarehouseCard>; message: string | RegExp }[] = [
+  { name: 'no number', form: { warehouseNumber: ' ' }, message: 'رقم المستودع مطلوب' },
+  { name: 'no name', form: { warehouseName: '' }, message: 'اسم المستودع مطلوب' },
+  {
+    name: 'a name in use, in other letters',
+    form: { warehouseName: ' MAIN ' },
+    message: 'Warehouse name is already in use',
+  },
+  { name: 'a number in use', form: { warehouseNumber: '1' }, message: /UNIQUE/ },
+  {
+    name: 'a warehouse that is gone',
+    form: { id: 99 },
+    message: 'The warehouse was deleted or changed by another user',
+  },
+];
+
+test.each(refusals)('refused, and nothing saved: $name', async ({ form, message }) => {
+  const before = await readAll();
+  await expect(saveWarehouseCard({ warehouseNumber: '2', warehouseName: 'Second', ...form })).rejects.toThrow(
+    message,
+  );
+  expect(await readAll()).toEqual(before);
+});
+
+test('two users who save the same number or name at once: one has it', async () => {
+  const forms = [
+    { warehouseNumber: '5', warehouseName: 'East' },
+    { warehouseNumber: '5', warehouseName: 'West' },
+    { warehouseNumber: '6', warehouseName: 'North' },
+    { warehouseNumber: '7', warehouseName: 'North' },
+  ];
+  const results = await Promise.allSettled(forms.map(saveWarehouseCard));
+  expect(results.filter((result) => result.status === 'fulfilled')).toHaveLength(2);
+  const saved = (await readAll()).slice(1).map((warehouse) => warehouse.warehouseNumber);
+  expect(saved.filter((number) => number === '5')).toHaveLength(1);
+  expect(saved).toHaveLength(2);
+});
+
+test('only a saved warehouse can be deleted, once', async () => {
+  const { id } = await saveWarehouseCard({ warehouseNumber: '9', warehouseName: 'Old' });
+  expect(await deleteWarehouseCard(String(id))).toEqual({ warehouseNumber: '9' });
+  await expect(deleteWarehouseCard(id)).rejects.toThrow('Warehouse was not found');
+  await expect(deleteWarehouseCard('new')).rejects.toThrow('No saved warehouse to delete');
+});
