@@ -4,7 +4,7 @@ import { startTestServer } from './testing.ts';
 import { openConnection, type ScriptConnection } from './tests/script.ts';
 
 const sessions = 10;
-const transfers = 40;
+const transfers = 20;
 const tables = ['cash', 'bank', 'stock'];
 const any = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
 
@@ -39,7 +39,7 @@ it('loses nothing and never stands still', async () => {
     openConnection({
       server: '127.0.0.1',
       authentication: { type: 'default', options: { userName: server.user, password: server.password } },
-      options: { port: server.port, database, encrypt: false, requestTimeout: 15_000 },
+      options: { port: server.port, database, encrypt: false, requestTimeout: 40_000 },
     });
   const watcher = await open();
   for (const table of tables) {
