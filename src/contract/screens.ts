@@ -15,6 +15,8 @@ const screens = new Set([
   'change-password',
   'user-management',
   'active-users',
+
+  'warehouse-card',
 ]);
 
 export const hasScreen = (route: string): boolean => screens.has(route);

@@ -1,0 +1,91 @@
+/** Which record a card shows. Positions 1 to count are the records in the host's order; the next one is the new card. */
+
+import { cleanText } from '../../../shared/values.ts';
+
+export interface Identified {
+  id: number;
+}
+
+/** A position, or a new card with these fields filled. */
+export type Place<Form> = number | Partial<Form>;
+
+export interface Shown<Item, Form> {
+  items: readonly Item[];
+  positionText: string;
+  /** Null on a new card. */
+  id: number | null;
+  form: Form;
+  /** The form as it was shown: another one has been typed into. */
+  untouched: Form;
+}
+
+/** What a form takes from a record: its own fields, as texts and flags. */
+export function fieldsOf<Form extends object>(item: object, blank: Form): Form {
+  const fields = Object.entries(blank).map(([name, empty]) => {
+    const value = (item as Record<string, unknown>)[name] ?? empty;
+    return [name, typeof empty === 'string' ? String(value) : value];
+  });
+  return Object.fromEntries(fields) as Form;
+}
+
+export function placeIn<Item extends Identified, Form>(
+  items: readonly Item[],
+  place: Place<Form>,
+  toForm: (item: Item) => Form,
+  blank: Form,
+): Shown<Item, Form> {
+  const last = items.length + 1;
+  const position =
+    typeof place !== 'number' || Number.isNaN(place) ? last : Math.min(last, Math.max(1, place));
+  const item = items[position - 1];
+  const fields = typeof place === 'object' ? place : {};
+  const form = item ? toForm(item) : { ...blank, ...fields };
+  return { items, positionText: String(position), id: item?.id ?? null, form, untouched: form };
+}
+
+/** The saved record in its old place, or behind the others. A new one may have replaced one of the same number. */
+export function withSaved<Item extends Identified>(
+  items: readonly Item[],
+  saved: Item,
+  numberOf: (item: Item) => unknown,
+): { items: readonly Item[]; position: number } {
+  const number = cleanText(numberOf(saved));
+  const index = items.findIndex(
+    (item) => String(item.id) === String(saved.id) || (number !== '' && cleanText(numberOf(item)) === number),
+  );
+  return index < 0
+    ? { items: [...items, saved], position: items.length + 1 }
+    : { items: items.with(index, saved), position: index + 1 };
+}
+
+/** The saved form, with what was typed while it was being saved. */
+export function keepTyped<Form extends object>(saved: Form, sent: Form, now: Form): Form {
+  const typed = Object.entries(now).filter(([name, value]) => value !== sent[name as keyof Form]);
+  return { ...saved, ...Object.fromEntries(typed) };
+}
+
+export interface Problem<Form> {
+  field: keyof Form;
+  message: string;
+}
+
+/** What keeps a card from being saved. `others` are the records beside the shown one. */
+export type Check<Item, Form> = (form: Form, others: readonly Item[]) => Problem<Form> | undefined;
+
+export const required =
+  <Form>(field: keyof Form, message: string): Check<unknown, Form> =>
+  (form) =>
+    cleanText(form[field]) === '' ? { field, message } : undefined;
+
+/** `key` makes values comparable: `normalizeKey` where upper and lower case mean the same. */
+export const unique =
+  <Item, Field extends keyof Item & string>(
+    field: Field,
+    message: (other: Item) => string,
+    key: (value: unknown) => string = cleanText,
+  ): Check<Item, Record<Field, unknown>> =>
+  (form, others) => {
+    const wanted = key(form[field]);
+    const other = others.find((item) => key(item[field]) === wanted);
+    return other && { field, message: message(other) };
+  };

@@ -1,0 +1,234 @@
+/** What every card of a record does: reads the list once, leads through it, finds, saves and deletes. */
+
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { findLookupMatches, isDigitsOnly } from '../../../shared/lookup.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { askUser } from '../../controls/questions.tsx';
+import type { StatusLineProps } from '../../controls/status.tsx';
+import type { Reply } from '../replies.ts';
+import {
+  fieldsOf,
+  keepTyped,
+  placeIn,
+  withSaved,
+  type Check,
+  type Identified,
+  type Place,
+  type Problem,
+  type Shown,
+} from './records.ts';
+
+/** The nouns that all sentences of a card are made with. */
+export interface RecordTexts {
+  /** "المستودع" */
+  record: string;
+  /** "المستودعات" */
+  records: string;
+  /** "هذا المستودع" */
+  thisRecord: string;
+  /** "لا يوجد مستودع محفوظ لحذفه" */
+  nothingToDelete: string;
+  /** In place of "تم الحفظ" when the record existed before. */
+  edited?: string;
+}
+
+export interface RecordKind<Item, Form> {
+  texts: RecordTexts;
+  /** The field that names a record in messages, and the one that does without a number. */
+  number: keyof Item & keyof Form & string;
+  name: keyof Item & keyof Form & string;
+  /** A new card. It also says which fields of a record the card holds. */
+  blank: Form;
+  /** Where a form is more than the record's fields. */
+  toForm?: (item: Item) => Form;
+  list: () => Promise<Reply<readonly Item[]>>;
+  save: (card: Form & { id: number | null }) => Promise<Reply<Item>>;
+  remove: (id: number) => Promise<Reply<object>>;
+  /** In the order in which they are reported. */
+  checks: readonly Check<Item, Form>[];
+  /** Fields in which a typed text is looked for. */
+  searched: readonly (keyof Item)[];
+  /** An error message, or what to open. */
+  severalFound: string | ((text: string) => void);
+  noneFound?: string;
+  /** Where the card opens, if not on a new record. */
+  start?: (items: readonly Item[]) => Place<Form> | undefined;
+}
+
+export type SaveMode = 'save' | 'edit';
+
+interface State<Item, Form> extends Shown<Item, Form> {
+  status: StatusLineProps;
+  working: SaveMode | 'delete' | null;
+  problem: Problem<Form> | null;
+}
+
+interface SaveOptions<Form> {
+  mode?: SaveMode;
+  /** Fields that are saved with other values than the card shows. */
+  fields?: Partial<Form>;
+  /** In place of "تم الحفظ" and the number. */
+  message?: string;
+}
+
+export interface RecordCard<Item, Form> extends State<Item, Form> {
+  texts: RecordTexts;
+  set: (fields: Partial<Form>) => void;
+  setPositionText: (text: string) => void;
+  setStatus: (status: StatusLineProps) => void;
+  show: (place: Place<Form>) => void;
+  /** Shows the position or the one record that the text means. */
+  find: (text: string) => void;
+  /** False when a check has stopped it; the user has then been told. */
+  check: () => boolean;
+  askToSave: (mode: SaveMode) => Promise<void>;
+  save: (options?: SaveOptions<Form>) => Promise<void>;
+  askToDelete: () => Promise<void>;
+}
+
+const failed = (message: string): StatusLineProps => ({ state: 'error', message });
+
+export function useRecordCard<Item extends Identified, Form extends object>(
+  kind: RecordKind<Item, Form>,
+): RecordCard<Item, Form> {
+  const { texts, blank } = kind;
+  const toForm = kind.toForm ?? ((item: Item) => fieldsOf(item, blank));
+  const [state, setState] = useState<State<Item, Form>>(() => ({
+    ...placeIn<Item, Form>([], 1, toForm, blank),
+    status: {},
+    working: null,
+    problem: null,
+  }));
+  // An answer meets the card as it is then, not as it was when the request left.
+  const latest = useRef(state);
+  const update = (changes: Partial<State<Item, Form>>) => {
+    latest.current = { ...latest.current, ...changes };
+    setState(latest.current);
+  };
+
+  const showIn = (items: readonly Item[], place: Place<Form>) => {
+    const shown = placeIn(items, place, toForm, blank);
+    const item = items.find(({ id }) => id === shown.id);
+    const message = item ? cleanText(item[kind.number]) || cleanText(item[kind.name]) : '';
+    update({ ...shown, problem: null, status: { message } });
+  };
+  const show = (place: Place<Form>) => showIn(latest.current.items, place);
+  const hasTyped = () => latest.current.form !== latest.current.untouched;
+
+  const load = useEffectEvent(async () => {
+    const reply = await kind.list();
+    if (!reply.ok) return update({ status: failed(reply.error || `تعذر قراءة ${texts.records}`) });
+    const items = reply.value ?? [];
+    if (hasTyped()) update({ items, positionText: String(items.length + 1) });
+    else showIn(items, kind.start?.(items) ?? items.length + 1);
+  });
+  useEffect(() => void load(), []);
+
+  const find = (text: string) => {
+    const wanted = text.trim();
+    if (wanted === '') return;
+    if (isDigitsOnly(wanted)) return show(Number(wanted));
+    const matches = findLookupMatches(
+      latest.current.items,
+      wanted,
+      kind.searched.map((field) => (item: Item) => item[field]),
+    );
+    if (matches.length === 1) show(matches[0]!.position);
+    else if (matches.length === 0) update({ status: kind.noneFound ? failed(kind.noneFound) : {} });
+    else if (typeof kind.severalFound === 'string') update({ status: failed(kind.severalFound) });
+    else kind.severalFound(wanted);
+  };
+
+  const check = (): boolean => {
+    const { form, id, items } = latest.current;
+    const others = items.filter((item) => item.id !== id);
+    for (const check of kind.checks) {
+      const problem = check(form, others);
+      if (!problem) continue;
+      update({ problem, status: failed(problem.message) });
+      return false;
+    }
+    update({ problem: null, status: {} });
+    return true;
+  };
+
+  const save = async ({ mode = 'save', fields, message }: SaveOptions<Form> = {}) => {
+    if (!check()) return;
+    const before = latest.current;
+    const sent = { ...before.form, ...fields };
+    update({ working: mode, status: { state: 'saving' } });
+    const reply = await kind.save({ ...sent, id: before.id });
+    const now = latest.current;
+    if (!reply.ok || !reply.value)
+      return update({ working: null, status: failed(reply.error || `تعذر حفظ ${texts.record}`) });
+
+    const saved = reply.value;
+    const { items, position } = withSaved(now.items, saved, (item) => item[kind.number]);
+    const done =
+      message ?? `${(before.id !== null && texts.edited) || 'تم الحفظ'} ${cleanText(saved[kind.number])}`;
+    const end = { items, working: null, status: { state: 'saved', message: done.trim() } } as const;
+    const isElsewhere = now.untouched !== before.untouched;
+    if (isElsewhere && hasTyped())
+      return update({ ...end, positionText: now.id === null ? String(items.length + 1) : now.positionText });
+    const form = toForm({ ...sent, ...saved });
+    update({
+      ...end,
+      positionText: String(position),
+      id: saved.id,
+      form: isElsewhere ? form : keepTyped(form, before.form, now.form),
+      untouched: form,
+    });
+  };
+
+  const askToSave = async (mode: SaveMode) => {
+    if (!check()) return;
+    const action = latest.current.id === null ? 'حفظ' : 'تعديل';
+    const isSure = await askUser({
+      title: `تأكيد ${action} بطاقة ${texts.record}`,
+      text: `هل تريد ${action} بطاقة ${texts.record} في الملف المفتوح؟`,
+      confirm: action === 'حفظ' ? 'تأكيد الحفظ' : 'تأكيد التعديل',
+    });
+    if (isSure) await save({ mode });
+  };
+
+  const askToDelete = async () => {
+    const isSure = await askUser({
+      title: `تأكيد حذف بطاقة ${texts.record}`,
+      text: `سيتم حذف ${texts.thisRecord} من الملف المفتوح.`,
+      sign: 'delete',
+      confirm: 'تأكيد الحذف',
+    });
+    if (!isSure) return;
+    const before = latest.current;
+    if (before.id === null) return update({ status: failed(texts.nothingToDelete) });
+    update({ working: 'delete', status: { state: 'saving' } });
+    const reply = await kind.remove(before.id);
+    if (!reply.ok) {
+      const status = reply.nativeAlertShown ? {} : failed(reply.error || `تعذر حذف ${texts.record}`);
+      return update({ working: null, status });
+    }
+    const items = latest.current.items.filter((item) => item.id !== before.id);
+    if (latest.current.untouched !== before.untouched && hasTyped()) update({ items });
+    else showIn(items, Number.parseInt(before.positionText, 10));
+    const number = cleanText((reply.value as Record<string, unknown> | null | undefined)?.[kind.number]);
+    update({ working: null, status: { state: 'saved', message: `تم حذف ${number}`.trim() } });
+  };
+
+  return {
+    ...state,
+    texts,
+    set: (fields) =>
+      update({
+        form: { ...latest.current.form, ...fields },
+        problem: state.problem && state.problem.field in fields ? null : state.problem,
+      }),
+    setPositionText: (positionText) => update({ positionText }),
+    setStatus: (status) => update({ status }),
+    show,
+    find,
+    check,
+    askToSave,
+    save,
+    askToDelete,
+  };
+}

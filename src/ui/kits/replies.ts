@@ -1,0 +1,24 @@
+/** Answers of the host in the one form that the kits take, whatever key their records stand under. */
+
+export interface Reply<Value> {
+  ok: boolean;
+  error?: string;
+  /** The user has read of the failure already. */
+  nativeAlertShown?: boolean;
+  value?: Value | null;
+}
+
+interface Answer {
+  ok: boolean;
+  error?: string;
+  nativeAlertShown?: boolean;
+}
+
+/** `replyOf(ask('listWarehouseCards'), 'warehouses')` */
+export async function replyOf<Given extends Answer, Key extends keyof Given>(
+  request: Promise<Given>,
+  key: Key,
+): Promise<Reply<NonNullable<Given[Key]>>> {
+  const answer = await request;
+  return { ...answer, value: answer[key] as NonNullable<Given[Key]> | null };
+}

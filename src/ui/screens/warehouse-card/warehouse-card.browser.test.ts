@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { WarehouseCard } from '../../../contract/records.ts';
+
+const warehouse = (id: number, warehouseName: string, keeperName = ''): WarehouseCard => ({
+  id,
+  warehouseNumber: `W-${id}`,
+  warehouseName,
+  keeperName,
+  phone: '0944',
+  address: 'حلب',
+  notes: 'قديم',
+  isActive: true,
+});
+const warehouses = [
+  warehouse(1, 'الرئيسي', 'سامر'),
+  warehouse(4, 'الفرع الشمالي'),
+  warehouse(9, 'فرع الساحل'),
+];
+const listed = { ok: true as const, count: 3, warehouses };
+const saved = { ok: true as const, queued: false as const, offline: false as const };
+
+test('a card leads through the warehouses, finds, saves and deletes them', async () => {
+  const { page, requests } = await openPage(
+    'warehouse-card',
+    {
+      listWarehouseCards: listed,
+      saveWarehouseCard: (card) => ({
+        ...saved,
+        warehouse: { ...warehouses[0]!, ...(card as WarehouseCard), id: Number(card.id ?? 10) },
+      }),
+      deleteWarehouseCard: (id) => ({ ...saved, warehouse: { warehouseNumber: `W-${id}` } }),
+    },
+    { width: 760, height: 360 },
+  );
+  const position = page.getByLabel('رقم السجل أو اسم المستودع');
+  const name = page.getByLabel('اسم المستودع', { exact: true });
+  const status = page.locator('.status');
+  const button = (text: string) => page.getByRole('button', { name: text, exact: true });
+  await expect.poll(() => position.inputValue()).toBe('4');
+  expect(await name.evaluate((element) => element === document.activeElement)).toBe(true);
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+
+  // A new one
+  await button('حفظ').click();
+  expect(await status.innerText()).toBe('رقم المستودع مطلوب');
+  await page.keyboard.type('W-10');
+  await name.fill('  المعرض ');
+  await button('حفظ').click();
+  await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+  await expect.poll(() => status.innerText()).toBe('تم الحفظ W-10');
+  expect(requests.at(-1)!.argument).toMatchObject({ id: null, warehouseNumber: 'W-10', isActive: true });
+
+  // Passing through the position's box keeps what has been typed
+  await name.fill('المعرض الكبير');
+  await position.focus();
+  await name.focus();
+  expect(await name.inputValue()).toBe('المعرض الكبير');
+
+  // Finding
+  await name.fill('سامر');
+  await name.press('Enter');
+  expect(await position.inputValue()).toBe('1');
+  await position.fill('فرع');
+  await position.press('Enter');
+  expect(requests.at(-1)).toEqual({ name: 'openWarehouseDirectoryWindow', argument: { search: 'فرع' } });
+  await position.fill('99');
+  await position.press('Enter');
+  expect(await position.inputValue()).toBe('5');
+  expect(await button('التالي').isDisabled()).toBe(true);
+
+  // The next one takes the place of a deleted one
+  await position.fill('2');
+  await position.press('Tab');
+  await button('حذف').click();
+  await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
+  await expect.poll(() => status.innerText()).toBe('تم حذف W-4');
+  expect(await name.inputValue()).toBe('فرع الساحل');
+  await name.fill('فرع اللاذقية');
+  await button('حفظ').click();
+  await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
+  expect(requests.at(-1)!.argument).toEqual({ ...warehouses[2], warehouseName: 'فرع اللاذقية' });
+});
+
+test('what was typed stays when the list comes late, a save fails or a delete was refused in a dialog', async () => {
+  let answerList = () => {};
+  const { page } = await openPage('warehouse-card', {
+    listWarehouseCards: () => new Promise((done) => (answerList = () => done(listed))) as never,
+    saveWarehouseCard: { ok: false, error: 'رقم المستودع مستخدم' },
+    deleteWarehouseCard: { ok: false, error: 'المستودع مستخدم', nativeAlertShown: true },
+  });
+  const number = page.getByLabel('رقم المستودع');
+  await number.fill('W-4');
+  await page.getByLabel('اسم المستودع', { exact: true }).fill('جديد');
+  answerList();
+  await expect.poll(() => page.getByLabel('رقم السجل').inputValue()).toBe('4');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).press('Enter');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.status').innerText()).toBe('رقم المستودع مستخدم');
+  expect(await number.inputValue()).toBe('W-4');
+
+  await page.getByRole('button', { name: 'السابق', exact: true }).click();
+  await page.getByRole('button', { name: 'حذف' }).click();
+  await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
+  await expect.poll(() => page.locator('.status').innerText()).toBe('');
+  expect(await number.inputValue()).toBe('W-9');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/warehouse-card.png` });
+});
