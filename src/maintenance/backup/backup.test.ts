@@ -1,0 +1,221 @@
+/** Backups of a whole company file: written in pieces, and restored to the same rows. */
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { withCompanyTransaction } from '../../data/clients.ts';
+import { companyTables } from '../../schema/complete.ts';
+import type { Column, Table } from '../../schema/engine/form.ts';
+import { createEncryptedBackup, restoreEncryptedBackup, verifyEncryptedBackup } from './files.ts';
+import { decodeBackupBuffer, encodeBackupDocument, type BackupDocument } from './format.ts';
+
+let company: TestCompany;
+const folder = mkdtempSync(join(tmpdir(), 'backup-'));
+const targetPath = join(folder, 'company.morvane-backup');
+
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+});
+afterAll(async () => {
+  await company.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const backUp = (password = '') =>
+  createEncryptedBackup({ databaseName: company.databaseName, targetPath, appVersion: '1.0.0', password });
+const restore = (password = '') =>
+  restoreEncryptedBackup({ databaseName: company.databaseName, sourcePath: targetPath, password });
+
+/** The same numbers in each run: a failure can be looked into. */
+let seed = 1;
+const random = (limit: number): number => {
+  seed = (seed * 48_271) % 2_147_483_647;
+  return seed % limit;
+};
+const pieces = [
+  '"',
+  '\\',
+  '[',
+  ']',
+  '{',
+  '}',
+  ',',
+  "'",
+  '\n',
+  '\u0001',
+  ' ',
+  'قيمة',
+  'é',
+  '😀',
+  '$1',
+  '"rows":[',
+  '\\"',
+];
+const randomText = (length: number): string => {
+  let text = '';
+  while (text.length < length) text += pieces[random(pieces.length)];
+  // Not through the middle of an emoji.
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, 'x');
+};
+
+function randomValue({ facts }: Column): unknown {
+  const { name, sizes } = facts.type;
+  if (!facts.required && random(4) === 0) return null;
+  if (name === 'NVARCHAR') return randomText(random(Math.min(sizes[0] ?? 30, 60)));
+  if (name === 'BIT') return random(2) === 1;
+  if (name === 'DATE') return `20${10 + random(80)}-0${1 + random(9)}-${10 + random(18)}`;
+  if (name === 'DATETIMEOFFSET') return new Date(random(2_000_000_000) * 1000 + random(1000));
+  const digits = () => String(random(1_000_000_000));
+  if (name === 'NUMERIC') {
+    const [precision = 18, scale = 0] = sizes;
+    const whole = (digits() + digits() + digits()).slice(0, 1 + random(precision - scale));
+    return scale ? `${whole}.${(digits() + digits()).slice(0, scale)}` : whole;
+  }
+  return name === 'FLOAT' ? random(1_000_000_000) / 7 : random(30_000);
+}
+
+const keyOf = ({ columns }: Table): string =>
+  Object.keys(columns).find((name) => columns[name]?.facts.primaryKey) ?? 'id';
+
+/** Rows that break a rule of their table are left out. */
+async function fillTables(): Promise<void> {
+  for (const table of companyTables) {
+    const columns = Object.entries(table.columns).filter(([, { facts }]) => !facts.identity);
+    for (let row = 0; row < 4; row += 1) {
+      const values: unknown[] = [];
+      const places = columns.map(([, column]) => {
+        const { references } = column.facts;
+        if (references === 'itself') return 'NULL';
+        if (references) return `(SELECT MAX(${keyOf(references)}) FROM ${references.name})`;
+        return `$${values.push(randomValue(column))}`;
+      });
+      await company
+        .query(
+          `INSERT INTO ${table.name} (${columns.map(([name]) => `[${name}]`).join(', ')}) SELECT ${places.join(', ')}`,
+          values,
+        )
+        .catch(() => undefined);
+    }
+  }
+  for (let row = 0; row < 12; row += 1) {
+    await company.query('INSERT INTO audit_log (action_name, entity_type, after_data) VALUES ($1, $2, $3)', [
+      'user.update',
+      'app_user',
+      randomText(300_000),
+    ]);
+  }
+}
+
+/** Numbers with all their digits. The counters of changes go on through a restore, so that nobody misses it. */
+async function readAll(): Promise<Record<string, string[]>> {
+  const found: Record<string, string[]> = {};
+  for (const { name, columns } of companyTables) {
+    if (name === 'morvane_connector_table_versions') continue;
+    const fields = Object.entries(columns).map(([column, { facts }]) =>
+      facts.type.name === 'NUMERIC' ? `CAST([${column}] AS NVARCHAR(60)) AS [${column}]` : `[${column}]`,
+    );
+    const rows = await company.query(`SELECT ${fields.join(', ')} FROM ${name}`);
+    found[name] = rows.map((row) => JSON.stringify(row)).sort();
+  }
+  return found;
+}
+
+test('a restore brings every row of every table back as it was', async () => {
+  await fillTables();
+  const before = await readAll();
+  const filled = Object.values(before).filter((rows) => rows.length > 0).length;
+  expect(filled).toBeGreaterThan(companyTables.length * 0.7);
+
+  for (const password of ['', 'كلمة سر']) {
+    const { manifest, encrypted } = await backUp(password);
+    expect(encrypted).toBe(password !== '');
+    const bytes = readFileSync(targetPath);
+    expect(bytes.includes('app_users')).toBe(!encrypted);
+    const whole = decodeBackupBuffer(bytes, password);
+    expect(whole.manifest).toEqual(manifest);
+    if (!password) expect(encodeBackupDocument(whole.document as BackupDocument).equals(bytes)).toBe(true);
+
+    await company.query(`DELETE FROM audit_log; UPDATE warehouses SET keeper_name = N'آخر';
+      INSERT INTO currencies (currency_name) VALUES (N'ZZZ')`);
+    const { restoredCounts } = await restore(password);
+    expect(restoredCounts).toEqual(manifest.tableCounts);
+    expect(await readAll()).toEqual(before);
+  }
+  expect(readdirSync(folder)).toEqual(['company.morvane-backup']);
+});
+
+test('after a restore the next rows get the next numbers', async () => {
+  await company.query('DELETE FROM audit_log; DELETE FROM material_groups');
+  await company.query(
+    'CREATE TABLE never_used (id BIGINT IDENTITY(1,1) PRIMARY KEY, note NVARCHAR(20) NULL)',
+  );
+  const addGroup = `INSERT INTO material_groups (group_number, group_name) VALUES ($1, $1)`;
+  for (const number of ['1', '2', '3']) await company.query(addGroup, [number]);
+  const last = async (table: string) =>
+    Number((await company.query(`SELECT MAX(id) AS id FROM ${table}`))[0]?.id);
+  const third = await last('material_groups');
+  await backUp();
+  await company.query(addGroup, ['4']);
+  await restore();
+  await company.query(addGroup, ['5']);
+  expect(await last('material_groups')).toBe(third + 1);
+  await company.query("INSERT INTO never_used (note) VALUES ('first')");
+  expect(await last('never_used')).toBe(1);
+
+  await backUp();
+  await company.query('DROP TABLE never_used');
+  await expect(restore()).rejects.toThrow('Restore target is missing table dbo.never_used');
+  expect(await last('material_groups')).toBe(third + 1);
+});
+
+test('a backup holds no half of a document that is saved meanwhile', async () => {
+  let isRunning = true;
+  let saved = 0;
+  const saving = (async () => {
+    while (isRunning) {
+      await withCompanyTransaction(company.databaseName, async (client) => {
+        await client.query(
+          "INSERT INTO journal_entries (entry_number, entry_date) VALUES ($1, '2026-01-02')",
+          [`JV-${(saved += 1)}`],
+        );
+        await client.query(
+          'INSERT INTO journal_entry_lines (entry_id, line_no) SELECT MAX(id), 1 FROM journal_entries',
+        );
+      });
+    }
+  })();
+  const found: number[] = [];
+  const linesWithout: number[] = [];
+  for (let time = 0; time < 4; time += 1) {
+    const counts = new Map((await backUp()).manifest.tableCounts.map(({ name, count }) => [name, count]));
+    found.push(counts.get('journal_entries')!);
+    linesWithout.push(counts.get('journal_entry_lines')! - counts.get('journal_entries')!);
+  }
+  isRunning = false;
+  await saving;
+  expect(new Set(linesWithout).size).toBe(1);
+  expect(found[3]).toBeGreaterThan(found[0]!);
+});
+
+test('a damaged file is refused before anything changes, and another spelling is read', async () => {
+  const verify = (password = '') => verifyEncryptedBackup({ sourcePath: targetPath, password });
+  const { manifest } = await backUp();
+  expect(await verify()).toEqual({ ok: true, encrypted: false, manifest, tableCounts: manifest.tableCounts });
+  const bytes = readFileSync(targetPath);
+  writeFileSync(targetPath, JSON.stringify(JSON.parse(bytes.toString()), null, 2));
+  expect(await verify()).toMatchObject({ manifest });
+  const half = Math.floor(bytes.length / 2);
+  bytes.writeUInt8(bytes.readUInt8(bytes.indexOf('"name"', half) + 3) ^ 1, bytes.indexOf('"name"', half) + 3);
+  writeFileSync(targetPath, bytes);
+  await expect(restore()).rejects.toThrow('Backup checksum mismatch');
+
+  await backUp('abc');
+  await expect(restore()).rejects.toThrow('This backup is encrypted and requires a password');
+  await expect(verify('abd')).rejects.toThrow('Backup decryption failed');
+  const encrypted = readFileSync(targetPath);
+  encrypted.writeUInt8(encrypted.readUInt8(5000) === 65 ? 66 : 65, 5000);
+  writeFileSync(targetPath, encrypted);
+  await expect(verify('abc')).rejects.toThrow('Backup decryption failed');
+  await expect(backUp('ab')).rejects.toThrow('at least 3 characters');
+});
