@@ -37,3 +37,42 @@ test('a menu opens, is walked through and closes without the mouse, and with it'
   await program.window('quit-confirm');
   expect(await menu.getAttribute('aria-expanded')).toBe('false');
 });
+
+test('the workspace of the open company follows what is chosen for it', async () => {
+  program = await startProgram();
+  const { surface } = program;
+  await program.window('open-database');
+  const creation = program.ask('createCompany', {
+    descriptiveName: 'شركة الندى',
+    adminUser: 'مدير',
+    adminPassword: 'sesame',
+    adminPasswordCheck: 'sesame',
+    currencyData: { currencyName: 'USD' },
+  });
+  await surface.getByText('احتفظ برمز الاسترداد').waitFor({ timeout: 30_000 });
+  await surface.keyboard.press('Enter');
+  const { company } = (await creation) as { company: object };
+  void program.ask('openPasswordWindow', company);
+  const signIn = await program.window('password');
+  await signIn.locator('[type="password"]').fill('sesame');
+  await surface.keyboard.press('Enter');
+
+  const main = await program.window('main');
+  await main.getByRole('main', { name: 'لوحة الشركة' }).waitFor();
+  await surface.locator('iframe[data-route="password"]').waitFor({ state: 'detached' });
+  const choose = async (menu: string, item: string) => {
+    await main.getByRole('button', { name: menu, exact: true }).click();
+    const overlay = surface.locator('iframe[data-route="menu-overlay"]').contentFrame();
+    await overlay.getByRole('menuitem', { name: item, exact: true }).click();
+  };
+  await choose('إدارة', 'تخصيص سطح المكتب');
+  const shortcuts = await program.window('desktop-shortcuts');
+  await shortcuts.waitForFunction(() => document.activeElement?.matches('[role="combobox"]'));
+  await surface.keyboard.press('Tab');
+  for (const key of ['Enter', 'F3']) await surface.keyboard.press(key);
+  await shortcuts.getByRole('button', { name: 'حفظ التخصيص' }).press('Enter');
+  await main.getByRole('button', { name: 'فاتورة مبيعات F3' }).waitFor();
+
+  await choose('ملف', 'إغلاق');
+  await main.getByText('لا يوجد ملف شركة مفتوح').waitFor();
+});

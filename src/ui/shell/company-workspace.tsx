@@ -1,43 +1,45 @@
 /** The body of the main window while a company is open. One workspace belongs to one company file. */
 
+import { useEffect, useState } from 'react';
 import type { CompanyFile } from '../../contract/records.ts';
 import { todayIsoDate } from '../../shared/dates.ts';
-import { Code } from '../controls/number.tsx';
 import { QuickActionsPanel } from './quick-actions-panel.tsx';
+import { AccountShortcuts } from './workspace/account-shortcuts.tsx';
+import { FileInformation, Notes, SupportCenter, WeekCalendar } from './workspace/information.tsx';
 
-const FileInformation = ({ name, database, currency }: Record<'name' | 'database' | 'currency', string>) => (
-  <section className="panel panel--pad" aria-label="معلومات الملف">
-    <h2 className="panel__title">معلومات الملف</h2>
-    <dl className="facts">
-      <dt>اسم الملف</dt>
-      <dd>{name}</dd>
-      <dt>قاعدة البيانات</dt>
-      <dd>
-        <Code>{database}</Code>
-      </dd>
-      <dt>العملة</dt>
-      <dd>
-        <Code>{currency}</Code>
-      </dd>
-      <dt>السنة</dt>
-      <dd>
-        <Code>{todayIsoDate().slice(0, 4)}</Code>
-      </dd>
-    </dl>
-  </section>
-);
+const A_MINUTE = 60_000;
+
+/** The program stays open over midnight. */
+function useToday(): string {
+  const [today, setToday] = useState(() => todayIsoDate());
+  useEffect(() => {
+    const timer = setInterval(() => setToday(todayIsoDate()), A_MINUTE);
+    return () => clearInterval(timer);
+  }, []);
+  return today;
+}
 
 export function CompanyWorkspace({ company }: { company: CompanyFile | null }) {
+  const today = useToday();
+  const year = today.slice(0, 4);
   const database = company?.database.trim() || 'KavDb001';
+  // With a new day, what is chosen and pinned is read again.
   return (
     <main className="workspace" aria-label="لوحة الشركة">
       <aside className="rail" aria-label="اختصارات ومعلومات الملف">
-        <QuickActionsPanel database={database} />
+        <QuickActionsPanel key={today} database={database} />
         <FileInformation
           name={company?.name || database}
           database={database}
           currency={company?.currencyName || 'USD'}
+          year={year}
         />
+      </aside>
+      <AccountShortcuts key={today} database={database} today={today} />
+      <aside className="rail" aria-label="تقويم ومعلومات مهمة">
+        <WeekCalendar today={today} />
+        <Notes year={year} />
+        <SupportCenter database={database} />
       </aside>
     </main>
   );

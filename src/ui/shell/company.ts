@@ -42,7 +42,7 @@ export function useActiveCompany() {
   useHostEvent('onDatabaseSelectionStateChanged', setIsSelecting);
 
   const isUsable = state.isPresent === true && !isSelecting;
-  return { ...state, isUsable, database: state.company?.database ?? '' };
+  return { ...state, isSelecting, isUsable, database: state.company?.database ?? '' };
 }
 
 /** The company's own document types, for the menus. */

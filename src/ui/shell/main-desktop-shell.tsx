@@ -42,7 +42,7 @@ const Brand = ({ isHidden }: { isHidden: boolean }) => (
 );
 
 export function MainDesktopShell() {
-  const { isPresent, company, isUsable, database } = useActiveCompany();
+  const { isPresent, isSelecting, company, isUsable, database } = useActiveCompany();
   const menus = useMenuBar(isUsable, useCustomPatterns(isPresent === true, database));
   const updateStatus = useUpdateStatus();
   const minimizedWindows = useMinimizedWindows();
@@ -61,7 +61,7 @@ export function MainDesktopShell() {
         <CompanyWorkspace key={database} company={company} />
       ) : (
         <main className="workspace workspace--empty" aria-label="مساحة العمل">
-          {isPresent === false && (
+          {isPresent === false && !isSelecting && (
             <Empty icon="folder">لا يوجد ملف شركة مفتوح. افتح ملفاً أو أنشئ ملفاً جديداً من قائمة «ملف».</Empty>
           )}
         </main>

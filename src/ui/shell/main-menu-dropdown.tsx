@@ -105,7 +105,7 @@ function MenuRow({ item, isEnabled, isMarked, isOpen = false, children, ...handl
         disabled={!isEnabled}
         aria-haspopup={children ? 'menu' : undefined}
         aria-expanded={children ? isOpen : undefined}
-        title={label}
+        title={item.patternId && label} // people name these, so they may be cut
         onClick={handlers.onChoose}
       >
         <span className="cut">{label}</span>

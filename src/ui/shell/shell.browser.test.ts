@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../tests/open-page.ts';
 import type { MenuOverlayRequest } from '../../contract/application.ts';
+import { itemAt, rowAfterKey } from './menu-keys.ts';
+import { menuItems } from './menus.ts';
 
 const company = {
   name: 'ملفات الشركة لعام 2026',
@@ -22,13 +24,15 @@ test('menus work with the keyboard alone', async () => {
   };
   const menuOf = (name: string) => page.getByRole('button', { name, exact: true });
 
+  const items = menuItems('إدارة', []);
+  const first = rowAfterKey(items, [], 'Home', true)!;
   await page.keyboard.press('F10');
   await page.keyboard.press('ArrowRight');
   expect(await menuOf('إدارة').getAttribute('aria-expanded')).toBe('false');
   await page.keyboard.press('Enter');
-  await expect.poll(shown).toEqual(['إدارة', 2]);
+  await expect.poll(shown).toEqual(['إدارة', ...first]);
   expect(await menuOf('إدارة').getAttribute('aria-expanded')).toBe('true');
-  expect(await page.getByRole('status').first().textContent()).toBe('تخصيص سطح المكتب');
+  expect(await page.getByRole('status').first().textContent()).toBe(itemAt(items, first)!.label);
   expect(await findAccessibilityFaults(page)).toEqual([]);
 
   await page.keyboard.press('ArrowLeft');
@@ -66,6 +70,17 @@ test('the workspace follows the company: opened, being chosen, closed', async ()
   await workspace.waitFor();
   await emit('onActiveDatabaseChanged', null);
   await page.getByText('لا يوجد ملف شركة مفتوح').waitFor();
+});
+
+test('a window of an unknown name is the main one, and stands still while nothing may be written', async () => {
+  const { page, emit } = await openPage('constructor', open);
+  await page.getByRole('main', { name: 'لوحة الشركة' }).waitFor();
+  const status = { state: 'idle', lastError: '', lastSyncedAt: '', localMode: false } as const;
+  const isReadOnly = () => page.evaluate(() => document.documentElement.hasAttribute('data-read-only'));
+  for (const readOnly of [true, false]) {
+    await emit('onOfflineSyncStatus', { ...status, readOnly, pendingCount: 0, failedCount: 0 });
+    await expect.poll(isReadOnly).toBe(readOnly);
+  }
 });
 
 test('a session that was ended elsewhere closes the company, once', async () => {

@@ -1,7 +1,7 @@
 /** Chooses the four quick actions of the open company's workspace, and their hotkeys. */
 
 import './desktop-shortcuts.css';
-import { useEffect, useState, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
@@ -30,6 +30,12 @@ export default function DesktopShortcutsWindow({ onClose }: ScreenProps) {
   const [work, setWork] = useState<'loading' | 'saving' | null>('loading');
   /** The slot that waits for its hotkey, and why the last press was refused. */
   const [recording, setRecording] = useState<{ slot: number; refusal?: string } | null>(null);
+
+  const slots = useRef<HTMLDivElement>(null);
+  const isLoaded = work !== 'loading';
+  useEffect(() => {
+    if (isLoaded) slots.current?.querySelector<HTMLElement>('[role="combobox"]')?.focus();
+  }, [isLoaded]);
 
   useEffect(() => {
     let isOpen = true;
@@ -99,7 +105,7 @@ export default function DesktopShortcutsWindow({ onClose }: ScreenProps) {
             </Button>
           </div>
         </div>
-        <div className="shortcut-slots">
+        <div className="shortcut-slots" ref={slots}>
           {ids.map((id, slot) => {
             const number = slot + 1;
             const isRecording = recording?.slot === slot;
