@@ -16,6 +16,8 @@ const screens = new Set([
   'user-management',
   'active-users',
 
+  'account-card',
+  'party-card',
   'warehouse-card',
 ]);
 

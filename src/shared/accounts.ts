@@ -46,6 +46,14 @@ export function hasAccountRef(account: Maybe<AccountLike>): boolean {
   return accountNumber !== '' || accountName !== '';
 }
 
+/** Tells the accounts of a list apart; empty when an account has neither id, number nor name. */
+export function accountShortcutKey(account: Maybe<AccountLike>): string {
+  const { accountId, accountNumber, accountName } = toAccountRef(account);
+  if (accountId) return `id:${accountId}`;
+  if (accountNumber) return `number:${accountNumber.toLowerCase()}`;
+  return accountName && `name:${accountName.toLowerCase()}`;
+}
+
 const joined = (...parts: string[]): string => parts.filter((part) => part !== '').join(' - ');
 
 /** "131 - الصندوق" */
@@ -119,6 +127,10 @@ export interface PartyAccount extends AccountLike {
 
 const CUSTOMER_WORDS = ['زبون', 'زبائن', 'عميل', 'عملاء'];
 const PARTY_TYPES = ['customer', 'supplier', 'customer-supplier'];
+const PARTY_TYPE_LABELS = ['زبون', 'مورد', 'زبون/مورد'];
+
+export const partyTypeLabel = (partyType: string): string =>
+  PARTY_TYPE_LABELS[PARTY_TYPES.indexOf(partyType)] ?? 'غير محدد';
 
 /** "customer", "supplier", what the card itself says, or nothing. */
 export function resolvePartyType(account: PartyAccount): string {

@@ -28,6 +28,9 @@ export const readAccountCardQuery = () =>
     'currencyName',
   );
 
+export const readPartyCardParams = () =>
+  readParams('accountId', 'accountNumber', 'accountName', 'partyType', 'currencyName', 'notes');
+
 /** From the first of January to today, unless the address says otherwise. */
 export function readReportPeriodParams(today = todayIsoDate()): { fromDate: string; toDate: string } {
   return {

@@ -6,11 +6,13 @@ import { Icon } from './icon.tsx';
 
 interface PickerInputProps extends Omit<ComponentProps<'input'>, 'className'> {
   onPick: () => void;
+  /** Name of the button, where "اختيار" and the field's own name make no good Arabic. */
+  pickLabel?: string;
 }
 
-export function PickerInput({ onPick, onKeyDown, ...rest }: PickerInputProps) {
+export function PickerInput({ onPick, pickLabel, onKeyDown, ...rest }: PickerInputProps) {
   const fieldLabel = useFieldLabel();
-  const action = `اختيار ${rest['aria-label'] ?? fieldLabel}`;
+  const action = pickLabel ?? `اختيار ${rest['aria-label'] ?? fieldLabel}`;
   const isLocked = rest.disabled || rest.readOnly;
   return (
     <span className="control">

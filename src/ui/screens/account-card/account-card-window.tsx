@@ -1,0 +1,228 @@
+/** The card of one account of the chart. */
+
+import { useEffect, useMemo, useState } from 'react';
+import type { CostCenter } from '../../../contract/records.ts';
+import { partyTypeLabel, resolvePartyType } from '../../../shared/accounts.ts';
+import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies.ts';
+import { accountCardFormSignature } from '../../../shared/form-signatures.ts';
+import { findLookupMatches } from '../../../shared/lookup.ts';
+import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from '../../../shared/trial-balance.ts';
+import { cleanText, wholeNumber } from '../../../shared/values.ts';
+import { ask, bridge, useHostEvent } from '../../bridge.ts';
+import { Button } from '../../controls/button.tsx';
+import { Check } from '../../controls/check.tsx';
+import { Field } from '../../controls/field.tsx';
+import { PickerInput } from '../../controls/picker-input.tsx';
+import { askUser } from '../../controls/questions.tsx';
+import { AppSelect, InlineSelect } from '../../controls/selects.tsx';
+import { loadCurrencyOptions } from '../../documents.ts';
+import { CardField, RecordCardWindow } from '../../kits/record-card/record-card-window.tsx';
+import { useRecordCard } from '../../kits/record-card/use-record-card.ts';
+import { replyOf } from '../../kits/replies.ts';
+import { useLookupPickerCanceled } from '../../lookups.ts';
+import type { ScreenProps } from '../../routes.ts';
+import { readAccountCardQuery } from '../../window-params.ts';
+import {
+  accountChecks,
+  accountForm,
+  blankAccount,
+  finalAccountOptions,
+  newAccount,
+  placeOfRequest,
+  relationsOfNumber,
+} from './account-form.ts';
+
+const texts = {
+  record: 'الحساب',
+  records: 'الحسابات',
+  thisRecord: 'هذا الحساب',
+  nothingToDelete: 'لا يوجد حساب محفوظ لحذفه',
+  edited: 'تم التعديل',
+};
+
+/** Lines can only be loaded on centres that hold no others. */
+const takesLines = (center: CostCenter) =>
+  center.isActive !== false && ['main', 'child'].includes(center.centerType);
+
+export default function AccountCardWindow({ onClose }: ScreenProps) {
+  const [currencies, setCurrencies] = useState<CurrencyOptions>({
+    defaultCurrencyName: 'USD',
+    currencyOptions: ['USD'],
+  });
+  const [costCenters, setCostCenters] = useState<readonly CostCenter[]>([]);
+  useEffect(() => {
+    void loadCurrencyOptions('USD').then(setCurrencies);
+    void ask('listCostCenters').then(
+      (answer) => answer.ok && setCostCenters((answer.costCenters ?? []).filter(takesLines)),
+    );
+  }, []);
+
+  const card = useRecordCard({
+    texts,
+    number: 'accountNumber',
+    name: 'accountName',
+    blank: blankAccount,
+    toForm: accountForm,
+    list: () => replyOf(ask('listAccountCards'), 'accounts'),
+    save: (account) =>
+      replyOf(
+        ask('saveAccountCard', {
+          ...account,
+          currencyName: account.currencyName || currencies.defaultCurrencyName,
+          defaultCostCenterId: wholeNumber(account.defaultCostCenterId) || '',
+        }),
+        'account',
+      ),
+    remove: (id) => replyOf(ask('deleteAccountCard', id), 'account'),
+    checks: accountChecks,
+    searched: ['accountName', 'accountNumber', 'parentAccountName', 'finalAccountName', 'currencyName'],
+    severalFound: 'يوجد أكثر من حساب مطابق',
+    noneFound: 'لا توجد نتائج مطابقة',
+    start: (accounts) => placeOfRequest(readAccountCardQuery(), accounts),
+  });
+  const { form, items: accounts, set, setStatus } = card;
+  const fail = (message: string) => setStatus({ state: 'error', message });
+  const currencyName = form.currencyName || currencies.defaultCurrencyName;
+  const finalAccounts = useMemo(() => finalAccountOptions(accounts), [accounts]);
+
+  useHostEvent('onAccountCardPrefillRequested', (request) => {
+    const place = placeOfRequest(request, accounts);
+    if (place !== undefined) card.show(place);
+  });
+
+  const findParent = async () => {
+    if (form.parentAccountName.trim() === '') return;
+    const answer = await ask('listAccountCards');
+    if (!answer.ok) return fail(answer.error || 'تعذر قراءة الحسابات');
+    const others = answer.accounts.filter(({ id }) => id !== card.id);
+    const matches = findLookupMatches(others, form.parentAccountName, [
+      (account) => account.accountName,
+      (account) => account.accountNumber,
+    ]);
+    if (matches.length === 0) return fail('لا توجد نتائج مطابقة');
+    if (matches.length > 1) return fail('يوجد أكثر من حساب رئيسي مطابق');
+    const parent = matches[0]!.record;
+    set({
+      parentAccountName: cleanText(parent.accountName),
+      ...(parent.finalAccountName && { finalAccountName: parent.finalAccountName }),
+    });
+    setStatus({});
+  };
+  useHostEvent('onAccountSelected', (parent) => {
+    if (String(parent.id) === String(card.id)) return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
+    set({
+      parentAccountName: cleanText(parent.accountName),
+      finalAccountName: cleanText(parent.finalAccountName) || finalAccountByNumber(form.accountNumber),
+      ...(parent.currencyName && { currencyName: parent.currencyName }),
+    });
+    setStatus({});
+  });
+  useLookupPickerCanceled('account-picker', () => {
+    set({ parentAccountName: '' });
+    setStatus({});
+  });
+
+  const openPartyCard = async () => {
+    if (!card.check()) return;
+    const { accountNumber, accountName, partyType, notes } = form;
+    if (partyType !== '')
+      return bridge().openPartyCardWindow?.({
+        accountId: card.id!,
+        accountNumber,
+        accountName,
+        partyType,
+        currencyName,
+        notes,
+      });
+    const role = resolvePartyType(form) || 'customer-supplier';
+    const label = partyTypeLabel(role);
+    const isSure = await askUser({
+      title: 'تأكيد إنشاء بطاقة زبون/مورد',
+      text: `سيتم تعيين الحساب ${accountNumber} - ${accountName} كـ ${label}.`,
+      confirm: 'تأكيد',
+    });
+    if (isSure) await card.save({ fields: { partyType: role }, message: `تم تعيين الحساب كـ ${label}` });
+  };
+
+  return (
+    <RecordCardWindow
+      title="بطاقة حساب"
+      card={card}
+      onClose={onClose}
+      hideMinimizeAndMaximize
+      edit={{
+        isChanged: accountCardFormSignature(form) !== accountCardFormSignature(card.untouched),
+        hint: 'يتفعل بعد تعديل بطاقة حساب محفوظة',
+      }}
+      newPlace={() =>
+        newAccount(accounts, {
+          ...form,
+          finalAccountName: form.finalAccountName || finalAccountByNumber(form.accountNumber),
+        })
+      }
+    >
+      <CardField
+        card={card}
+        field="accountNumber"
+        label="رقم الحساب"
+        kind="code"
+        width={320}
+        required
+        onText={(accountNumber) => set({ accountNumber, ...relationsOfNumber(accountNumber, accounts) })}
+      />
+      <CardField card={card} field="accountName" label="اسم الحساب" required finds />
+      <Field label="الحساب الرئيسي">
+        <PickerInput
+          value={form.parentAccountName}
+          pickLabel="اختيار حساب رئيسي"
+          onChange={({ target }) => set({ parentAccountName: target.value })}
+          onKeyDown={(event) => event.key === 'Enter' && void findParent()}
+          onPick={() => void bridge().openAccountPickerWindow?.({ search: form.parentAccountName.trim() })}
+        />
+      </Field>
+      <Field label="العملة">
+        <InlineSelect
+          value={currencyName}
+          options={currencies.currencyOptions}
+          optionLabel={currencyOptionLabel}
+          onChange={(currencyName) => set({ currencyName })}
+        />
+      </Field>
+      <Field label="الحساب الختامي">
+        <InlineSelect
+          value={
+            form.finalAccountName ||
+            finalAccountByNumber(form.accountNumber) ||
+            FINAL_ACCOUNT_NAMES.balanceSheet
+          }
+          options={finalAccounts}
+          onChange={(finalAccountName) => set({ finalAccountName })}
+        />
+      </Field>
+      <Field label="مركز الكلفة الافتراضي">
+        <AppSelect
+          value={form.defaultCostCenterId}
+          onChange={({ target }) => set({ defaultCostCenterId: target.value })}
+        >
+          <option value="">بدون مركز افتراضي</option>
+          {costCenters.map((center) => (
+            <option key={center.id} value={center.id}>
+              {`${center.centerCode} - ${center.centerName}`}
+            </option>
+          ))}
+        </AppSelect>
+      </Field>
+      <Check
+        label="فرض مركز الكلفة عند استخدام الحساب"
+        checked={form.requireCostCenter}
+        onChange={({ target }) => set({ requireCostCenter: target.checked })}
+      />
+      <CardField card={card} field="notes" label="ملاحظات" />
+      {card.id !== null && (
+        <Button icon="user" disabled={card.working !== null} onClick={() => void openPartyCard()}>
+          بطاقة زبون/مورد
+        </Button>
+      )}
+    </RecordCardWindow>
+  );
+}

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { AccountCard } from '../../../contract/records.ts';
+
+const account = (
+  id: number,
+  accountNumber: string,
+  accountName: string,
+  parentAccountName = '',
+): AccountCard => ({
+  id,
+  accountNumber,
+  accountName,
+  parentAccountName,
+  finalAccountName: 'الميزانية',
+  currencyName: 'USD',
+  requireCostCenter: false,
+  defaultCostCenterId: '',
+  defaultCostCenter: '',
+  partyType: '',
+  renewalDate: '2027-01-01',
+  notes: '',
+});
+const accounts = [
+  account(1, '2', 'المطاليب'),
+  account(2, '221', 'الموردون', 'المطاليب'),
+  account(7, '221001', 'مورد رقم 1', 'الموردون'),
+];
+const size = { width: 760, height: 450 };
+const host = {
+  listAccountCards: { ok: true as const, count: 3, accounts },
+  listCurrencies: {
+    ok: true as const,
+    loading: false as const,
+    currencies: [{ currencyName: 'SYP', isBase: true }, { currencyName: 'USD' }] as never,
+  },
+  listCostCenters: {
+    ok: true as const,
+    count: 2,
+    costCenters: [
+      { id: 3, centerCode: '10', centerName: 'الإدارة', centerType: 'main', isActive: true },
+      { id: 4, centerCode: '20', centerName: 'توزيع', centerType: 'distribution', isActive: true },
+    ] as never,
+  },
+  saveAccountCard: (card: unknown) => ({
+    ok: true as const,
+    queued: false as const,
+    offline: false as const,
+    account: { ...accounts[2]!, ...(card as AccountCard), id: Number((card as AccountCard).id ?? 8) },
+  }),
+};
+
+test('a new account stands beside the shown one, and its number decides where it belongs', async () => {
+  const { page, requests } = await openPage('account-card&accountId=7', host, size);
+  const field = (label: string) => page.getByLabel(label, { exact: true });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await expect.poll(() => field('رقم الحساب').inputValue()).toBe('221001');
+  expect(await button('تعديل').isDisabled()).toBe(true);
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/account-card.png` });
+
+  // A changed account
+  await field('مركز الكلفة الافتراضي').click();
+  expect(await page.getByRole('option').allInnerTexts()).toEqual(['بدون مركز افتراضي', '10 - الإدارة']);
+  await page.getByRole('option').last().click();
+  await button('تعديل').click();
+  await button('تأكيد التعديل').click();
+  await expect.poll(() => page.locator('.status').innerText()).toBe('تم التعديل 221001');
+  expect(requests.at(-1)!.argument).toMatchObject({
+    id: 7,
+    defaultCostCenterId: 3,
+    renewalDate: '2027-01-01',
+  });
+  expect(await button('تعديل').isDisabled()).toBe(true);
+
+  // Its role: offered first, then opened
+  await button('بطاقة زبون/مورد').click();
+  expect(await page.getByRole('alertdialog').innerText()).toContain(
+    'سيتم تعيين الحساب 221001 - مورد رقم 1 كـ مورد.',
+  );
+  await button('تأكيد').click();
+  await expect.poll(() => page.locator('.status').innerText()).toBe('تم تعيين الحساب كـ مورد');
+  await button('بطاقة زبون/مورد').click();
+  expect(requests.at(-1)).toMatchObject({
+    name: 'openPartyCardWindow',
+    argument: { accountId: 7, partyType: 'supplier', currencyName: 'USD' },
+  });
+
+  // The next one
+  await button('جديد').click();
+  expect(await field('رقم الحساب').inputValue()).toBe('221002');
+  expect(await field('الحساب الرئيسي').inputValue()).toBe('الموردون');
+  await field('رقم الحساب').fill('23');
+  expect(await field('الحساب الرئيسي').inputValue()).toBe('المطاليب');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('مورد رقم 1');
+  await button('حفظ').click();
+  expect(await page.locator('.status').innerText()).toBe('اسم الحساب مستخدم بالفعل في: 221001 - مورد رقم 1');
+});
+
+test('the parent is found by its name, or chosen in the picker', async () => {
+  const { page, requests, emit } = await openPage('account-card&accountId=7', host, size);
+  const parent = page.getByLabel('الحساب الرئيسي', { exact: true });
+  await expect.poll(() => parent.inputValue()).toBe('الموردون');
+  await parent.fill('مطال');
+  await parent.press('Enter');
+  await expect.poll(() => parent.inputValue()).toBe('المطاليب');
+
+  await page.getByRole('button', { name: 'اختيار حساب رئيسي' }).click();
+  expect(requests.at(-1)).toEqual({ name: 'openAccountPickerWindow', argument: { search: 'المطاليب' } });
+  const { id, ...chosen } = accounts[1]!;
+  await emit('onAccountSelected', { ...chosen, id: 7 });
+  expect(await page.locator('.status').innerText()).toBe('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
+  await emit('onAccountSelected', { ...chosen, id });
+  expect(await parent.inputValue()).toBe('الموردون');
+  await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
+  expect(await parent.inputValue()).toBe('');
+});

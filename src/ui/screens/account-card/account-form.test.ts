@@ -1,0 +1,83 @@
+import { describe, expect, test } from 'vitest';
+import type { AccountCard } from '../../../contract/records.ts';
+import { accountChecks, accountForm, placeOfRequest, relationsOfNumber } from './account-form.ts';
+
+const account = (
+  id: number,
+  accountNumber: string,
+  accountName: string,
+  parentAccountName = '',
+  finalAccountName = 'الميزانية',
+) =>
+  ({
+    id,
+    accountNumber,
+    accountName,
+    parentAccountName,
+    finalAccountName,
+    currencyName: 'dollar',
+  }) as AccountCard;
+
+const chart = [
+  account(1, '1', 'الاصول'),
+  account(2, '12', 'الاصول المتداولة', 'الاصول'),
+  account(3, '00', 'الميزانية'),
+  account(4, '5', 'المصاريف', '', 'الأرباح والخسائر'),
+  account(5, '501', 'رواتب', 'المصاريف', 'الأرباح والخسائر'),
+  account(6, '509', 'Rent', 'المصاريف', 'الأرباح والخسائر'),
+];
+
+test.each([
+  ['125', 'الاصول المتداولة', 'الميزانية'],
+  ['05', 'الميزانية', 'الميزانية'],
+  ['7', '', 'المتاجرة'],
+  ['', '', ''],
+])(
+  'the number %s decides the parent and the final account',
+  (number, parentAccountName, finalAccountName) => {
+    expect(relationsOfNumber(number, chart)).toEqual({ parentAccountName, finalAccountName });
+  },
+);
+
+describe('a request of another window leads to', () => {
+  const nothing = {
+    action: '',
+    accountId: '',
+    accountNumber: '',
+    accountName: '',
+    parentAccountName: '',
+    finalAccountName: '',
+    currencyName: '',
+  };
+  const underExpenses = {
+    accountNumber: '510',
+    parentAccountName: 'المصاريف',
+    finalAccountName: '',
+    currencyName: '',
+  };
+  test.each([
+    ['the named account', { accountId: '5' }, 5],
+    ['an account named in other letters', { accountName: ' rent ' }, 6],
+    ['a new account under its parent', { action: 'new', parentAccountName: 'المصاريف' }, underExpenses],
+    [
+      'a new account where the named one is gone',
+      { accountId: '99', parentAccountName: 'المصاريف' },
+      underExpenses,
+    ],
+    ['no place of its own', {}, undefined],
+  ])('%s', (_name, request, place) => {
+    expect(placeOfRequest({ ...nothing, ...request }, chart)).toEqual(place);
+  });
+});
+
+test.each([
+  ['رقم الحساب مطلوب', { accountNumber: ' ' }],
+  ['رقم الحساب مستخدم بالفعل في: 501 - رواتب', { accountNumber: ' 501 ', accountName: '' }],
+  ['اسم الحساب مطلوب', { accountNumber: '510' }],
+  ['اسم الحساب مستخدم بالفعل في: 509 - Rent', { accountNumber: '510', accountName: 'RENT' }],
+  [undefined, { accountNumber: '510', accountName: 'قرطاسية' }],
+])('a card is refused with: %s', (message, fields) => {
+  const form = { ...accountForm(account(0, '', '')), ...fields };
+  const problems = accountChecks.map((check) => check(form, chart)?.message);
+  expect(problems.find(Boolean)).toBe(message);
+});

@@ -1,0 +1,95 @@
+/** What the account card shows of an account, and where a request of another window leads. */
+
+import type { AccountCardPrefill } from '../../../contract/events.ts';
+import type { AccountCard } from '../../../contract/records.ts';
+import { findParentAccountByNumber } from '../../../shared/account-relations.ts';
+import { accountLabel, suggestNextAccountNumber } from '../../../shared/accounts.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from '../../../shared/trial-balance.ts';
+import { cleanText, isSetFlag } from '../../../shared/values.ts';
+import { fieldsOf, required, unique, type Place } from '../../kits/record-card/records.ts';
+
+/** Party type and renewal date have no field: a save sends them back as they came. */
+export const blankAccount = {
+  accountNumber: '',
+  accountName: '',
+  parentAccountName: '',
+  finalAccountName: '',
+  /** Empty: the company's currency. */
+  currencyName: '',
+  requireCostCenter: false,
+  defaultCostCenterId: '',
+  partyType: '',
+  renewalDate: '',
+  notes: '',
+};
+
+export type AccountForm = typeof blankAccount;
+
+export const accountForm = (account: AccountCard): AccountForm => ({
+  ...fieldsOf(account, blankAccount),
+  currencyName: normalizeCurrencyCode(account.currencyName, ''),
+  requireCostCenter: isSetFlag(account.requireCostCenter),
+});
+
+const usedBy = (text: string) => (other: AccountCard) =>
+  `${text} مستخدم بالفعل في: ${accountLabel(other) || 'حساب آخر'}`;
+
+export const accountChecks = [
+  required<AccountForm>('accountNumber', 'رقم الحساب مطلوب'),
+  unique<AccountCard, 'accountNumber'>('accountNumber', usedBy('رقم الحساب')),
+  required<AccountForm>('accountName', 'اسم الحساب مطلوب'),
+  unique<AccountCard, 'accountName'>('accountName', usedBy('اسم الحساب'), normalizeKey),
+];
+
+/** The number decides where an account belongs, whatever was chosen before. */
+export function relationsOfNumber(accountNumber: string, accounts: readonly AccountCard[]) {
+  const parent = findParentAccountByNumber(accountNumber, accounts);
+  return {
+    parentAccountName: cleanText(parent?.accountName),
+    finalAccountName: cleanText(parent?.finalAccountName) || finalAccountByNumber(accountNumber),
+  };
+}
+
+/** A new account beside or under others, with the next free number. */
+export const newAccount = (
+  accounts: readonly AccountCard[],
+  { parentAccountName, finalAccountName, currencyName }: Partial<AccountForm>,
+): Partial<AccountForm> => ({
+  accountNumber: suggestNextAccountNumber(accounts, parentAccountName),
+  parentAccountName: cleanText(parentAccountName),
+  finalAccountName: cleanText(finalAccountName),
+  currencyName: cleanText(currencyName),
+});
+
+type AccountRequest = Omit<AccountCardPrefill, 'notes'>;
+
+/** The account that is asked for, else a new one where the request says so. */
+export function placeOfRequest(
+  request: AccountRequest,
+  accounts: readonly AccountCard[],
+): Place<AccountForm> | undefined {
+  const [id, number] = [cleanText(request.accountId), cleanText(request.accountNumber)];
+  const name = normalizeKey(request.accountName);
+  const index = accounts.findIndex(
+    (account) =>
+      (id !== '' && String(account.id) === id) ||
+      (number !== '' && cleanText(account.accountNumber) === number) ||
+      (name !== '' && normalizeKey(account.accountName) === name),
+  );
+  if (index >= 0) return index + 1;
+  const { action, parentAccountName, finalAccountName, currencyName } = request;
+  const isNew = action === 'new' || [parentAccountName, finalAccountName, currencyName].some(cleanText);
+  return isNew ? newAccount(accounts, request) : undefined;
+}
+
+/** The usual three, the firm's own names for them, and whatever accounts name besides. */
+export function finalAccountOptions(accounts: readonly AccountCard[]): string[] {
+  const named = ['00', '01', '02'].map(
+    (number) => accounts.find((account) => cleanText(account.accountNumber) === number)?.accountName,
+  );
+  const used = accounts.map((account) => account.finalAccountName);
+  const names = [...Object.values(FINAL_ACCOUNT_NAMES), ...named, ...used].map(cleanText);
+  return [...new Set(names)].filter((name) => name !== '');
+}

@@ -1,0 +1,133 @@
+/** What a customer or supplier has beside the account: phone, address, tax number, currency and notes. */
+
+import { useEffect, useEffectEvent, useState } from 'react';
+import { partyTypeLabel } from '../../../shared/accounts.ts';
+import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies.ts';
+import { ask } from '../../bridge.ts';
+import { Button } from '../../controls/button.tsx';
+import { Field } from '../../controls/field.tsx';
+import { selectAllOnFocus } from '../../controls/grid-keys.ts';
+import { TextInput } from '../../controls/inputs.tsx';
+import { askUser } from '../../controls/questions.tsx';
+import { InlineSelect } from '../../controls/selects.tsx';
+import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
+import { Window } from '../../controls/window.tsx';
+import { loadCurrencyOptions } from '../../documents.ts';
+import { fieldsOf, keepTyped } from '../../kits/record-card/records.ts';
+import '../../kits/record-card/record-card.css';
+import type { ScreenProps } from '../../routes.ts';
+import { readPartyCardParams } from '../../window-params.ts';
+
+/** Long enough to read that it is done. */
+const FAREWELL_MS = 500;
+
+const account = readPartyCardParams();
+const startForm = {
+  phone: '',
+  address: '',
+  taxNumber: '',
+  currencyName: account.currencyName || 'USD',
+  notes: account.notes,
+};
+
+export default function PartyCardWindow({ onClose }: ScreenProps) {
+  const accountId = account.accountId.trim();
+  const [form, setForm] = useState(startForm);
+  const [currencies, setCurrencies] = useState<CurrencyOptions>({
+    defaultCurrencyName: startForm.currencyName,
+    currencyOptions: [startForm.currencyName],
+  });
+  const [status, setStatus] = useState<StatusLineProps>({});
+  const isWorking = status.state === 'saving';
+  const set = (fields: Partial<typeof form>) => setForm((form) => ({ ...form, ...fields }));
+
+  /** What was typed while the answer was on its way stays. */
+  const take = (details: Partial<typeof form>, asked: typeof form) =>
+    setForm((now) => {
+      const answered = fieldsOf(details, asked);
+      return keepTyped(
+        { ...answered, currencyName: answered.currencyName || asked.currencyName },
+        asked,
+        now,
+      );
+    });
+  const load = useEffectEvent(async () => {
+    void loadCurrencyOptions(startForm.currencyName).then(setCurrencies);
+    if (accountId === '') return;
+    const answer = await ask('getPartyCardDetails', accountId);
+    if (answer.ok) take(answer.party, startForm);
+  });
+  useEffect(() => void load(), []);
+
+  const save = async () => {
+    if (accountId === '') return setStatus({ state: 'error', message: 'اختر حساب الزبون/المورد أولاً' });
+    setStatus({ state: 'saving' });
+    const answer = await ask('savePartyCardDetails', { accountId: account.accountId, ...form });
+    if (!answer.ok)
+      return setStatus({ state: 'error', message: answer.error || 'تعذر حفظ بطاقة الزبون/المورد' });
+    take(answer.party, form);
+    setStatus({ state: 'saved', message: 'تم حفظ بطاقة الزبون/المورد' });
+  };
+
+  const removeRole = async () => {
+    const isSure = await askUser({
+      title: 'تأكيد إلغاء صفة زبون/مورد',
+      text: 'سيبقى الحساب وجميع بيانات البطاقة والفواتير والقيود محفوظة، وسيتم فقط إلغاء تصنيفه كزبون أو مورد.',
+      sign: 'delete',
+      confirm: 'تأكيد إلغاء الصفة',
+    });
+    if (!isSure) return;
+    setStatus({ state: 'saving' });
+    const answer = await ask('deletePartyCardDetails', accountId);
+    if (!answer.ok)
+      return setStatus({ state: 'error', message: answer.error || 'تعذر إلغاء صفة الزبون/المورد' });
+    setStatus({ state: 'saved', message: 'تم إلغاء صفة الزبون/المورد مع إبقاء الحساب وبياناته' });
+    setTimeout(onClose, FAREWELL_MS);
+  };
+
+  const text = (field: keyof typeof form, label: string, kind?: 'code') => (
+    <Field label={label}>
+      <TextInput kind={kind} value={form[field]} onChange={({ target }) => set({ [field]: target.value })} />
+    </Field>
+  );
+  return (
+    <Window title="بطاقة زبون/مورد" onClose={onClose}>
+      <div className="commandbar">
+        <div className="commandbar__group">
+          <Button kind="primary" icon="save" busy={isWorking} onClick={() => void save()}>
+            {isWorking ? 'جاري الحفظ' : 'حفظ'}
+          </Button>
+          <Button kind="danger" disabled={accountId === '' || isWorking} onClick={() => void removeRole()}>
+            إلغاء صفة زبون/مورد
+          </Button>
+        </div>
+        <StatusLine {...status} />
+      </div>
+      <div className="window__body" onFocusCapture={selectAllOnFocus}>
+        <section className="form record-card" aria-label="بيانات بطاقة زبون/مورد">
+          <Field label="رقم الحساب" width={320}>
+            <TextInput kind="code" readOnly value={account.accountNumber} />
+          </Field>
+          <Field label="اسم الحساب">
+            <TextInput readOnly value={account.accountName} />
+          </Field>
+          <Field label="النوع" width={320}>
+            <TextInput readOnly value={partyTypeLabel(account.partyType)} />
+          </Field>
+          <Field label="العملة">
+            <InlineSelect
+              value={form.currencyName}
+              options={currencies.currencyOptions}
+              optionLabel={currencyOptionLabel}
+              onChange={(currencyName) => set({ currencyName })}
+            />
+          </Field>
+          {text('phone', 'الهاتف', 'code')}
+          {text('taxNumber', 'الرقم الضريبي', 'code')}
+          {text('address', 'العنوان')}
+          {text('notes', 'ملاحظات')}
+        </section>
+      </div>
+    </Window>
+  );
+}

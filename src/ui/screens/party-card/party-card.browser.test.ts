@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+
+const account =
+  'party-card&accountId=7&accountNumber=221001&accountName=مورد&partyType=supplier&currencyName=EUR';
+const stored = {
+  id: 1,
+  accountId: 7,
+  phone: '0933',
+  address: '',
+  taxNumber: '',
+  currencyName: '',
+  notes: '',
+};
+const done = { ok: true as const, queued: false as const, offline: false as const };
+
+test('details are read, changed and saved, and the role can be taken away', async () => {
+  const { page, requests } = await openPage(
+    account,
+    {
+      getPartyCardDetails: { ok: true, party: { ...stored, syncState: 'synced' } },
+      savePartyCardDetails: (details) => ({
+        ...done,
+        party: { ...stored, ...details, accountId: 7, phone: '0944' },
+      }),
+      deletePartyCardDetails: { ...done, party: { id: 1, accountId: 7, accountNumber: '', accountName: '' } },
+    },
+    { width: 760, height: 500 },
+  );
+  const phone = page.getByLabel('الهاتف');
+  await expect.poll(() => phone.inputValue()).toBe('0933');
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await phone.fill(' 0944 ');
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  await expect.poll(() => page.locator('.status').innerText()).toBe('تم حفظ بطاقة الزبون/المورد');
+  expect(requests.at(-1)!.argument).toMatchObject({ accountId: '7', phone: ' 0944 ', currencyName: 'EUR' });
+  expect(await phone.inputValue()).toBe('0944');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/party-card.png` });
+
+  await page.getByRole('button', { name: 'إلغاء صفة زبون/مورد' }).click();
+  await page.getByRole('button', { name: 'تأكيد إلغاء الصفة' }).click();
+  await expect.poll(() => requests.at(-1)!.name).toBe('close');
+});
+
+test('without an account nothing can be saved', async () => {
+  const { page } = await openPage('party-card');
+  expect(await page.getByRole('button', { name: 'إلغاء صفة زبون/مورد' }).isDisabled()).toBe(true);
+  expect(await page.getByLabel('النوع').inputValue()).toBe('غير محدد');
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  expect(await page.locator('.status').innerText()).toBe('اختر حساب الزبون/المورد أولاً');
+});
