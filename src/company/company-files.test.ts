@@ -14,7 +14,7 @@ import { createCompanyFile } from './creation.ts';
 import { getNextCompanyDatabaseName, moveDatabaseFirst } from './database-names.ts';
 import { deleteCompanyFile } from './deletion.ts';
 import { withCatalogClient } from '../data/clients.ts';
-import { newCompany, startTestDesktop, type TestDesktop } from './testing.ts';
+import { newCompany, startTestDesktop, type TestDesktop } from '../../tests/desktop.ts';
 
 vi.mock(import('../schema/structure-audit.ts'), { spy: true });
 

@@ -13,7 +13,7 @@ import { createPasswordHash, normalizeRecoveryCode, verifyPasswordHash } from '.
 import { changeActiveCompanyPassword, recoverCompanyPassword, rotateActiveRecoveryCode } from './recovery.ts';
 import { createSafetyBackupForDatabase, getBackupEncryptionPassword } from './safety-backups.ts';
 import { checkSignIn } from './sign-in.ts';
-import { newCompany, startTestDesktop, type TestDesktop } from './testing.ts';
+import { newCompany, startTestDesktop, type TestDesktop } from '../../tests/desktop.ts';
 
 vi.mock(import('../data/server/runtime.ts'), { spy: true });
 

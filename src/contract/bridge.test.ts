@@ -10,9 +10,10 @@ import { openingRequests } from './window-openings.ts';
 const families = [
   { name: 'windows and application', requests: applicationRequests, count: 32 },
   { name: 'openings of windows', requests: openingRequests, count: 65 },
+  { name: 'company files, sign-in and users', requests: companyRequests, count: 22 },
 ];
 /** Those that still grow. A finished one moves up. */
-const unfinished = [companyRequests, masterDataRequests, offlineRequests];
+const unfinished = [masterDataRequests, offlineRequests];
 
 test.each(families)('$name: $count requests', (family) => {
   expect(Object.keys(family.requests)).toHaveLength(family.count);

@@ -1,14 +1,14 @@
 /** For tests of company files: a desktop that is connected, with nobody signed in and no company in the catalog yet. */
 import { vi } from 'vitest';
-import { sharedTestServer, type TestServer } from '../../platform/sqlserver/testing.ts';
-import { connectToTestServer } from '../../tests/company.ts';
-import type { NewCompany } from '../contract/company.ts';
-import { withCatalogClient } from '../data/clients.ts';
-import type { SqlRow } from '../data/server/client.ts';
-import { resetDatabasePools } from '../data/server/runtime.ts';
-import { session } from '../data/session.ts';
-import { startDataAccess, stopDataAccess } from '../data/start.ts';
-import { useTemporaryLocalPlace } from '../local/testing.ts';
+import { sharedTestServer, type TestServer } from '../platform/sqlserver/testing.ts';
+import { connectToTestServer } from './company.ts';
+import type { NewCompany } from '../src/contract/company.ts';
+import { withCatalogClient } from '../src/data/clients.ts';
+import type { SqlRow } from '../src/data/server/client.ts';
+import { resetDatabasePools } from '../src/data/server/runtime.ts';
+import { session } from '../src/data/session.ts';
+import { startDataAccess, stopDataAccess } from '../src/data/start.ts';
+import { useTemporaryLocalPlace } from '../src/local/testing.ts';
 
 export interface TestDesktop {
   server: TestServer;
