@@ -71,4 +71,15 @@ test('from an empty folder to the main window by keyboard alone: connect, create
   expect(await program.ask('getActiveUser')).toMatchObject({ ok: true, user: { username: 'مدير' } });
   const { companies } = (await program.ask('listCompanies')) as { companies: { name: string }[] };
   expect(companies.map(({ name }) => name)).toEqual(['شركة الندى']);
+
+  // Signing out closes the company, and the window that was prepared before the company existed lists it.
+  await program.ask('openActiveUsersWindow');
+  const sessions = await program.window('active-users');
+  await sessions.getByRole('button', { name: 'تسجيل الخروج' }).press('Enter');
+  await expect.poll(() => program.ask('hasActiveDatabase')).toBe(false);
+  await program.ask('openDatabaseWindow');
+  const chooser = await focusedIn('open-database', '[role="option"]');
+  expect(await chooser.getByRole('option').allTextContents()).toEqual([
+    expect.stringContaining('شركة الندى'),
+  ]);
 }, 90_000);
