@@ -63,14 +63,10 @@ export function newSignIn(server: Server, localKey: string): SignIn {
 }
 
 function openFor({ databases, sessions }: Server, user: string, name: string): OpenDatabase | null {
+  if (!databases.mayUse(user, name)) return null;
   const row = databases.row(name);
-  if (row) {
-    const mayOpen =
-      databases.logins.isMember('sysadmin', user) === 1 || row.owner.toLowerCase() === user.toLowerCase();
-    if (!mayOpen) return null;
-    const used = [...sessions.values()].some((session) => session.database.name === row.name);
-    if (row.access === 'single_user' && used) return null;
-  }
+  const used = row && [...sessions.values()].some((session) => session.database.name === row.name);
+  if (row?.access === 'single_user' && used) return null;
   try {
     return databases.find(name);
   } catch (error) {

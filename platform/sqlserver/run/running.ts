@@ -5,7 +5,7 @@ import type { Owner } from '../locks.ts';
 import type { Server } from '../server.ts';
 import type { Transactions, Waiting } from '../transactions.ts';
 import type { Statement } from '../tree/nodes.ts';
-import type { Output } from '../types.ts';
+import { SqlError, type Output } from '../types.ts';
 import { attach } from './server/attach.ts';
 
 export interface Running {
@@ -50,6 +50,13 @@ export function newRunning(parts: ContextParts): Running {
     findDatabase(name) {
       if (name.toLowerCase() === database.name.toLowerCase()) return database;
       parts.foreign?.();
+      if (!server.databases.mayUse(session.login, name)) {
+        throw new SqlError(
+          916,
+          `The server principal "${session.login}" is not able to access the database "${name}" under the current security context.`,
+          14,
+        );
+      }
       return server.databases.find(name);
     },
     schemaOf: (other) => (other === database ? 'main' : attach(database, other)),

@@ -5,6 +5,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type Sqlite from 'better-sqlite3';
+import { sameName } from '../../check/catalogue.ts';
 import type { OpenDatabase } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { createStorage, openCatalogue } from '../storage.ts';
@@ -86,6 +87,12 @@ export function openDatabases(folder: string) {
     row(name: string): DatabaseRow | null {
       const row = byName.get(name);
       return row?.state === 'online' ? row : null;
+    },
+
+    /** The system's databases are everybody's, the others their owners' and the administrators'. */
+    mayUse(login: string, name: string): boolean {
+      const row = self.row(name);
+      return !row || sameName(row.owner, login) || logins.isMember('sysadmin', login) === 1;
     },
 
     /** Opens at need. Null: no such database; 945: its file is missing or damaged. */

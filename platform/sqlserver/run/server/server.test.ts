@@ -100,6 +100,7 @@ it('lets a login see its own databases and do what its roles allow', async () =>
 
   await server.newDatabase('his');
   await expect(open('his', asClerk)).rejects.toMatchObject({ code: 'ELOGIN' });
+  await expect(clerk.request().batch('SELECT * FROM his.sys.tables')).rejects.toMatchObject({ number: 916 });
   await expect(clerk.request().batch('DROP DATABASE his')).rejects.toMatchObject({ number: 5011 });
   await expect(clerk.request().batch('ALTER SERVER ROLE sysadmin ADD MEMBER clerk')).rejects.toMatchObject({
     number: 262,
