@@ -19,6 +19,8 @@ const screens = new Set([
   'account-card',
   'party-card',
   'warehouse-card',
+  'warehouse-directory',
+  'warehouse-picker',
 ]);
 
 export const hasScreen = (route: string): boolean => screens.has(route);

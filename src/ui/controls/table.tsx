@@ -23,6 +23,8 @@ interface TableProps<Row> {
   onSelect?: (row: Row) => void;
   /** Enter and a double click. */
   onOpen?: (row: Row) => void;
+  /** A single click opens too. */
+  opensOnClick?: boolean;
   /** Draws every row: a page must hold them all before it is printed. */
   isWhole?: boolean;
   /** In place of the rows when there are none: an `Empty`. */
@@ -59,6 +61,7 @@ export function Table<Row>(props: TableProps<Row>) {
     selectedKey = null,
     onSelect,
     onOpen,
+    opensOnClick = false,
     isWhole = false,
     children,
   } = props;
@@ -146,8 +149,11 @@ export function Table<Row>(props: TableProps<Row>) {
                 id={`${id}-${index}`}
                 aria-rowindex={index + 2}
                 aria-selected={onSelect && index === selectedIndex}
-                onClick={onSelect && (() => onSelect(row))}
-                onDoubleClick={onOpen && (() => onOpen(row))}
+                onClick={() => {
+                  onSelect?.(row);
+                  if (opensOnClick) onOpen?.(row);
+                }}
+                onDoubleClick={() => !opensOnClick && onOpen?.(row)}
               >
                 {columns.map((column) => {
                   const value = column.value(row);

@@ -1,0 +1,89 @@
+/** A searched table of records, to take one of them or to open it: pickers, and directories without a tree. */
+
+import { useDeferredValue, useRef, useState, type ReactNode } from 'react';
+import { Button } from '../../controls/button.tsx';
+import { Table, type Column } from '../../controls/table.tsx';
+import { Window } from '../../controls/window.tsx';
+import { SearchBar } from '../search-bar.tsx';
+import { findInList, NothingListed, type List } from '../use-list.tsx';
+
+interface PickerWindowProps<Item> {
+  title: string;
+  onClose: () => void;
+  list: List<Item>;
+  /** As `useLookupSearch` gives it. */
+  search: readonly [search: string, setSearch: (search: string) => void];
+  searched: readonly (keyof Item)[];
+  placeholder?: string;
+  tableLabel: string;
+  columns: readonly Column<Item>[];
+  /** In place of the rows when none is found. */
+  nothing: string;
+  /** What takes a row: a click; a double click or the button "موافق"; a double click alone. Enter always does. */
+  takenBy: 'click' | 'confirmation' | 'double-click';
+  onTake: (item: Item) => void;
+  /** Buttons beside the search. */
+  tools?: ReactNode;
+}
+
+export function PickerWindow<Item extends { id: number | string }>(props: PickerWindowProps<Item>) {
+  const { title, onClose, list, search, searched, placeholder, tableLabel, columns, nothing } = props;
+  const { takenBy, onTake, tools } = props;
+  const [text, setText] = search;
+  const [selectedId, setSelectedId] = useState<Item['id'] | null>(null);
+  const panel = useRef<HTMLElement>(null);
+  const rows = findInList(list.items, useDeferredValue(text), searched);
+  const selected = list.items.find(({ id }) => id === selectedId);
+  const isInView = selected !== undefined && rows.includes(selected);
+
+  return (
+    <Window title={title} onClose={onClose}>
+      <SearchBar
+        search={text}
+        onSearch={setText}
+        placeholder={placeholder}
+        onEnter={() => {
+          const found = findInList(list.items, text, searched);
+          if (selected && found.includes(selected)) onTake(selected);
+          else if (found.length === 1) onTake(found[0]!);
+        }}
+        onDown={() => {
+          if (!isInView && rows[0]) setSelectedId(rows[0].id);
+          panel.current?.querySelector('table')?.focus();
+        }}
+      >
+        {tools && <div className="commandbar__group">{tools}</div>}
+      </SearchBar>
+      <div className="window__body">
+        <section className="panel panel--grow" ref={panel}>
+          <Table
+            label={tableLabel}
+            columns={columns}
+            rows={rows}
+            rowKey={({ id }) => id}
+            selectedKey={selectedId}
+            onSelect={({ id }) => setSelectedId(id)}
+            onOpen={onTake}
+            opensOnClick={takenBy === 'click'}
+          >
+            <NothingListed list={list} nothing={nothing} />
+          </Table>
+        </section>
+      </div>
+      {takenBy === 'confirmation' && <PickerFooter chosen={selected} onTake={onTake} />}
+    </Window>
+  );
+}
+
+interface PickerFooterProps<Item> {
+  chosen: Item | undefined;
+  onTake: (item: Item) => void;
+}
+
+export const PickerFooter = <Item,>({ chosen, onTake }: PickerFooterProps<Item>) => (
+  <footer className="window__footer">
+    <Button kind="primary" disabled={chosen === undefined} onClick={() => onTake(chosen!)}>
+      موافق
+    </Button>
+  </footer>
+);

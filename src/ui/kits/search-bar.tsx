@@ -1,0 +1,45 @@
+/** The bar of pickers and directories: a search field, where the keyboard starts, and what can be done beside it. */
+
+import { useEffect, useRef, type ReactNode } from 'react';
+import { Icon } from '../controls/icon.tsx';
+
+interface SearchBarProps {
+  search: string;
+  onSearch: (search: string) => void;
+  placeholder?: string;
+  /** Enter. */
+  onEnter?: () => void;
+  /** The arrow down leads on into the list. */
+  onDown?: () => void;
+  children?: ReactNode;
+}
+
+export function SearchBar(props: SearchBarProps) {
+  const { search, onSearch, placeholder = 'بحث', onEnter, onDown, children } = props;
+  const input = useRef<HTMLInputElement>(null);
+  useEffect(() => input.current?.select(), []);
+  return (
+    <div className="commandbar">
+      <span className="control">
+        <Icon name="search" />
+        <input
+          ref={input}
+          type="text"
+          aria-label={placeholder}
+          placeholder={placeholder}
+          autoComplete="off"
+          spellCheck={false}
+          value={search}
+          onChange={({ target }) => onSearch(target.value)}
+          onKeyDown={(event) => {
+            const act = event.key === 'Enter' ? onEnter : event.key === 'ArrowDown' ? onDown : undefined;
+            if (!act || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            act();
+          }}
+        />
+      </span>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { WarehouseCard } from '../../../contract/records.ts';
+
+const warehouse = (id: number, warehouseName: string, keeperName: string): WarehouseCard => ({
+  id,
+  warehouseNumber: `W-${id}`,
+  warehouseName,
+  keeperName,
+  phone: '',
+  address: 'حلب',
+  notes: '',
+  isActive: true,
+});
+const warehouses = [
+  warehouse(1, 'الرئيسي', 'سامر'),
+  warehouse(2, 'الفرع', 'ليلى'),
+  warehouse(5, 'الساحل', 'سامر'),
+];
+const host = { listWarehouseCards: { ok: true as const, count: 3, warehouses } };
+const picked = (id: number) => {
+  const { warehouseNumber, warehouseName, keeperName, address } = warehouses.find((card) => card.id === id)!;
+  return {
+    name: 'selectWarehouseCard',
+    argument: { id, warehouseNumber, warehouseName, keeperName, address },
+  };
+};
+
+test('the picker hands back a warehouse by keyboard, by double click and by its button', async () => {
+  const { page, requests, emit } = await openPage('warehouse-picker', host, { width: 600, height: 320 });
+  const confirm = page.getByRole('button', { name: 'موافق' });
+  await page.getByText('الساحل').waitFor();
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  expect(await confirm.isDisabled()).toBe(true);
+
+  await page.keyboard.type('سامر'); // a keeper, whom the picker doesn't even show
+  await page.getByText('الفرع').waitFor({ state: 'detached' });
+  await page.keyboard.press('Enter');
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  expect(requests.at(-1)).toEqual(picked(5));
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/warehouse-picker.png` });
+
+  await emit('onLookupSearchRequested', { window: 'warehouse-picker', search: 'فرع' });
+  await page.getByText('الفرع').waitFor();
+  await page.getByText('الساحل').waitFor({ state: 'detached' });
+  await confirm.click(); // the choice stays while the search hides it
+  expect(requests.at(-1)).toEqual(picked(5));
+  await page.getByText('الفرع').dblclick();
+  expect(requests.at(-1)).toEqual(picked(2));
+  expect(requests.filter(({ name }) => name === 'selectWarehouseCard')).toHaveLength(3);
+});
+
+test('the directory says why it is empty', async () => {
+  const { page } = await openPage('warehouse-directory&search=سامر', host);
+  await expect.poll(() => page.getByRole('row').count()).toBe(3);
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/warehouse-directory.png` });
+  await page.getByRole('textbox').fill('لا شيء');
+  await page.getByText('لا توجد مستودعات').waitFor();
+
+  const failing = await openPage('warehouse-directory', { listWarehouseCards: { ok: false } });
+  await failing.page.getByText('تعذر قراءة المستودعات').waitFor();
+});
