@@ -33,11 +33,13 @@ type Answers = {
 
 interface OpenedPage {
   page: Page;
-  /** What the page has asked so far. */
+  /** What the page has asked so far, beside what every page asks at its start. */
   requests: { name: RequestName; argument: unknown }[];
   /** An event of the host. */
   emit: <Name extends EventName>(name: Name, payload: PayloadOf<BridgeEvents[Name]>) => Promise<void>;
 }
+
+const askedByEveryPage: RequestName[] = ['getOfflineSyncStatus', 'markWindowContentReady'];
 
 interface Workshop {
   browser: Browser;
@@ -83,7 +85,7 @@ export async function openPage(
 
   const asked: OpenedPage['requests'] = [];
   await page.exposeFunction('answerForHost', (name: RequestName, argument: unknown) => {
-    asked.push({ name, argument });
+    if (!askedByEveryPage.includes(name)) asked.push({ name, argument });
     const answer: unknown = answers[name];
     return typeof answer === 'function' ? (answer as (argument: unknown) => unknown)(argument) : answer;
   });
