@@ -2,6 +2,7 @@
 import type { AccountSetting, AccountSettingForm } from '../contract/master-data.ts';
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
+import { accountShortcutKey } from '../shared/accounts.ts';
 import { cleanText, wholeNumber } from '../shared/values.ts';
 import { getCompanySetting, saveCompanySetting } from './company-settings.ts';
 
@@ -59,18 +60,12 @@ export function assertWorkspaceAccountShortcutDatabase(requestedDatabaseName: un
   return databaseName;
 }
 
-function shortcutKey({ accountId, accountNumber, accountName }: AccountSetting): string {
-  if (accountId) return `id:${accountId}`;
-  if (accountNumber) return `number:${accountNumber.toLowerCase()}`;
-  return accountName && `name:${accountName.toLowerCase()}`;
-}
-
 /** Each account once, where it stood first. */
 export function normalizeWorkspaceAccountShortcutAccounts(accounts: unknown): AccountSetting[] {
   const byKey = new Map<string, AccountSetting>();
   for (const entry of Array.isArray(accounts) ? (accounts as AccountSettingForm[]) : []) {
     const account = normalizeAccountSettingPayload(entry);
-    const key = shortcutKey(account);
+    const key = accountShortcutKey(account);
     if (key && !byKey.has(key)) byKey.set(key, account);
   }
   return [...byKey.values()];

@@ -3,7 +3,7 @@
 import { todayIsoDate } from '../../shared/dates.ts';
 import { readingStep } from './keys.ts';
 
-const toDate = (day: string): Date => {
+export const toDate = (day: string): Date => {
   const [year, month, date] = day.split('-').map(Number);
   return new Date(year!, month! - 1, date!);
 };

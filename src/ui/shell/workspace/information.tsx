@@ -79,13 +79,19 @@ interface ContactProps {
   icon: IconName;
   label: string;
   value: string;
-  /** What a click does, for whoever doesn't see where it leads. */
+  /** What a click does. */
   name: string;
   open: () => Promise<void>;
 }
 
 const Contact = ({ icon, label, value, name, open }: ContactProps) => (
-  <button type="button" className="contact" aria-label={name} title={name} onClick={() => void open()}>
+  <button
+    type="button"
+    className="contact"
+    aria-label={`${name}: ${label} ${value}`}
+    title={name}
+    onClick={() => void open()}
+  >
     <Icon name={icon} />
     <span className="cut">
       {label}

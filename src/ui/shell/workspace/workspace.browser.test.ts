@@ -1,0 +1,135 @@
+import type { Page } from 'playwright-core';
+import { beforeEach, expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { AccountSetting, AccountSettingForm } from '../../../contract/master-data.ts';
+
+const company = {
+  name: 'ملفات الشركة لعام 2026',
+  file: 'MorDb001.mdf',
+  database: 'MorDb001',
+  provider: 'SQL Server',
+  currencyName: 'USD',
+};
+const open = { hasActiveDatabase: true, getActiveDatabase: company, getDatabaseSelectionState: false };
+
+const setting = (accountId: number, accountName: string): AccountSetting => ({
+  ...{ accountId, accountName, accountNumber: String(accountId), currencyName: 'USD' },
+});
+const chosen = (id: number, accountName: string) => ({
+  ...{ id, accountName, accountNumber: String(id), currencyName: 'USD' },
+  ...{ parentAccountName: '', finalAccountName: '', partyType: '' },
+});
+
+/** The list in the company file, and whether the host can reach it. */
+let pinned: AccountSetting[];
+let canRead: boolean;
+let canSave: boolean;
+beforeEach(() => {
+  [canRead, canSave] = [true, true];
+});
+const host = {
+  ...open,
+  getWorkspaceAccountShortcuts: () =>
+    canRead
+      ? { ok: true as const, database: 'MORDB001', accounts: pinned }
+      : { ok: false as const, error: '' },
+  saveWorkspaceAccountShortcuts({ accounts }: { accounts: readonly AccountSettingForm[] }) {
+    if (!canSave) return { ok: false as const, error: '' };
+    pinned = accounts.map((account) => setting(Number(account.accountId), String(account.accountName)));
+    return { ok: true as const, database: 'MorDb001', accounts: pinned };
+  },
+};
+
+const shownNames = (page: Page) => page.locator('.shortcut__name').allTextContents();
+const pinnedNames = () => pinned.map(({ accountName }) => accountName);
+
+test('a pin is added to what others have pinned meanwhile, once, and only when one was asked for', async () => {
+  pinned = [];
+  const { page, emit, requests } = await openPage('main', host);
+  await page.getByRole('button', { name: 'اضغط هنا لاختيار أول حساب' }).click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('openAccountPickerWindow');
+  pinned = [setting(132, 'البنك')];
+  await emit('onAccountSelected', chosen(131, 'الصندوق'));
+  await expect.poll(() => shownNames(page)).toEqual(['البنك', 'الصندوق']);
+  expect(pinnedNames()).toEqual(['البنك', 'الصندوق']);
+
+  // The keys have stayed on a button, though the one that was pressed is gone.
+  await page.keyboard.press('Enter');
+  await emit('onAccountSelected', chosen(131, 'الصندوق'));
+  await page.keyboard.press('Enter');
+  await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
+  await emit('onAccountSelected', chosen(41, 'المبيعات'));
+  await page.getByRole('button', { name: 'إزالة اختصار البنك' }).press('Enter');
+  await page.keyboard.press('Enter');
+  await expect.poll(pinnedNames).toEqual([]);
+  await page.getByRole('button', { name: 'اضغط هنا لاختيار أول حساب' }).waitFor();
+});
+
+test('a list that could not be read is never replaced, and a failed change is taken back', async () => {
+  const before = [setting(131, 'الصندوق'), setting(132, 'البنك')];
+  pinned = before;
+  canRead = false;
+  const { page, emit, requests } = await openPage('main', host);
+  const retry = page.getByRole('button', { name: 'اضغط هنا للمحاولة مرة أخرى' });
+  await retry.waitFor();
+  await page.getByRole('button', { name: 'إضافة حساب' }).click();
+  await emit('onAccountSelected', chosen(41, 'المبيعات'));
+  await page.getByText('تعذر حفظ اختصارات الحسابات').first().waitFor();
+  expect(requests.map(({ name }) => name)).not.toContain('saveWorkspaceAccountShortcuts');
+
+  canRead = true;
+  await retry.click();
+  await expect.poll(() => shownNames(page)).toEqual(['الصندوق', 'البنك']);
+  canSave = false;
+  await page.getByRole('button', { name: 'إزالة اختصار الصندوق' }).click();
+  await page.getByText('تعذر حفظ اختصارات الحسابات').waitFor();
+  await expect.poll(() => shownNames(page)).toEqual(['الصندوق', 'البنك']);
+  expect(pinned).toBe(before);
+});
+
+test('where the host opens no browser, the page opens the addresses of support, out of reach of its own window', async () => {
+  pinned = [];
+  const { page, requests } = await openPage('main', {
+    ...host,
+    openExternalUrl: { ok: false, error: 'Could not open external URL' },
+  });
+  await page.context().route(/mail\.google\.com|wa\.me/, (route) => route.fulfill({ body: 'help' }));
+  const popups = page.context().waitForEvent('page');
+  await page.getByRole('button', { name: 'فتح Gmail لإرسال رسالة دعم' }).click();
+  const mail = await popups;
+  await mail.waitForLoadState();
+  expect(await mail.evaluate(() => [window.opener, 'morvaneWindow' in window, document.referrer])).toEqual([
+    ...[null, false, ''],
+  ]);
+  const address = new URL(mail.url());
+  expect([...address.searchParams.keys()]).toEqual(['view', 'fs', 'to', 'su', 'body']);
+  expect(address.searchParams.get('body')).toContain('قاعدة البيانات: MorDb001\n');
+  expect(requests.at(-1)).toEqual({ name: 'openExternalUrl', argument: address.href });
+  await mail.close();
+});
+
+const LONG = 'شركة الأمل الكبرى للتجارة العامة والاستيراد والتصدير والصناعات الغذائية المحدودة المسؤولية';
+const sizes = {
+  laptop: { width: 1366, height: 768 },
+  desk: { width: 1920, height: 1080 },
+  'laptop at 200 %': { width: 683, height: 384 },
+};
+
+test.each(Object.entries(sizes))('any number of pins fits on a %s', async (_name, size) => {
+  for (const count of [0, 8, 40]) {
+    pinned = Array.from({ length: count }, (_, place) =>
+      setting(121_000_000_000_000 + place, place % 5 ? `زبون ${place}` : LONG),
+    );
+    const longNamed = { ...company, name: LONG };
+    const { page } = await openPage('main', { ...host, getActiveDatabase: longNamed }, size);
+    await expect.poll(() => page.locator('.shortcut').count()).toBe(count || 1);
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${size.width}-${count}.png` });
+    expect(await findAccessibilityFaults(page)).toEqual([]);
+    const isWiderThanItsPlace = await page
+      .locator('.workspace, .workspace .panel, .shortcut')
+      .evaluateAll((all) =>
+        all.filter((one) => one.scrollWidth > one.clientWidth).map((one) => one.className),
+      );
+    expect(isWiderThanItsPlace).toEqual([]);
+  }
+});
