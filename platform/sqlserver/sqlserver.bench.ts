@@ -58,36 +58,44 @@ interface Side {
   fill: string[];
 }
 
-async function measureReading({ pool }: Side): Promise<{ keyed: number; rows: number }> {
-  const keyed = async () => {
-    const times = 400;
-    const total = await timed(async () => {
-      for (let i = 1; i <= times; i++) {
-        await pool.request().input('id', sql.Int, i).query('SELECT * FROM facts WHERE id = @id');
-      }
-    });
-    return total / times;
-  };
-  await keyed();
-  const rows = () => timed(() => pool.request().query('SELECT * FROM facts'));
-  await rows();
-  return { keyed: await median(keyed), rows: await median(rows) };
+/** In turns, so that a busy machine slows both alike. */
+async function compare(
+  sides: Side[],
+  work: (side: Side, index: number) => Promise<number>,
+): Promise<number[]> {
+  const times: number[][] = sides.map(() => []);
+  for (let run = -1; run < runs; run++) {
+    for (const [index, side] of sides.entries()) {
+      const time = await work(side, index);
+      if (run >= 0) times[index]!.push(time);
+    }
+  }
+  return times.map((list) => list.sort((x, y) => x - y)[Math.floor(runs / 2)]!);
 }
 
-async function measureInserts({ pool }: Side, table: string): Promise<number> {
-  return median(async () => {
-    const transaction = new sql.Transaction(pool);
-    await transaction.begin();
-    const time = await timed(async () => {
-      for (let i = 0; i < 1000; i++) {
-        await new sql.Request(transaction)
-          .input('n', sql.Int, i)
-          .query(`INSERT INTO ${table} (a, b) VALUES (@n, 1)`);
-      }
-    });
-    await transaction.rollback();
-    return time;
+async function readKeyed({ pool }: Side): Promise<number> {
+  const times = 400;
+  const total = await timed(async () => {
+    for (let i = 1; i <= times; i++) {
+      await pool.request().input('id', sql.Int, i).query('SELECT * FROM facts WHERE id = @id');
+    }
   });
+  return total / times;
+}
+
+const readAll = ({ pool }: Side): Promise<number> => timed(() => pool.request().query('SELECT * FROM facts'));
+
+async function insertSingly({ pool }: Side, table: string): Promise<number> {
+  const transaction = new sql.Transaction(pool);
+  await transaction.begin();
+  const time = await timed(async () => {
+    for (let i = 0; i < 1000; i++) {
+      const request = new sql.Request(transaction).input('n', sql.Int, i);
+      await request.query(`INSERT INTO ${table} (a, b) VALUES (@n, 1)`);
+    }
+  });
+  await transaction.rollback();
+  return time;
 }
 
 export default async function bench(
@@ -164,19 +172,20 @@ export default async function bench(
       for (const text of [create, ...fill]) await pool.request().batch(text);
     }
 
-    const ratio = (name: string, measured: number, least: number, aim: string): void =>
+    const ratio = async (name: string, aim: string, work: (side: Side, index: number) => Promise<number>) => {
+      const [least, measured] = await compare([floor, real], work);
       row(
         `Local server: ${name}`,
-        `${shown(measured)} = ${(measured / least).toFixed(2)} × bare driver`,
+        `${shown(measured!)} = ${(measured! / least!).toFixed(2)} × bare driver`,
         aim,
       );
-    const least = await measureReading(floor);
-    const reading = await measureReading(real);
-    ratio('one keyed SELECT', reading.keyed, least.keyed, '1.5 ×');
-    ratio('10,000 rows of 10 columns', reading.rows, least.rows, '1.5 ×');
-    const leastInserts = await measureInserts(floor, 'plain');
-    ratio('1,000 single inserts', await measureInserts(real, 'plain'), leastInserts, '1.5 ×');
-    ratio('the same with keys and a trigger', await measureInserts(real, '[full]'), leastInserts, '2 ×');
+    };
+    await ratio('one keyed SELECT', '1.5 ×', readKeyed);
+    await ratio('10,000 rows of 10 columns', '1.5 ×', readAll);
+    await ratio('1,000 single inserts', '1.5 ×', (side) => insertSingly(side, 'plain'));
+    await ratio('the same with keys and a trigger', '2 ×', (side, index) =>
+      insertSingly(side, index === 0 ? 'plain' : '[full]'),
+    );
 
     const schema = await median(async () => {
       const transaction = new sql.Transaction(real.pool);
