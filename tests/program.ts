@@ -29,14 +29,22 @@ export interface TestProgram {
   close(): Promise<void>;
 }
 
-/** `settings` is the text of the settings file; null: a first start, without any. */
+/**
+ * `settings` is the text of the settings file; null: a first start, without any. A folder given as `userData` is used
+ * as it is, and stays.
+ */
 export async function startProgram({
   settings,
+  userData: given,
   size = { width: 1366, height: 768 },
-}: { settings?: string | null; size?: { width: number; height: number } } = {}): Promise<TestProgram> {
+}: {
+  settings?: string | null;
+  userData?: string;
+  size?: { width: number; height: number };
+} = {}): Promise<TestProgram> {
   const server = await sharedTestServer();
-  const userData = mkdtempSync(join(tmpdir(), 'program-'));
-  if (settings !== null) {
+  const userData = given ?? mkdtempSync(join(tmpdir(), 'program-'));
+  if (settings !== null && !given) {
     const own = JSON.stringify({ server: `127.0.0.1,${server.port}` });
     writeFileSync(join(userData, 'sqlserver-settings.json'), settings ?? own);
   }
@@ -88,7 +96,7 @@ export async function startProgram({
       await browser.close();
       child.kill();
       await ended;
-      rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+      if (!given) rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

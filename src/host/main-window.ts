@@ -7,8 +7,8 @@ import { scheduleWindowDisplayFit } from './windows/display.ts';
 import { closeMenuOverlayForWindow } from './windows/menu-overlay.ts';
 import { fitWindowOptionsToWorkArea } from './windows/window-layout.ts';
 
-/** Hidden until the first working window is ready. `ready` runs once, when its page listens or can't be loaded. */
-export function createWindow(ready: () => void): void {
+/** Hidden until the first working window is ready. Answers when its page listens or can't be loaded. */
+export function createWindow(): Promise<void> {
   const desktop = getDesktop();
   const size = { width: 1420, height: 900, minWidth: 1120, minHeight: 720 };
   const window = desktop.open({
@@ -20,11 +20,6 @@ export function createWindow(ready: () => void): void {
   state.mainWindow = window;
   window.load('');
 
-  const stops = [window.on('loaded', () => start()), window.on('failed', () => start())];
-  const start = () => {
-    for (const stop of stops) stop();
-    ready();
-  };
   window.on('restore', () => scheduleWindowDisplayFit(window, 0));
   window.on('focus', () => closeMenuOverlayForWindow(window));
   // Never refused, and without questions: its child windows go with it.
@@ -37,6 +32,10 @@ export function createWindow(ready: () => void): void {
   window.on('closed', () => {
     state.mainWindow = null;
     session.isClosingAllWindows = false;
+  });
+  return new Promise((done) => {
+    window.on('loaded', () => done());
+    window.on('failed', () => done());
   });
 }
 

@@ -59,11 +59,11 @@ export async function startProgram(programs: string): Promise<void> {
   if (!developmentPages) createSplashWindow(iconPath);
 
   const runtime = startRuntime();
-  const openMainWindow = () => createWindow(() => void runtime.then(openStartupWindow));
-  openMainWindow();
+  const openFirstWindows = () => openStartupWindow(createWindow(), runtime);
   desktop.on('activated', () => {
-    if (desktop.windows.length === 0) openMainWindow();
+    if (desktop.windows.length === 0) void openFirstWindows();
   });
+  void openFirstWindows();
   checkForAppUpdates();
 }
 
@@ -79,11 +79,13 @@ async function startRuntime(): Promise<void> {
 }
 
 /** The first window to work in stands above the main window, and the splash stays until it is drawn. */
-async function openStartupWindow(): Promise<void> {
-  sendReadyUpdateStatus();
+async function openStartupWindow(mainWindowLoaded: Promise<void>, runtime: Promise<void>): Promise<void> {
+  await runtime;
   const route = getDatabaseRuntimeUrl() && !state.startupError ? 'open-database' : 'provider';
   openWindow(route, {}, { background: true });
   const window = getOpenWindow(route);
+  await mainWindowLoaded;
+  sendReadyUpdateStatus();
   await waitForChildWindowReady(window);
   closeSplashWindow();
   showMainWindowForStartup();

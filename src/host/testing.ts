@@ -71,7 +71,7 @@ export function startTestDesktop(options: Partial<Desktop> = {}): TestDesktop {
   };
   setDesktop(desktop);
   model.setArea(1920, 1040);
-  createWindow(() => undefined);
+  void createWindow();
   showMainWindowForStartup();
   const main = state.mainWindow!;
   const load = (window: DesktopWindow) => model.pageLoaded(window.id, pages.get(window.id)?.page ?? 0);
