@@ -11,7 +11,7 @@ import type { WaitEnd } from '../../locks.ts';
 import type { Waiting } from '../../transactions.ts';
 import { SqlError } from '../../types.ts';
 import type { Running } from '../running.ts';
-import { fileNameOf } from './files.ts';
+import { fileNameOf, makeLasting } from './files.ts';
 import { missingDatabase } from './failures.ts';
 
 const granted = (): WaitEnd => 'granted';
@@ -161,6 +161,7 @@ async function moveIntoPlace(from: string, to: string): Promise<void> {
   await file.sync();
   await file.close();
   await rename(from, to);
+  makeLasting(to);
 }
 
 function cause(error: unknown, path: string): SqlError {

@@ -10,7 +10,7 @@ import type { OpenDatabase } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { createStorage, openCatalogue } from '../storage.ts';
 import { sqliteFailure } from './failures.ts';
-import { fileNameOf, openFile } from './files.ts';
+import { fileNameOf, makeLasting, openFile } from './files.ts';
 import { openLogins, type Logins } from './logins.ts';
 import { registerServer } from './sql.ts';
 
@@ -105,7 +105,9 @@ export function openDatabases(folder: string) {
       try {
         const sqlite = openFile(row.path);
         try {
-          return keep(row.id, row.name, row.path, sqlite);
+          const database = keep(row.id, row.name, row.path, sqlite);
+          damaged.delete(row.name);
+          return database;
         } catch (error) {
           sqlite.close();
           throw error;
@@ -166,6 +168,7 @@ export function openDatabases(folder: string) {
     },
 
     confirm(name: string): void {
+      makeLasting(byName.get(name)!.path);
       setState.run('online', name);
     },
 

@@ -1,5 +1,5 @@
 /** Opening SQLite files the way the server needs them. */
-import { statSync } from 'node:fs';
+import { closeSync, fsyncSync, openSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { registerFunctions } from '../functions/register.ts';
@@ -21,6 +21,18 @@ export function openFile(path: string, mustExist = true): Sqlite.Database {
     throw error;
   }
   return sqlite;
+}
+
+/** After this a new file survives a loss of power, with its name. Windows keeps names by itself. */
+export function makeLasting(path: string): void {
+  for (const place of process.platform === 'win32' ? [path] : [path, dirname(path)]) {
+    const handle = openSync(place, place === path ? 'r+' : 'r');
+    try {
+      fsyncSync(handle);
+    } finally {
+      closeSync(handle);
+    }
+  }
 }
 
 /** A database name as a file name on any system. */
