@@ -24,7 +24,7 @@ const kinds: Readonly<Record<DocumentKind, KindTraits>> = {
   'transfer-operation': { table: 'transfer_operations', stock: true, responseKey: 'operation', numberKey: 'operationNumber', label: 'عملية مناقلة' },
   'beginning-inventory': { table: 'beginning_inventory_entries', stock: true, responseKey: 'entry', numberKey: 'entryNumber', label: 'بضاعة أول مدة' },
   'manufacturing-operation': { table: 'manufacturing_operations', stock: true, responseKey: 'operation', numberKey: 'operationNumber', label: 'عملية تصنيع' },
-  'manufacturing-bom': { table: 'manufacturing_boms', responseKey: 'bom', numberKey: 'bomNumber', label: 'نموذج تصنيع' },
+  'manufacturing-bom': { table: 'manufacturing_boms', responseKey: 'bom', numberKey: 'bomNumber', preserveNumberOnCreate: true, label: 'نموذج تصنيع' },
   'manufacturing-order': { table: 'manufacturing_orders', responseKey: 'order', numberKey: 'orderNumber', label: 'خطة إنتاج' },
   'journal-entry': { table: 'journal_entries', responseKey: 'entry', numberKey: 'entryNumber', label: 'قيد يومية' },
   'opening-entry': { table: 'opening_entries', responseKey: 'entry', numberKey: 'entryNumber', label: 'القيد الافتتاحي' },

@@ -72,6 +72,15 @@ describe('one save', () => {
       notice: { documentType: 'account-card', documentId: 3, action: 'create', revision: 1 },
     },
     {
+      name: 'a new production model keeps its number too: nobody else gives it one',
+      kind: 'manufacturing-bom',
+      record: { bomNumber: 'M-1' },
+      reachesService: { bomNumber: 'M-1' },
+      answer: { id: 5, bomNumber: 'M-1' },
+      result: { bom: { id: 5, bomNumber: 'M-1', revision: 1 } },
+      notice: { documentType: 'manufacturing-bom', documentId: 5, action: 'create', revision: 1 },
+    },
+    {
       name: 'an existing voucher keeps id, number and type',
       kind: 'journal-entry',
       record: { id: 4, entryNumber: '9', voucherType: 'transfer' },
