@@ -7,7 +7,9 @@ import {
   startAccountingDocumentChangeListener,
   stopAccountingDocumentChangeListener,
 } from './change-listener.ts';
+import { withCompanyClient } from './clients.ts';
 import { getInvoiceSettlementGeneration, broadcastAccountingDocumentChange } from './notices.ts';
+import { tableExists } from './server/probes.ts';
 import { session } from './session.ts';
 
 let company: TestCompany;
@@ -73,6 +75,21 @@ test('a pass for a company that is no longer open does nothing', async () => {
   await vi.waitFor(() => expect(company.events).toHaveLength(1));
   stopAccountingDocumentChangeListener();
   expect(warn).not.toHaveBeenCalled();
+});
+
+test('the company that is open now is followed, whatever the pass of the former one does', async () => {
+  const { activeDatabase } = session;
+  const next = await company.server.newDatabase('MorDb900');
+  const formerPass = pass();
+  session.activeDatabase = { ...activeDatabase!, database: next };
+  scheduleAccountingDocumentChangeListener(next, 50);
+  await formerPass;
+  await vi.waitFor(async () => {
+    const hasLog = await withCompanyClient(next, (client) => tableExists(client, 'morvane_change_log'));
+    expect(hasLog).toBe(true);
+  });
+  stopAccountingDocumentChangeListener();
+  session.activeDatabase = activeDatabase;
 });
 
 test('a change makes earlier settlements of its company stale; the notice of the engine does not', () => {

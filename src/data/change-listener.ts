@@ -56,28 +56,27 @@ export function scheduleAccountingDocumentChangeListener(databaseName: string, d
   timer.unref();
 }
 
-/** One pass, which schedules the next. */
+/** One pass, which schedules the next: also after a failure, so that the listener outlives an outage. */
 export async function startAccountingDocumentChangeListener(databaseName: string): Promise<void> {
   const name = databaseName.trim();
   if (!name || session.localReadOnlyMode || listeningTo === name) return;
   generation += 1;
   const thisPass = generation;
   clearTimeout(timer);
-  listeningTo = '';
-  const client = await getCompanyPool(name).connect();
-  if (thisPass !== generation || !mayListenTo(name)) return;
   listeningTo = name;
+  let delay = ACCOUNTING_CHANGE_RETRY_DELAY_MS;
   try {
+    const client = await getCompanyPool(name).connect();
+    if (thisPass !== generation || !mayListenTo(name)) return;
     for (const kind of DOCUMENT_TYPES) await ensureMultiUserDocumentSchema(client, name, kind);
     await pullAccountingChangeLog(name, client);
-    scheduleAccountingDocumentChangeListener(name, ACCOUNTING_CHANGE_POLL_DELAY_MS);
-  } catch (error) {
-    if (thisPass === generation) {
-      scheduleAccountingDocumentChangeListener(name, ACCOUNTING_CHANGE_RETRY_DELAY_MS);
-    }
-    throw error;
+    delay = ACCOUNTING_CHANGE_POLL_DELAY_MS;
   } finally {
-    if (thisPass === generation) listeningTo = '';
+    // There is one timer: a pass that was overtaken must not take it from the company that is open now.
+    if (thisPass === generation) {
+      listeningTo = '';
+      if (mayListenTo(name)) scheduleAccountingDocumentChangeListener(name, delay);
+    }
   }
 }
 
