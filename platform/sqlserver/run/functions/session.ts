@@ -7,10 +7,11 @@ import { SqlError, type SqlType } from '../../types.ts';
 import { runningContext } from '../bindings.ts';
 
 export function registerSessionFunctions(sqlite: Sqlite.Database): void {
-  const options = { safeIntegers: true };
-  sqlite.function('raise_error', options, (number: bigint, message: string) => {
+  sqlite.function('raise_error', { safeIntegers: true }, (number: bigint, message: string) => {
     throw new SqlError(Number(number), message);
   });
+  // Asked once for a statement, so that the catalogue's indexes serve.
+  const options = { safeIntegers: true, deterministic: true };
   sqlite.function('object_id', options, (name: string | null, type: string | null) => {
     const id = name === null ? null : objectId(name, type?.trim().toUpperCase() ?? null, runningContext());
     return id === null ? null : BigInt(id);
