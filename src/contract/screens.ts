@@ -17,6 +17,8 @@ const screens = new Set([
   'active-users',
 
   'account-card',
+  'account-directory',
+  'account-picker',
   'party-card',
   'warehouse-card',
   'warehouse-directory',

@@ -1,0 +1,143 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { AccountCard } from '../../../contract/records.ts';
+
+const account = (
+  id: number,
+  accountNumber: string,
+  accountName: string,
+  parentAccountName = '',
+  partyType = '',
+): AccountCard => ({
+  id,
+  accountNumber,
+  accountName,
+  parentAccountName,
+  finalAccountName: 'الميزانية',
+  currencyName: 'USD',
+  requireCostCenter: false,
+  defaultCostCenterId: '',
+  defaultCostCenter: '',
+  partyType,
+  renewalDate: '',
+  notes: '',
+});
+const chart = [
+  account(1, '1', 'الاصول'),
+  account(2, '13', 'الأموال الجاهزة', 'الاصول'),
+  account(3, '131', 'الصندوق', 'الأموال الجاهزة'),
+  account(4, '132', 'البنك', 'الأموال الجاهزة'),
+  account(5, '2', 'المطاليب'),
+  account(6, '221', 'الموردون', 'المطاليب'),
+  account(7, '221001', 'شركة الأمانة والإخلاص للتجارة العامة والاستيراد والتصدير', 'الموردون', 'supplier'),
+];
+const listOf = (accounts: AccountCard[]) => ({ ok: true as const, count: accounts.length, accounts });
+
+test('the directory is led by the keyboard, and its menu opens cards and deletes', async () => {
+  const { page, requests } = await openPage('account-directory', {
+    listAccountCards: listOf(chart),
+    deleteAccountCard: { ok: false, error: 'الحساب مستخدم في قيود' },
+  });
+  const tree = page.getByRole('tree', { name: 'شجرة الحسابات' });
+  const content = page.getByRole('tree', { name: 'محتوى دليل الحسابات' });
+  await tree.getByText('الاصول').waitFor();
+  await page.getByText('لا توجد حسابات في هذا الحساب').waitFor();
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+
+  await tree.focus();
+  for (const key of ['ArrowDown', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key);
+  expect(await tree.getByRole('treeitem').count()).toBe(5);
+  expect(await content.getByRole('treeitem').allInnerTexts()).toEqual(['131\nالصندوق', '132\nالبنك']);
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/account-directory.png` });
+
+  await content.getByText('البنك').click({ button: 'right' });
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/account-menu.png` });
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await page.getByRole('menuitem', { name: 'إضافة حساب فرعي' }).click();
+  expect(requests.at(-1)).toMatchObject({
+    name: 'openAccountCardWindow',
+    argument: { action: 'new', parentAccountName: 'البنك', finalAccountName: 'الميزانية' },
+  });
+  await page.keyboard.press('Enter');
+  expect(requests.at(-1)!.argument).toMatchObject({ accountId: 4 });
+
+  await page.getByRole('button', { name: 'حذف' }).click();
+  expect(await page.getByRole('alertdialog').innerText()).toContain('سيتم حذف البنك من الملف المفتوح.');
+  await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
+  await page.getByText('الحساب مستخدم في قيود').waitFor();
+  await page.getByRole('button', { name: 'موافق' }).click();
+  expect(await content.getByText('البنك').count()).toBe(1);
+
+  const separator = page.getByRole('separator');
+  for (const [key, width] of [
+    ['End', '480'],
+    ['ArrowLeft', '480'],
+    ['ArrowRight', '464'],
+    ['Home', '210'],
+  ]) {
+    await separator.press(key!);
+    expect(await separator.getAttribute('aria-valuenow')).toBe(width);
+  }
+});
+
+test('the picker takes the only account that is found, and any other by keyboard', async () => {
+  const { page, requests, emit } = await openPage(
+    'account-picker',
+    { listAccountCards: listOf(chart), selectAccountCard: true },
+    { width: 680, height: 430 },
+  );
+  const chosen = () =>
+    requests.filter(({ name }) => name === 'selectAccountCard').map(({ argument }) => argument);
+  await page.getByText('المطاليب').waitFor();
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await page.keyboard.type('13');
+  await expect.poll(() => page.getByRole('treeitem').count()).toBe(3);
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect
+    .poll(chosen)
+    .toMatchObject([{ id: 3, accountNumber: '131', parentAccountName: 'الأموال الجاهزة' }]);
+
+  await emit('onLookupSearchRequested', { window: 'account-picker', search: '', partyType: 'supplier' });
+  await page.getByRole('heading', { name: 'اختيار مورد' }).waitFor();
+  expect(await page.getByRole('treeitem').count()).toBe(2);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/account-picker.png` });
+  await page.getByRole('textbox').fill('أمانة');
+  await expect.poll(chosen).toHaveLength(2);
+  expect(chosen()[1]).toMatchObject({ id: 7, partyType: 'supplier' });
+});
+
+test('a chart of 20,000 accounts opens at once and is searched as one types', async () => {
+  const accounts = Array.from({ length: 20_000 }, (_, index) => {
+    const group = Math.floor(index / 100) + 100;
+    return index % 100 === 0
+      ? account(index + 1, `${group}`, `مجموعة ${group}`)
+      : account(index + 1, `${group}${100 + (index % 100)}`, `حساب ${index}`, `مجموعة ${group}`);
+  });
+  const { page } = await openPage('account-directory', { listAccountCards: listOf(accounts) });
+  await page.getByText('مجموعة 100').waitFor();
+  // Without the host: from the answer to the drawn rows, and from a key to the found ones.
+  const times = await page.evaluate(async () => {
+    const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+    const timed = async (act: () => void, isDone: () => boolean) => {
+      const start = performance.now();
+      act();
+      do await painted();
+      while (!isDone());
+      return performance.now() - start;
+    };
+    const content = () => document.querySelectorAll('.panel--grow [role="treeitem"]');
+    const input = document.querySelector('input')!;
+    const type = (text: string) => () => {
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(input, text);
+      input.dispatchEvent(new Event('input', { bubbles: true }));
+    };
+    return {
+      first: await timed(type('حس'), () => content().length > 10),
+      more: await timed(type('حساب 1999'), () => content().length > 0 && content().length < 12),
+    };
+  });
+  console.log(times);
+  expect(times.first).toBeLessThan(300);
+  expect(times.more).toBeLessThan(300);
+});

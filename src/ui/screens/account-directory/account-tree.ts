@@ -1,0 +1,99 @@
+/** The chart of accounts as a tree. Only the branches that are looked at are sorted: a chart may hold 20,000 accounts. */
+
+import type { AccountCard } from '../../../contract/records.ts';
+import { matchesPartyType, resolvePartyType } from '../../../shared/accounts.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { cleanText } from '../../../shared/values.ts';
+
+export interface AccountNode {
+  id: string;
+  account: AccountCard;
+  code: string;
+  label: string;
+  parentName: string;
+  /** What a search looks through. */
+  text: string;
+}
+
+export interface AccountTree {
+  roots: readonly AccountNode[];
+  childrenOf: (node: AccountNode) => readonly AccountNode[];
+}
+
+export function accountNode(account: AccountCard): AccountNode {
+  const code = cleanText(account.accountNumber);
+  const label = cleanText(account.accountName) || 'حساب بدون اسم';
+  const parentName = cleanText(account.parentAccountName);
+  const texts = [code, label, parentName, account.finalAccountName, account.currencyName];
+  return {
+    id: String(account.id),
+    account,
+    code,
+    label,
+    parentName,
+    text: texts.map(normalizeKey).join('\n'),
+  };
+}
+
+export const hasPartyRole = ({ account }: AccountNode): boolean => matchesPartyType(account, 'party-card');
+
+/** Customers and suppliers are also those whose number or name says so. */
+export const isListedParty = ({ account }: AccountNode, filter: string): boolean =>
+  filter === 'party-card'
+    ? ['customer', 'supplier', 'customer-supplier'].includes(resolvePartyType(account))
+    : matchesPartyType(account, filter);
+
+export function findAccounts(nodes: readonly AccountNode[], search: string): readonly AccountNode[] {
+  const wanted = normalizeKey(search);
+  return wanted === '' ? nodes : nodes.filter(({ text }) => text.includes(wanted));
+}
+
+const byCode = new Intl.Collator('ar', { numeric: true, sensitivity: 'base' });
+const byLabel = new Intl.Collator('ar');
+/** The final accounts close the list. */
+const isFinal = ({ code }: AccountNode) => Number(['00', '01', '02'].includes(code));
+
+export const compareTreeNodes = (left: AccountNode, right: AccountNode): number =>
+  isFinal(left) - isFinal(right) ||
+  byCode.compare(left.code, right.code) ||
+  byLabel.compare(left.label, right.label);
+
+const NO_NODES: readonly AccountNode[] = [];
+
+/** Every account stands under the one it names, else under the one whose number its own continues. */
+export function accountTree(
+  nodes: readonly AccountNode[],
+  visible: readonly AccountNode[] = nodes,
+): AccountTree {
+  const nodesByLabel = new Map(nodes.map((node) => [node.label, node]));
+  const nodesByCode = new Map(nodes.filter(({ code }) => code !== '').map((node) => [node.code, node]));
+  const parentByCode = (node: AccountNode): AccountNode | undefined => {
+    for (let length = node.code.length - 1; length > 0; length -= 1) {
+      const parent = nodesByCode.get(node.code.slice(0, length));
+      if (parent) return parent;
+    }
+    return node.code !== '00' && node.code.startsWith('0') ? nodesByCode.get('00') : undefined;
+  };
+
+  const shown = new Set(visible);
+  const roots: AccountNode[] = [];
+  const children = new Map<AccountNode, AccountNode[]>();
+  for (const node of visible) {
+    const parent = (node.parentName !== '' && nodesByLabel.get(node.parentName)) || parentByCode(node);
+    if (!parent || parent === node || !shown.has(parent)) roots.push(node);
+    else if (children.has(parent)) children.get(parent)!.push(node);
+    else children.set(parent, [node]);
+  }
+
+  const sorted = new Set<AccountNode>();
+  return {
+    roots: roots.sort(compareTreeNodes),
+    childrenOf(node) {
+      const below = children.get(node);
+      if (!below) return NO_NODES;
+      if (!sorted.has(node)) below.sort(compareTreeNodes);
+      sorted.add(node);
+      return below;
+    },
+  };
+}
