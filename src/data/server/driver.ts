@@ -2,9 +2,11 @@
  * The npm package `mssql`: over ODBC on Windows, over its JavaScript driver elsewhere.
  * Here alone stands what the two do differently, and how values travel.
  */
+import type { Socket } from 'node:net';
 import { hostname } from 'node:os';
 import type sql from 'mssql';
 import type { SqlServerConfiguration } from './connection-url.ts';
+import { watchForSilence } from './silence.ts';
 
 export type Driver = typeof sql;
 
@@ -52,6 +54,12 @@ export function readServerAddress(server: string): ServerAddress {
   return { host: local ? '127.0.0.1' : name, ...(port && { port: Number(port) }), local };
 }
 
+interface DriverConnection {
+  once(event: 'connect', listener: () => void): unknown;
+  socket?: Socket;
+  request?: unknown;
+}
+
 export function driverConfiguration(configuration: SqlServerConfiguration): sql.config {
   const { server, port: _port, connectionString, ...rest } = configuration;
   const shared = {
@@ -71,19 +79,33 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
     ...(!rest.user && address.local && localSignIn?.()),
     server: address.host,
     ...(port && { port }),
+    beforeConnect: (connection: DriverConnection) =>
+      connection.once('connect', () => {
+        // Or a statement of several packets waits 40 ms before its second one, for an acknowledgement of the first.
+        connection.socket?.setNoDelay(true);
+        watchForSilence(connection, rest.connectionTimeout);
+      }),
   };
 }
 
 /**
  * One rule for the SQL type of every value:
  * whole numbers INT or BIGINT, fractions FLOAT, texts and null NVARCHAR, booleans BIT, dates DATETIMEOFFSET.
- * Texts have one declared length, or the server would keep a plan for every length that was ever sent.
+ * The server keeps a plan for every mix of types that it was sent. So texts have one declared length, and numbers one
+ * type where the statement says so: `$4::numeric`.
  */
-export function bindValue(driver: Driver, request: sql.Request, name: string, value: unknown): void {
+export function bindValue(
+  driver: Driver,
+  request: sql.Request,
+  name: string,
+  value: unknown,
+  type?: string,
+): void {
+  const isNumeric = type === 'numeric';
   switch (typeof value) {
     case 'number':
       if (!Number.isFinite(value)) throw new Error('A number sent to SQL Server must be finite');
-      if (!Number.isInteger(value)) request.input(name, driver.Float, value);
+      if (isNumeric || !Number.isInteger(value)) request.input(name, driver.Float, value);
       else if (Math.abs(value) < 2 ** 31) request.input(name, driver.Int, value);
       else if (Number.isSafeInteger(value)) request.input(name, driver.BigInt, value);
       else request.input(name, driver.Float, value);
@@ -101,7 +123,7 @@ export function bindValue(driver: Driver, request: sql.Request, name: string, va
       return;
     }
     default:
-      if (value === null) request.input(name, driver.NVarChar(4000), null);
+      if (value === null) request.input(name, isNumeric ? driver.Float : driver.NVarChar(4000), null);
       else if (value instanceof Date) request.input(name, driver.DateTimeOffset, value);
       else if (Buffer.isBuffer(value)) request.input(name, driver.VarBinary(driver.MAX), value);
       else throw new Error('Only numbers, texts, booleans, dates, bytes and null can be sent to SQL Server');

@@ -54,9 +54,9 @@ export const backupJobs: {
         async () => {
           const spool = new Spool(dirname(target));
           try {
-            const { checksum, tableCounts } = await snapshotSqlServerDatabase(client, spool);
+            const { read, checksum, tableCounts } = await snapshotSqlServerDatabase(client, spool);
             const manifest = createManifest(checksum, tableCounts, { databaseName, appVersion });
-            writeBackupFile(target, manifest, spool, password);
+            writeBackupFile(target, manifest, read(), password);
             return { ok: true, targetPath: target, encrypted: password !== '', manifest };
           } finally {
             spool.close();

@@ -3,6 +3,8 @@ import { createHash } from 'node:crypto';
 import { inTransaction } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { tableExists } from '../../data/server/probes.ts';
+import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
 import {
   encodeCell,
   stableStringify,
@@ -11,52 +13,76 @@ import {
   type TableCount,
   type TableHead,
 } from './format.ts';
-import type { Spool } from './storage.ts';
+import { chunksOf, type Spool } from './storage.ts';
 
 export const takeBackupLock = (client: SqlServerClient, mode: 'Shared' | 'Exclusive') =>
   client.query(
     `EXEC sp_getapplock @Resource=N'morvane-backup-restore', @LockMode='${mode}', @LockOwner='Transaction'`,
   );
 
-const PIECE = 256 * 1024;
+export interface Snapshot {
+  /** The text of the snapshot, in pieces; as often as it is wanted. */
+  read(): Iterable<Buffer>;
+  checksum: string;
+  tableCounts: TableCount[];
+}
 
-/** Answers the checksum of what it wrote, and how many rows each table has. */
-export async function snapshotSqlServerDatabase(
-  client: SqlServerClient,
-  spool: Spool,
-): Promise<{ checksum: string; tableCounts: TableCount[] }> {
-  const hash = createHash('sha256');
-  let text = '';
-  const flush = () => {
-    const bytes = Buffer.from(text);
-    text = '';
-    hash.update(bytes);
-    spool.append(bytes);
-  };
-  const write = (piece: string) => {
-    text += piece;
-    if (text.length > PIECE) flush();
-  };
-  const tables = await inTransaction(client, async () => {
+/**
+ * Nobody can save while all tables are held, so most rows are read before that. Whatever has changed in the meantime is
+ * read again: the counters that the triggers keep tell which tables those are.
+ */
+export async function snapshotSqlServerDatabase(client: SqlServerClient, spool: Spool): Promise<Snapshot> {
+  const { tables, foreignKeys, rows } = await inTransaction(client, async () => {
     await takeBackupLock(client, 'Shared');
-    const heads = await holdTables(client);
-    write(`{"foreignKeys":${stableStringify(await readForeignKeys(client))},"sequences":[],"tables":[`);
-    for (const [index, table] of heads.entries()) {
-      const { columns, name, rowCount, schema } = table;
-      write(
+    const columns = await readColumns(client);
+    const versions = await readVersions(client);
+    const early = new Map<string, TableRows>();
+    for (const name of versions.keys()) {
+      const copied = columns.get(name);
+      if (copied?.length) early.set(name, await readRows(client, name, copied, spool));
+    }
+
+    const counts = await holdTables(client, [...columns.keys()]);
+    const versionsNow = await readVersions(client);
+    const held: TableHead[] = [];
+    const heldRows: TableRows[] = [];
+    for (const [name, copied] of columns) {
+      const rowCount = counts.get(name) ?? 0;
+      const known = versions.get(name) === versionsNow.get(name) ? early.get(name) : undefined;
+      const found =
+        known?.count === rowCount ? known : await readHeldRows(client, name, copied, rowCount, spool);
+      held.push({ columns: copied, name, rowCount, schema: 'dbo' });
+      heldRows.push(found);
+    }
+    return { tables: held, foreignKeys: await readForeignKeys(client), rows: heldRows };
+  });
+
+  function* read(): Generator<Buffer> {
+    yield Buffer.from(`{"foreignKeys":${stableStringify(foreignKeys)},"sequences":[],"tables":[`);
+    for (const [index, { columns, name, rowCount, schema }] of tables.entries()) {
+      yield Buffer.from(
         `${index ? ',' : ''}{"columns":${stableStringify(columns)},"name":${JSON.stringify(name)},"rowCount":${rowCount},"rows":[`,
       );
-      await writeRows(client, table, write);
-      write(`],"schema":${JSON.stringify(schema)}}`);
+      const { start, end } = rows[index]!;
+      yield* chunksOf(spool, start, end);
+      yield Buffer.from(`],"schema":${JSON.stringify(schema)}}`);
     }
-    write(']}');
-    return heads;
-  });
-  flush();
+    yield Buffer.from(']}');
+  }
+  const hash = createHash('sha256');
+  for (const bytes of read()) hash.update(bytes);
   return {
+    read,
     checksum: hash.digest('hex'),
     tableCounts: tables.map(({ rowCount, name, schema }) => ({ count: rowCount, name, schema })),
   };
+}
+
+/** Where the text of a table's rows stands in the spool. */
+interface TableRows {
+  start: number;
+  end: number;
+  count: number;
 }
 
 interface ColumnRow {
@@ -68,8 +94,8 @@ interface ColumnRow {
   is_computed: boolean;
 }
 
-/** Nobody changes the tables until the transaction ends, so that documents and their lines fit together. */
-async function holdTables(client: SqlServerClient): Promise<TableHead[]> {
+/** By table, in the order in which they are written. */
+async function readColumns(client: SqlServerClient): Promise<Map<string, SnapshotColumn[]>> {
   const { recordsets } = await client.query(`SELECT table_name AS name FROM information_schema.tables
 WHERE table_schema = N'dbo' AND table_type = N'BASE TABLE' ORDER BY table_name;
 SELECT t.name AS table_name, c.name, y.name AS type_name, c.is_nullable, c.is_identity, c.is_computed
@@ -79,11 +105,10 @@ FROM sys.tables AS t
   INNER JOIN sys.types AS y ON y.user_type_id = c.user_type_id
 WHERE s.name = N'dbo' ORDER BY t.name, c.column_id;`);
   const [names = [], columnRows = []] = recordsets;
-  const columns = new Map<string, SnapshotColumn[]>();
+  const columns = new Map<string, SnapshotColumn[]>(names.map((row) => [String(row.name), []]));
   for (const row of columnRows as unknown as ColumnRow[]) {
-    if (!columns.has(row.table_name)) columns.set(row.table_name, []);
     if (row.is_computed) continue;
-    columns.get(row.table_name)!.push({
+    columns.get(row.table_name)?.push({
       dataType: row.type_name,
       identity: row.is_identity,
       name: row.name,
@@ -91,45 +116,76 @@ WHERE s.name = N'dbo' ORDER BY t.name, c.column_id;`);
       udtName: row.type_name,
     });
   }
-  const tables = names.map((row) => String(row.name));
-  if (tables.length === 0) return [];
-  const counts = await client.query(
-    tables
+  return columns;
+}
+
+/** Of the tables whose every change is counted. */
+async function readVersions(client: SqlServerClient): Promise<Map<string, string>> {
+  const counters = connectorTableVersions.name;
+  if (!(await tableExists(client, counters))) return new Map();
+  const { rows } = await client.query<{ table_name: string; change_version: unknown }>(
+    `SELECT table_name, change_version FROM dbo.${counters}
+WHERE OBJECT_ID(N'dbo.morvane_trg_connector_' + table_name, N'TR') IS NOT NULL`,
+  );
+  return new Map(rows.map((row) => [row.table_name, String(row.change_version)]));
+}
+
+/** Nobody changes the tables until the transaction ends, so that documents and their lines fit together. */
+async function holdTables(client: SqlServerClient, names: readonly string[]): Promise<Map<string, number>> {
+  if (names.length === 0) return new Map();
+  const { recordsets } = await client.query(
+    names
       .map((name) => `SELECT COUNT(*) AS count FROM [dbo].${quote(name)} WITH (TABLOCK, HOLDLOCK);`)
       .join('\n'),
   );
-  return tables.map((name, index) => ({
-    columns: columns.get(name) ?? [],
-    name,
-    rowCount: Number(counts.recordsets[index]?.[0]?.count),
-    schema: 'dbo',
-  }));
+  return new Map(names.map((name, index) => [name, Number(recordsets[index]?.[0]?.count)]));
+}
+
+async function readHeldRows(
+  client: SqlServerClient,
+  name: string,
+  columns: readonly SnapshotColumn[],
+  rowCount: number,
+  spool: Spool,
+): Promise<TableRows> {
+  if (rowCount > 0 && columns.length > 0) {
+    const found = await readRows(client, name, columns, spool);
+    if (found.count === rowCount) return found;
+    throw new Error(`The rows of dbo.${name} changed while they were read`);
+  }
+  const start = spool.size;
+  spool.append(Buffer.from(Array<string>(rowCount).fill('[]').join(',')));
+  return { start, end: spool.size, count: rowCount };
 }
 
 /** As numbers their last digits would get lost on the way. */
 const EXACT_NUMBERS = new Set(['numeric', 'decimal', 'money', 'smallmoney']);
 
-async function writeRows(
+const PIECE = 256 * 1024;
+
+async function readRows(
   client: SqlServerClient,
-  { columns, name, rowCount }: TableHead,
-  write: (text: string) => void,
-): Promise<void> {
-  if (rowCount === 0) return;
-  let count = 0;
-  if (columns.length === 0) {
-    for (; count < rowCount; count += 1) write(count ? ',[]' : '[]');
-    return;
-  }
+  name: string,
+  columns: readonly SnapshotColumn[],
+  spool: Spool,
+): Promise<TableRows> {
   const fields = columns.map((column) =>
     EXACT_NUMBERS.has(column.dataType)
       ? `CAST(${quote(column.name)} AS NVARCHAR(60)) AS ${quote(column.name)}`
       : quote(column.name),
   );
+  const start = spool.size;
+  let count = 0;
+  let text = '';
   await client.readRows(`SELECT ${fields.join(', ')} FROM [dbo].${quote(name)}`, (row) => {
-    write((count ? ',' : '') + JSON.stringify(row.map(encodeCell)));
+    text += (count ? ',' : '') + JSON.stringify(row.map(encodeCell));
     count += 1;
+    if (text.length < PIECE) return;
+    spool.append(Buffer.from(text));
+    text = '';
   });
-  if (count !== rowCount) throw new Error(`The rows of dbo.${name} changed while they were read`);
+  spool.append(Buffer.from(text));
+  return { start, end: spool.size, count };
 }
 
 async function readForeignKeys(client: SqlServerClient): Promise<SnapshotForeignKey[]> {

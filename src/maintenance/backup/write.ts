@@ -7,12 +7,12 @@ import {
   startEncryption,
   type BackupManifest,
 } from './format.ts';
-import { atomicWriteFile, chunksOf, type ByteSource, type OpenFile } from './storage.ts';
+import { atomicWriteFile, type OpenFile } from './storage.ts';
 
 export function writeBackupFile(
   targetPath: string,
   manifest: BackupManifest,
-  snapshot: ByteSource,
+  snapshot: Iterable<Buffer>,
   password = '',
 ): string {
   return atomicWriteFile(targetPath, (file) =>
@@ -22,9 +22,9 @@ export function writeBackupFile(
   );
 }
 
-function* documentOf(manifest: BackupManifest, snapshot: ByteSource): Generator<Buffer> {
+function* documentOf(manifest: BackupManifest, snapshot: Iterable<Buffer>): Generator<Buffer> {
   yield Buffer.from(`{"manifest":${stableStringify(manifest)},"snapshot":`);
-  yield* chunksOf(snapshot);
+  yield* snapshot;
   yield Buffer.from('}');
 }
 
