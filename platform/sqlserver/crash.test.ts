@@ -1,8 +1,9 @@
 /** Whatever happens to the process or its disk, a committed transaction stays and an open one leaves no trace. */
-import { mkdtempSync, openSync, readdirSync, rmSync, statSync, writeSync, closeSync } from 'node:fs';
+import { openSync, readdirSync, rmSync, statSync, writeSync, closeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { newTestFolder } from './testing.ts';
 import { buildPrograms, startProcess, type ServerProcess } from './tests/process.ts';
 import { openConnection, type ScriptConnection } from './tests/script.ts';
 
@@ -14,7 +15,7 @@ beforeAll(async () => {
   program = join(await buildPrograms(), 'sqlserver.js');
 });
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'sql-crash-'));
+  folder = newTestFolder(tmpdir(), 'sql-crash');
 });
 afterEach(async () => {
   await server?.kill();

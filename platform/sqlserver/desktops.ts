@@ -12,7 +12,7 @@ export function noteDesktop(folder: string, process: number): void {
   writeFileSync(join(notesOf(folder), String(process)), '');
 }
 
-function runs(id: number): boolean {
+export function runs(id: number): boolean {
   try {
     process.kill(id, 0);
     return true;

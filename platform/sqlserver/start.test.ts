@@ -1,6 +1,6 @@
 /** The program starts its own server, and sets it up through the small `sqlcmd`. */
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { existsSync, rmSync, statSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,10 +8,11 @@ import sql from 'mssql';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { readAddress } from './address.ts';
 import { startLocalServer } from './start.ts';
+import { newTestFolder } from './testing.ts';
 import { buildPrograms } from './tests/process.ts';
 
 let programs: string;
-const userData = mkdtempSync(join(tmpdir(), 'user-data-'));
+const userData = newTestFolder(tmpdir(), 'sql-user-data');
 
 beforeAll(async () => {
   programs = await buildPrograms();

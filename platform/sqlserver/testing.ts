@@ -5,10 +5,11 @@
  *   const database = await server.newDatabase();          // empty, only this test's
  *   const pool = await new sql.ConnectionPool(server.config(database)).connect();
  */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sql from 'mssql';
+import { runs } from './desktops.ts';
 import { startServer } from './listen.ts';
 import { localLogin } from './sign-in.ts';
 
@@ -29,8 +30,22 @@ export interface TestServer {
   stop(): Promise<void>;
 }
 
+let servers = 0;
+
+/** Test runners end their processes without a word: whoever comes next clears away what they left. */
+export function newTestFolder(parent: string, name: string): string {
+  mkdirSync(parent, { recursive: true });
+  for (const found of readdirSync(parent)) {
+    const owner = found.startsWith(name) && /^-(\d+)-\d+$/.exec(found.slice(name.length))?.[1];
+    if (owner && !runs(Number(owner))) rmSync(join(parent, found), { recursive: true, force: true });
+  }
+  const folder = join(parent, `${name}-${process.pid}-${++servers}`);
+  mkdirSync(folder, { mode: 0o700 });
+  return folder;
+}
+
 export async function startTestServer(): Promise<TestServer> {
-  const folder = mkdtempSync(join(tmpdir(), 'sql-server-'));
+  const folder = newTestFolder(tmpdir(), 'sql-server');
   const server = await startServer({ folder, port: 0, saPassword: null });
   let last = 0;
   let master: Promise<sql.ConnectionPool> | null = null;
@@ -94,9 +109,6 @@ const shared = Symbol.for('shared SQL Server of this test process');
 /** Started by whoever asks first; it ends with the process. */
 export function sharedTestServer(): Promise<TestServer> {
   const place = globalThis as { [shared]?: Promise<TestServer> };
-  place[shared] ??= startTestServer().then((server) => {
-    process.once('exit', () => rmSync(server.folder, { recursive: true, force: true }));
-    return server;
-  });
+  place[shared] ??= startTestServer();
   return place[shared];
 }

@@ -1,18 +1,17 @@
 /** The server as a process of its own, for tests that kill it or take its disk away. */
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { ConnectionConfiguration } from 'tedious';
+import { newTestFolder } from '../testing.ts';
 
 const project = join(import.meta.dirname, '../../..');
 
 /** Bundled inside the project, so that it finds the packages. Answers the folder of `sqlserver.js` and `sqlcmd.js`. */
 export async function buildPrograms(): Promise<string> {
-  const outdir = join(project, 'node_modules/.cache/sqlserver-tests', String(process.pid));
-  mkdirSync(outdir, { recursive: true });
+  const outdir = newTestFolder(join(project, 'node_modules/.cache'), 'sql-server');
   writeFileSync(join(outdir, 'package.json'), '{ "type": "module" }');
-  process.once('exit', () => rmSync(outdir, { recursive: true, force: true }));
   await build({
     absWorkingDir: project,
     entryPoints: { sqlserver: 'platform/sqlserver/main.ts', sqlcmd: 'platform/sqlserver/sqlcmd.ts' },
