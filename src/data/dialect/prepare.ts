@@ -9,7 +9,8 @@ import { translatePostgresDdl } from './schema-statements.ts';
 
 /** Takes the parameters of one statement; the text refers to each as `@name`. */
 export interface ParameterSet {
-  input(name: string, value: unknown): unknown;
+  /** `type`: the cast that the statement had on the placeholder. */
+  input(name: string, value: unknown, type?: string): unknown;
 }
 
 export function prepareSqlServerStatement(
@@ -38,10 +39,10 @@ export function bindPostgresStyleParameters(
   values: readonly unknown[] = [],
 ): string {
   const declared = new Set<string>();
-  const declare = (name: string, value: unknown): string => {
+  const declare = (name: string, value: unknown, type?: string): string => {
     if (!declared.has(name)) {
       declared.add(name);
-      request.input(name, value);
+      request.input(name, value, type);
     }
     return `@${name}`;
   };
@@ -52,8 +53,8 @@ export function bindPostgresStyleParameters(
       const names = list.map((value, index) => declare(`morvane_${number}_${index}`, value));
       return `IN (${names.join(', ')})`;
     })
-    .replace(/\$(\d+)(?:::\w+(?:\[\])?)?/g, (_match, number: string) =>
-      declare(`morvane_${number}`, values[Number(number) - 1] ?? null),
+    .replace(/\$(\d+)(?:::(\w+)(?:\[\])?)?/g, (_match, number: string, type?: string) =>
+      declare(`morvane_${number}`, values[Number(number) - 1] ?? null, type?.toLowerCase()),
     );
 }
 

@@ -38,6 +38,9 @@ test('values travel by one rule, and come back as services expect them', async (
   expect(
     await company.query('SELECT $1 AS a, $2 AS b, $3 AS c, $4 AS d', [7, 2 ** 40, null, undefined]),
   ).toEqual([{ a: 7, b: String(2 ** 40), c: null, d: null }]);
+  expect(
+    await company.query('SELECT $1 / $2 AS whole, $3::numeric / $4::numeric AS exact', [5, 2, 5, 2]),
+  ).toEqual([{ whole: 2, exact: 5 / 2 }]);
   await expect(company.query('SELECT $1 AS a', [Number.NaN])).rejects.toThrow('must be finite');
   await expect(company.query('SELECT $1 AS a', [[1]])).rejects.toThrow('Only numbers, texts');
 });

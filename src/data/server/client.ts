@@ -113,9 +113,9 @@ export class SqlServerClient {
     let bound = 0;
     const prepared = prepareSqlServerStatement(
       {
-        input: (name, value) => {
+        input: (name, value, type) => {
           bound += 1;
-          bindValue(this.#driver, request, name, value);
+          bindValue(this.#driver, request, name, value, type);
         },
       },
       statement,

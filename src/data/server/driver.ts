@@ -2,11 +2,10 @@
  * The npm package `mssql`: over ODBC on Windows, over its JavaScript driver elsewhere.
  * Here alone stands what the two do differently, and how values travel.
  */
-import type { Socket } from 'node:net';
 import { hostname } from 'node:os';
 import type sql from 'mssql';
 import type { SqlServerConfiguration } from './connection-url.ts';
-import { watchForSilence } from './silence.ts';
+import { watchForSilence, type WatchedConnection } from './silence.ts';
 
 export type Driver = typeof sql;
 
@@ -54,10 +53,8 @@ export function readServerAddress(server: string): ServerAddress {
   return { host: local ? '127.0.0.1' : name, ...(port && { port: Number(port) }), local };
 }
 
-interface DriverConnection {
+interface DriverConnection extends WatchedConnection {
   once(event: 'connect', listener: () => void): unknown;
-  socket?: Socket;
-  request?: unknown;
 }
 
 export function driverConfiguration(configuration: SqlServerConfiguration): sql.config {

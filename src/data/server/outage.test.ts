@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs';
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -56,4 +57,31 @@ test('when the server goes away every request says so at once, and work goes on 
   expect((await pool.query('SELECT 1 AS one')).rows).toEqual([{ one: 1 }]);
   await holder.query('BEGIN');
   await holder.query('COMMIT');
+});
+
+test('a server that was unplugged is given up soon, though it says nothing', async () => {
+  const ends: Socket[] = [];
+  const cable = createServer((desktop) => {
+    const far = connect(server.port, '127.0.0.1');
+    ends.push(desktop, far);
+    for (const end of [desktop, far]) end.on('error', () => undefined);
+    desktop.pipe(far).pipe(desktop);
+  }).listen(0, '127.0.0.1');
+  await new Promise((resolve) => cable.once('listening', resolve));
+  const { port } = cable.address() as AddressInfo;
+  const remote = new SqlServerPool(
+    `mssql://localhost/master?server=${encodeURIComponent(`tcp:127.0.0.1,${port}`)}`,
+    { connectionTimeoutMillis: 1000 },
+  );
+  const client = await remote.connect();
+  await client.query('BEGIN');
+
+  cable.close();
+  for (const end of ends) end.unpipe().pause();
+  const start = performance.now();
+  await expect(client.query('SELECT 1 AS one')).rejects.toEqual(lost);
+  expect(performance.now() - start).toBeLessThan(5000);
+  await client.query('ROLLBACK').catch(() => undefined);
+  for (const end of ends) end.destroy();
+  await remote.end();
 });
