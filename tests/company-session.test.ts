@@ -45,6 +45,10 @@ test('create, sign in, back up in the background, and close when an administrato
   await pool.request().query('UPDATE user_sessions SET signed_out_at = SYSUTCDATETIME()');
   await pool.close();
   expect(await program.ask('heartbeatActiveSession')).toEqual({ ok: false, signedOut: true });
+  expect(await program.ask('saveWarehouseCard', { warehouseName: 'الرئيسي' })).toMatchObject({
+    ok: false,
+    error: 'انتهت جلستك. سجّل الدخول من جديد قبل الحفظ أو الحذف.',
+  });
   expect(await program.ask('listUsers')).toMatchObject({
     ok: false,
     error: 'هذه العملية متاحة لمدير النظام فقط',

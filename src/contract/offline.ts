@@ -6,4 +6,6 @@ import { withoutArgument } from './forms.ts';
 export const offlineRequests = {
   /** Of the open company. */
   getOfflineSyncStatus: withoutArgument<OfflineSyncStatus>(),
+  /** At the pointer: what waits, and another try. */
+  showOfflineSyncContextMenu: withoutArgument<true>(),
 };

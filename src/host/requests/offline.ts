@@ -1,8 +1,32 @@
 /** Saves that wait on this desktop for the server. */
 import type { offlineRequests } from '../../contract/offline.ts';
+import { hasScreen } from '../../contract/screens.ts';
+import { retryOfflineSyncOperations } from '../../data/offline/sync-queue.ts';
 import { getOfflineSyncStatus } from '../../data/offline/sync-status.ts';
+import { getDesktop } from '../state.ts';
+import { openWindow } from '../windows/open.ts';
 import type { Handlers } from './handlers.ts';
 
 export const offlineHandlers: Handlers<typeof offlineRequests> = {
   getOfflineSyncStatus: () => getOfflineSyncStatus(),
+  showOfflineSyncContextMenu(from) {
+    const { pendingCount, readOnly } = getOfflineSyncStatus();
+    getDesktop().menu(
+      [
+        {
+          text: 'عرض العمليات المعلقة',
+          enabled: hasScreen('offline-sync-queue'),
+          run: () => openWindow('offline-sync-queue'),
+        },
+        'line',
+        {
+          text: 'إعادة محاولة المزامنة',
+          enabled: pendingCount > 0 && !readOnly,
+          run: () => void retryOfflineSyncOperations(),
+        },
+      ],
+      from,
+    );
+    return true;
+  },
 };
