@@ -78,10 +78,13 @@ function compileStatement(statement: Statement, context: CompileContext): Step {
       return planStep((now) => planWriting(statement, now), context, statement.target);
 
     case 'declare': {
-      const steps = statement.variables.map(({ name, type, value }) => {
+      // The names of one DECLARE are known only after it.
+      const steps = statement.variables.map(
+        ({ name, type, value }) => value && assignment(context, name, type, value),
+      );
+      for (const { name, type } of statement.variables) {
         context.variables.set(newVariable(context, name), { name, type, value: null });
-        return value && assignment(context, name, type, value);
-      });
+      }
       return function* (running) {
         for (const step of steps) if (step) yield* step(running);
       };
