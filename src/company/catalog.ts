@@ -1,6 +1,6 @@
 /** The catalog database: which company files there are. */
 import type { CompanyFile } from '../contract/records.ts';
-import { withCatalogClient } from '../data/clients.ts';
+import { inTransaction, withCatalogClient } from '../data/clients.ts';
 import { quoteIdentifier, tableRowCount } from '../data/server/probes.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { session } from '../data/session.ts';
@@ -67,8 +67,14 @@ const unfinishedCompanies = table('morvane_unfinished_companies', {
   started_at: timestamp().default(now),
 });
 
-/** Brings the catalog to its present form, whatever version it comes from. */
-export async function ensureAppSchema(client: SqlServerClient): Promise<void> {
+/** Brings the catalog to its present form, whatever version it comes from. Windows and desktops ask for it at once. */
+export const ensureAppSchema = (client: SqlServerClient): Promise<void> =>
+  inTransaction(client, () => bringUpToDate(client));
+
+async function bringUpToDate(client: SqlServerClient): Promise<void> {
+  await client.query(
+    `EXEC sp_getapplock @Resource=N'morvane-catalog-schema', @LockMode='Exclusive', @LockOwner='Transaction'`,
+  );
   await renameLegacyMorvaneTables(client);
   await prepareTables(client, [companies, users, currencies, unfinishedCompanies]);
   await client.query(`IF EXISTS (SELECT 1 FROM dbo.morvane_companies WHERE LOWER(LTRIM(RTRIM(currency_name))) = N'dollar')

@@ -46,6 +46,13 @@ beforeEach(async () => {
   session.activeDatabase = null;
 });
 
+test('windows that list the companies of a new server together all get their answer', async () => {
+  await desktop.catalog(
+    'DROP TABLE morvane_users, morvane_currencies, morvane_unfinished_companies, morvane_companies',
+  );
+  expect(await Promise.all([listCompanies(), listCompanies(), listCompanies()])).toEqual([[], [], []]);
+});
+
 test('a new company has its first rows, is the open one, and nobody is signed in to it', async () => {
   session.activeUser = { id: 7, username: 'other', displayName: '', isAdmin: true, isActive: true };
   session.activeUserName = 'other';
