@@ -1,0 +1,62 @@
+/** What the desktop adds to sign-in and company files: notices, and windows that keep a company in use. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  newCompany,
+  startTestDesktop as connect,
+  type TestDesktop as Connection,
+} from '../../../tests/desktop.ts';
+import type { CompanyFile } from '../../contract/records.ts';
+import { session } from '../../data/session.ts';
+import { startTestDesktop, type TestDesktop } from '../testing.ts';
+import { getOpenWindow } from '../windows/children.ts';
+import { openWindow } from '../windows/open.ts';
+import { answerRequest } from './index.ts';
+
+let connection: Connection;
+let host: TestDesktop;
+beforeAll(async () => {
+  connection = await connect();
+  host = startTestDesktop();
+});
+afterAll(async () => {
+  host.main.close();
+  await connection.close();
+});
+
+const ask = (name: string, argument?: unknown) => answerRequest(host.main, name, argument) as Promise<object>;
+
+test('an open work window keeps its company, but not its user', async () => {
+  const make = async () => ((await ask('createCompany', newCompany())) as { company: CompanyFile }).company;
+  const [first, second] = [await make(), await make()];
+  expect(host.questions.map(({ title, detail }) => [title, /^MORVANE-/.test(detail ?? '')])).toEqual(
+    Array(2).fill(['رمز استرداد كلمة المرور', true]),
+  );
+  const signIn = (database: CompanyFile) =>
+    ask('verifyPassword', { database, username: 'مدير', password: 'secret-1' });
+  expect(await signIn(first)).toMatchObject({ ok: true });
+
+  openWindow('user-management');
+  const inUse = { ok: false, error: expect.stringContaining('أغلق نوافذ العمل المفتوحة') };
+  expect(await signIn(second)).toMatchObject(inUse);
+  expect(await ask('createCompany', newCompany())).toMatchObject(inUse);
+  expect(await ask('closeActiveDatabase')).toBe(false);
+  expect(session.activeDatabase).toEqual(first);
+  expect(await signIn(first)).toMatchObject({ ok: true });
+  expect(getOpenWindow('user-management')).not.toBeNull();
+});
+
+test('the password window grows around its middle, and not above the screen', () => {
+  openWindow('password');
+  const window = getOpenWindow('password')!;
+  const resize = (recovers: boolean) => {
+    expect(answerRequest(window, 'setPasswordRecoveryMode', recovers)).toBe(true);
+    return window.bounds;
+  };
+  window.setBounds({ y: 300, height: 320 });
+  expect(resize(true)).toMatchObject({ y: 300 - (440 - 320) / 2, height: 440 });
+  expect(resize(false)).toMatchObject({ y: 300, height: 320 });
+  window.setBounds({ y: 10 });
+  expect(resize(true)).toMatchObject({ y: 0, height: 440 });
+  window.destroy();
+  expect(answerRequest(window, 'setPasswordRecoveryMode', true)).toBe(false);
+});
