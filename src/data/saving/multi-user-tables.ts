@@ -59,11 +59,6 @@ export async function ensureMultiUserDocumentTriggers(
   return 1;
 }
 
-export async function ensureMultiUserSchema(client: SqlServerClient, kind: string): Promise<number> {
-  await ensureInfrastructure(client);
-  return ensureMultiUserDocumentTriggers(client, kind);
-}
-
 /** Once per company, kind and process. Answers whether the kind's table exists; `force` looks at it again. */
 export async function ensureMultiUserDocumentSchema(
   client: SqlServerClient,
@@ -81,20 +76,7 @@ export async function ensureMultiUserDocumentSchema(
   return exists;
 }
 
-export async function findMutationReceipt(
-  client: SqlServerClient,
-  operationId: string,
-): Promise<SqlRow | null> {
-  if (!operationId) return null;
-  const { rows } = await client.query(
-    `SELECT operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id,
-       committed_at
-     FROM morvane_sync_mutations WHERE operation_id = $1 LIMIT 1`,
-    [operationId],
-  );
-  return rows[0] ?? null;
-}
-
+/** In one request, for every save waits for it. Answers the receipt that the operation has by now. */
 export async function recordFallbackMutationReceipt(
   client: SqlServerClient,
   context: MutationContext,
@@ -102,15 +84,16 @@ export async function recordFallbackMutationReceipt(
 ): Promise<SqlRow | null> {
   const { operationId } = context;
   if (!operationId) return null;
-  const existing = await findMutationReceipt(client, operationId);
-  if (existing) return existing;
   const fields = isRecord(response) ? response : {};
   const remoteId = String(fields.id ?? '');
   const revision = plainNumber(fields.revision) || 1;
-  await client.query(
-    `INSERT INTO morvane_sync_mutations
-       (operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
+  const { rows } = await client.query(
+    `IF NOT EXISTS (SELECT 1 FROM morvane_sync_mutations WHERE operation_id = $1)
+       INSERT INTO morvane_sync_mutations
+         (operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8);
+     SELECT operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id, committed_at
+     FROM morvane_sync_mutations WHERE operation_id = $1`,
     [
       operationId,
       context.documentType,
@@ -122,5 +105,5 @@ export async function recordFallbackMutationReceipt(
       context.deviceId || null,
     ],
   );
-  return findMutationReceipt(client, operationId);
+  return rows[0] ?? null;
 }
