@@ -45,7 +45,7 @@ async function rollBack(client: SqlServerClient): Promise<void> {
   await client.query('ROLLBACK').catch(() => undefined);
 }
 
-async function withClient<Result>(pool: SqlServerPool, work: Work<Result>): Promise<Result> {
+export async function withClient<Result>(pool: SqlServerPool, work: Work<Result>): Promise<Result> {
   const client = await pool.connect();
   try {
     const result = await work(client);

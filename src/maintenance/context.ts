@@ -1,5 +1,5 @@
 /** What every maintenance operation is given, and how it reaches the company file. */
-import { inTransaction } from '../data/clients.ts';
+import { inTransaction, withClient } from '../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
 import type { QueryResult, SqlServerClient, SqlServerPool } from '../data/server/client.ts';
 import type { LocalDatabase } from '../local/tables.ts';
@@ -28,12 +28,9 @@ export async function withCompanyClient<Result>(
   { transaction = false } = {},
 ): Promise<Result> {
   if (typeof pool?.connect !== 'function') throw new Error('SQL Server connection is unavailable');
-  const client = await pool.connect();
-  try {
-    return await (transaction ? inTransaction(client, () => step(client)) : step(client));
-  } finally {
-    client.release();
-  }
+  return withClient(pool, (client) =>
+    transaction ? inTransaction(client, () => step(client)) : step(client),
+  );
 }
 
 export async function currentDatabaseName(client: Pick<SqlServerClient, 'query'>): Promise<string> {
