@@ -59,13 +59,7 @@ function currentFingerprint(): string {
   known ||= createHash('sha256')
     .update(
       JSON.stringify([
-        companyTables.map((made) => [
-          createTableText(made),
-          made.indexes,
-          made.renamed,
-          made.clean,
-          made.fill,
-        ]),
+        companyTables.map((made) => [createTableText(made), made.indexes, made.clean, made.fill]),
         COMPANY_SCHEMA_MIGRATIONS,
       ]),
     )

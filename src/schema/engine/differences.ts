@@ -12,7 +12,6 @@ import {
   defaultText,
   namedConstraints,
   primaryKeyText,
-  sqlLiteral,
   tableName,
   typeText,
 } from './statements.ts';
@@ -33,7 +32,6 @@ export function findDifferences(
   { refill = false }: { refill?: boolean } = {},
 ): Differences {
   const making: Batch = [];
-  const renaming: Batch = [];
   const adding: Batch = [];
   const cleaning: Batch = [];
   const altering: Batch = [];
@@ -41,7 +39,7 @@ export function findDifferences(
   const filling: Batch = [];
   const made = new Set<string>();
   const changed = new Set<string>();
-  const countStatements = (): number => renaming.length + adding.length + altering.length + ruling.length;
+  const countStatements = (): number => adding.length + altering.length + ruling.length;
 
   for (const table of tables) {
     const stored = catalogue.get(table.name);
@@ -62,7 +60,6 @@ export function findDifferences(
       unique: new Set(stored.unique),
     };
     const before = countStatements();
-    present.columns = renameColumns(table, stored, renaming);
     addColumns(table, present, adding);
     alterColumns(table, present, altering);
     addRules(table, present, ruling);
@@ -73,22 +70,8 @@ export function findDifferences(
   }
   // What touches the rows of a large table may take minutes: each such statement has the time of a request to itself.
   const overRows = [...cleaning, ...altering, ...ruling, ...filling].map((statement) => [statement]);
-  const batches = [renaming, making, adding, ...overRows];
+  const batches = [making, adding, ...overRows];
   return { batches: batches.filter((batch) => batch.length), changed, made };
-}
-
-function renameColumns(table: Table, stored: StoredTable, batch: Batch): StoredTable['columns'] {
-  const columns = new Map(stored.columns);
-  for (const [former, present] of Object.entries(table.renamed)) {
-    const column = columns.get(former);
-    if (!column || columns.has(present)) continue;
-    columns.delete(former);
-    columns.set(present, column);
-    batch.push(
-      `EXEC sp_rename ${sqlLiteral(`dbo.${table.name}.${former}`)}, ${sqlLiteral(present)}, N'COLUMN';`,
-    );
-  }
-  return columns;
 }
 
 function addColumns(table: Table, { columns }: StoredTable, batch: Batch): void {

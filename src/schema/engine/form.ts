@@ -108,8 +108,6 @@ interface TableRules<Name extends string> {
   unique?: Readonly<Record<string, readonly Name[]>>;
   checks?: Readonly<Record<string, string>>;
   indexes?: Readonly<Record<string, readonly (Name | `${Name} DESC`)[] | Index<Name>>>;
-  /** For files of older versions: a column's former name and its present one. */
-  renamed?: Readonly<Record<string, Name>>;
   /** For rows of older versions: statements that run before keys and indexes are made, and after everything stands. */
   clean?: readonly string[];
   fill?: readonly string[];
@@ -122,7 +120,6 @@ export interface Table {
   readonly unique: Readonly<Record<string, readonly string[]>>;
   readonly checks: Readonly<Record<string, string>>;
   readonly indexes: Readonly<Record<string, Index>>;
-  readonly renamed: Readonly<Record<string, string>>;
   readonly clean: readonly string[];
   readonly fill: readonly string[];
   /** Only columns for a table that another part of the program makes. */
@@ -138,7 +135,6 @@ export function table<Name extends string>(
   return {
     unique: {},
     checks: {},
-    renamed: {},
     clean: [],
     fill: [],
     ...rules,
@@ -211,7 +207,6 @@ function combine(one: Table, other: Table): Table {
     unique: { ...first.unique, ...second.unique },
     checks: { ...first.checks, ...second.checks },
     indexes: { ...first.indexes, ...second.indexes },
-    renamed: { ...first.renamed, ...second.renamed },
     clean: [...first.clean, ...second.clean],
     fill: [...first.fill, ...second.fill],
   };

@@ -24,10 +24,10 @@ test('tables come with those that they refer to, and a second run changes nothin
 });
 
 test('a table of an older version gets what it lacks and keeps its rows', async () => {
-  await company.query(`CREATE TABLE notes (id BIGINT IDENTITY(1,1) PRIMARY KEY, title NVARCHAR(20) NULL,
+  await company.query(`CREATE TABLE notes (id BIGINT IDENTITY(1,1) PRIMARY KEY, subject NVARCHAR(20) NULL,
     body NVARCHAR(255) NOT NULL DEFAULT N'-', price NUMERIC(18,4) NOT NULL DEFAULT 0 CONSTRAINT ck_notes CHECK (price >= 0),
     wide NUMERIC(24,4) NOT NULL DEFAULT 0)`);
-  await company.query(`INSERT INTO notes (title, price, wide) VALUES (N'one', 1.5, 2), (NULL, 2, 3)`);
+  await company.query(`INSERT INTO notes (subject, price, wide) VALUES (N'one', 1.5, 2), (NULL, 2, 3)`);
   const notes = table(
     'notes',
     {
@@ -40,7 +40,6 @@ test('a table of an older version gets what it lacks and keeps its rows', async 
       copied: text(),
     },
     {
-      renamed: { title: 'subject' },
       checks: { ck_notes: 'price >= 0' },
       indexes: { notes_subject_idx: ['subject', 'price DESC'] },
       fill: ['UPDATE dbo.notes SET copied = subject;'],
