@@ -17,7 +17,14 @@ interface SearchBarProps {
 export function SearchBar(props: SearchBarProps) {
   const { search, onSearch, placeholder = 'بحث', onEnter, onDown, children } = props;
   const input = useRef<HTMLInputElement>(null);
-  useEffect(() => input.current?.select(), []);
+  /** Another text has been given by a window that asks for something: typing replaces it. */
+  const typed = useRef<string | null>(null);
+  useEffect(() => {
+    if (typed.current === search) return;
+    typed.current = search;
+    input.current?.focus();
+    input.current?.select();
+  }, [search]);
   return (
     <div className="commandbar">
       <span className="control">
@@ -30,7 +37,10 @@ export function SearchBar(props: SearchBarProps) {
           autoComplete="off"
           spellCheck={false}
           value={search}
-          onChange={({ target }) => onSearch(target.value)}
+          onChange={({ target }) => {
+            typed.current = target.value;
+            onSearch(target.value);
+          }}
           onKeyDown={(event) => {
             const act = event.key === 'Enter' ? onEnter : event.key === 'ArrowDown' ? onDown : undefined;
             if (!act || event.nativeEvent.isComposing) return;
