@@ -57,6 +57,8 @@ export async function startProgram({
       MSSQL_DATA_DIR: server.folder,
     },
   });
+  // A test that is broken off leaves nothing behind.
+  process.once('exit', () => child.kill());
   const ended = once(child, 'exit').then(([code]) => code as number | null);
   let output = '';
   const address = await new Promise<string>((done, fail) => {

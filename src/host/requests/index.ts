@@ -9,7 +9,10 @@ import { offlineHandlers } from './offline.ts';
 import { popupHandlers } from './popups.ts';
 import { openingHandlers } from './window-openings.ts';
 
-const handlers: Partial<Handlers<BridgeRequests>> = {
+/** The settings of document patterns have no service yet. */
+type Unanswered = 'getDocumentPatterns';
+
+const handlers: Handlers<Omit<BridgeRequests, Unanswered>> = {
   ...windowHandlers,
   ...popupHandlers,
   ...companyHandlers,
@@ -27,6 +30,6 @@ export const bridge = {
 /** An error that a handler throws reaches the page as the failure of its request. */
 export function answerRequest(from: DesktopWindow | null, name: string, argument: unknown): unknown {
   if (!Object.hasOwn(handlers, name)) throw new Error(`Unknown request: ${name}`);
-  const handler = handlers[name as RequestName] as (...given: unknown[]) => unknown;
+  const handler = handlers[name as keyof typeof handlers] as (...given: unknown[]) => unknown;
   return requests[name as RequestName].args === 0 ? handler(from) : handler(argument, from);
 }
