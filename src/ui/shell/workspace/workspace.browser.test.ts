@@ -121,7 +121,7 @@ test.each(Object.entries(sizes))('any number of pins fits on a %s', async (_name
       setting(121_000_000_000_000 + place, place % 5 ? `زبون ${place}` : LONG),
     );
     const longNamed = { ...company, name: LONG };
-    const { page } = await openPage('main', { ...host, getActiveDatabase: longNamed }, size);
+    const { page, emit } = await openPage('main', { ...host, getActiveDatabase: longNamed }, size);
     await expect.poll(() => page.locator('.shortcut').count()).toBe(count || 1);
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${size.width}-${count}.png` });
     expect(await findAccessibilityFaults(page)).toEqual([]);
@@ -131,5 +131,12 @@ test.each(Object.entries(sizes))('any number of pins fits on a %s', async (_name
         all.filter((one) => one.scrollWidth > one.clientWidth).map((one) => one.className),
       );
     expect(isWiderThanItsPlace).toEqual([]);
+
+    await emit('onMinimizedWindowsChanged', [{ id: 4, title: 'دليل المواد' }]);
+    await page.locator('.dock').waitFor();
+    await page.locator('.workspace').evaluate((one) => one.scrollTo(0, one.scrollHeight));
+    const edgeOf = async (place: string) => (await page.locator(place).last().boundingBox())!;
+    const [last, dock] = [await edgeOf('.shortcut'), await edgeOf('.dock')];
+    expect(last.y + last.height).toBeLessThan(dock.y);
   }
 });
