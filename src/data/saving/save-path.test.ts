@@ -256,6 +256,19 @@ describe('stock documents', () => {
     expect(company.events).toHaveLength(1);
   });
 
+  test('a save that runs again never lands in a company that was opened meanwhile', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+    const { activeDatabase } = session;
+    const save = vi.fn(() => {
+      session.activeDatabase = { ...activeDatabase!, database: 'MorDb901' };
+      return Promise.reject(Object.assign(new Error('victim'), { number: 1205 }));
+    });
+    registerDocumentServices('transfer-operation', { save });
+    await expect(saveTransfer()).rejects.toThrow('تغيّر ملف الشركة');
+    expect(save).toHaveBeenCalledOnce();
+    session.activeDatabase = activeDatabase;
+  });
+
   test('two desktops never pass each other, and one that is killed leaves no trace', async () => {
     const other = await startSecondDesktop(
       company,

@@ -6,7 +6,12 @@ import { normalizeCurrencyRatesForStorage } from '../../shared/currency-rates.ts
 import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
-import { requireActiveDatabaseName, requireSignedInUser, session } from '../session.ts';
+import {
+  getActiveDatabaseName,
+  requireActiveDatabaseName,
+  requireSignedInUser,
+  session,
+} from '../session.ts';
 import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { getOfflineDocumentDescriptor, getWindowAccountingDocumentType } from './document-kinds.ts';
 import {
@@ -114,12 +119,18 @@ export async function executeConcurrentCloudMutation(
     documentKey:
       cleanText(operation.payload.id) || cleanText(operation.targetId) || cleanText(operation.localId),
     userName: session.activeUserName,
-    deviceId: getLocalDeviceId(),
+    deviceId: getDeviceIdIfKnown(),
     affectedMaterialIds: [],
     stockValidationComplete: false,
   };
   const execution = await runWithSqlServerDeadlockRetry(
-    () => runWithMutationContext(resetStockMutationAttempt(context), work),
+    () => {
+      // Services save into the open company, and another one may have been opened while this save waited.
+      if (getActiveDatabaseName() !== databaseName) {
+        throw new Error('تغيّر ملف الشركة المفتوح قبل اكتمال العملية، فلم يُحفظ شيء.');
+      }
+      return runWithMutationContext(resetStockMutationAttempt(context), work);
+    },
     {
       onRetry: (error, retry, delay) =>
         console.warn('Retrying SQL Server mutation after deadlock', {
@@ -132,6 +143,16 @@ export async function executeConcurrentCloudMutation(
     },
   );
   return applyMutationRevision(execution, await writeReceipt(databaseName, context, execution, hadTable));
+}
+
+/** The id only informs, so a desktop whose own store is damaged saves all the same. */
+function getDeviceIdIfKnown(): string {
+  try {
+    return getLocalDeviceId();
+  } catch (error) {
+    console.warn('Could not read the id of this desktop:', error);
+    return '';
+  }
 }
 
 /** The document is saved by now. A failure here must not be told as one, or the user saves it twice. */

@@ -8,7 +8,7 @@ import {
   type SqlServerPoolOptions,
 } from './connection-url.ts';
 import { bindValue, driverConfiguration, loadDriver, type Driver } from './driver.ts';
-import { nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
+import { describeFailedCommit, nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
 
 export type SqlRow = Record<string, unknown>;
 
@@ -168,7 +168,9 @@ export class SqlServerClient {
     const transaction = this.#transaction;
     if (!transaction) throw new Error('No SQL Server transaction is active');
     const actions = this.#forgetTransaction();
-    await transaction.commit();
+    await transaction.commit().catch((error: unknown) => {
+      throw describeFailedCommit(error);
+    });
     for (const action of actions) action();
     return emptyResult();
   }

@@ -50,6 +50,16 @@ export function nameLostConnection(error: unknown): void {
   }
 }
 
+/** Without the server's answer nobody knows whether it committed. Whoever simply saves again may have the document twice. */
+export function describeFailedCommit(error: unknown): unknown {
+  if (!isOfflineNetworkError(error)) {
+    nameLostConnection(error);
+    return error;
+  }
+  const message = 'انقطع الاتصال بالخادم لحظة الحفظ، وقد يكون الحفظ تم. تحقق من ذلك قبل أن تعيد المحاولة.';
+  return Object.assign(new Error(message, { cause: error }), { code: 'ECONNRESET' });
+}
+
 export const SQL_SERVER_DEADLOCK = 1205;
 
 export function isSqlServerDeadlockError(error: unknown): boolean {

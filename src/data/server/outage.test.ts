@@ -73,15 +73,18 @@ test('a server that was unplugged is given up soon, though it says nothing', asy
     `mssql://localhost/master?server=${encodeURIComponent(`tcp:127.0.0.1,${port}`)}`,
     { connectionTimeoutMillis: 1000 },
   );
-  const client = await remote.connect();
-  await client.query('BEGIN');
+  const [reading, saving] = [await remote.connect(), await remote.connect()];
+  for (const client of [reading, saving]) await client.query('BEGIN');
 
   cable.close();
   for (const end of ends) end.unpipe().pause();
   const start = performance.now();
-  await expect(client.query('SELECT 1 AS one')).rejects.toEqual(lost);
+  const commit = saving.query('COMMIT').catch((error: unknown) => error);
+  await expect(reading.query('SELECT 1 AS one')).rejects.toEqual(lost);
+  expect(await commit).toEqual(lost);
+  expect(await commit).toMatchObject({ message: expect.stringContaining('قد يكون الحفظ تم') as unknown });
   expect(performance.now() - start).toBeLessThan(5000);
-  await client.query('ROLLBACK').catch(() => undefined);
+  await reading.query('ROLLBACK').catch(() => undefined);
   for (const end of ends) end.destroy();
   await remote.end();
 });
