@@ -57,6 +57,15 @@ describe('opening', () => {
     expect(getLocalDeviceId()).not.toBe(deviceId);
   });
 
+  test('a damaged store is kept aside, and work goes on with a new one', () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+    place.write(STORE, 'no database '.repeat(1000));
+    expect(getLocalDeviceId()).toMatch(/^[0-9a-f-]{36}$/);
+    expect(readdirSync(place.userDataFolder).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
+    expect(warn).toHaveBeenCalledOnce();
+    warn.mockRestore();
+  });
+
   test('a store under the old name moves with its companions, unless there is a new one', () => {
     place.write('morvane-local-primary.sqlite', '');
     place.write('morvane-local-primary.sqlite-wal', '');

@@ -16,11 +16,15 @@ export function getLocalPrimaryDatabasePath(): string {
   const path = join(userDataFolder, `morvane-local-primary-${getProviderStorageHash()}.sqlite`);
   const legacyPath = join(userDataFolder, 'morvane-local-primary.sqlite');
   if (!existsSync(path) && existsSync(legacyPath)) {
-    for (const suffix of ['', '-wal', '-shm']) {
-      if (existsSync(legacyPath + suffix)) renameSync(legacyPath + suffix, path + suffix);
-    }
+    moveStore(legacyPath, path);
   }
   return path;
+}
+
+function moveStore(from: string, to: string): void {
+  for (const suffix of ['', '-wal', '-shm']) {
+    if (existsSync(from + suffix)) renameSync(from + suffix, to + suffix);
+  }
 }
 
 export function getLocalPrimaryDatabase(): LocalDatabase {
@@ -28,18 +32,34 @@ export function getLocalPrimaryDatabase(): LocalDatabase {
   if (localPrimaryDatabase) return localPrimaryDatabase;
   const path = getLocalPrimaryDatabasePath();
   mkdirSync(userDataFolder, { recursive: true });
+  try {
+    localPrimaryDatabase = openStore(path);
+  } catch (error) {
+    if (!isDamaged(error)) throw error;
+    // Work goes on with a new store; the damaged one stays for those who may still read it.
+    const keptAs = `${path}.damaged-${getLocalPlace().now().getTime()}`;
+    console.warn(`The local primary database is damaged and was kept as ${keptAs}:`, error);
+    moveStore(path, keptAs);
+    localPrimaryDatabase = openStore(path);
+  }
+  return localPrimaryDatabase;
+}
+
+function openStore(path: string): LocalDatabase {
   const store = new Database(path);
   try {
     initializeLocalPrimaryDatabase(store);
     importLegacyLocalStorage(store);
+    return store;
   } catch (error) {
     // The next call prepares the store from the start, in place of working on half a store.
     store.close();
     throw error;
   }
-  localPrimaryDatabase = store;
-  return store;
 }
+
+const isDamaged = (error: unknown): boolean =>
+  error instanceof Database.SqliteError && /^SQLITE_(?:CORRUPT|NOTADB)/.test(error.code);
 
 /** At quit. The checkpoint leaves one file to copy. */
 export function closeLocalPrimaryDatabase(): void {
