@@ -71,6 +71,9 @@ export async function startAccountingDocumentChangeListener(databaseName: string
     for (const kind of DOCUMENT_TYPES) await ensureMultiUserDocumentSchema(client, name, kind);
     await pullAccountingChangeLog(name, client);
     delay = ACCOUNTING_CHANGE_POLL_DELAY_MS;
+  } catch (error) {
+    // Whoever stopped the listener may have closed the pool under this pass.
+    if (thisPass === generation) throw error;
   } finally {
     // There is one timer: a pass that was overtaken must not take it from the company that is open now.
     if (thisPass === generation) {
