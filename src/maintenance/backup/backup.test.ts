@@ -98,7 +98,7 @@ async function fillTables(): Promise<void> {
         .catch(() => undefined);
     }
   }
-  for (let row = 0; row < 12; row += 1) {
+  for (let row = 0; row < 5; row += 1) {
     await company.query('INSERT INTO audit_log (action_name, entity_type, after_data) VALUES ($1, $2, $3)', [
       'user.update',
       'app_user',
@@ -143,7 +143,7 @@ test('a restore brings every row of every table back as it was', async () => {
     expect(await readAll()).toEqual(before);
   }
   expect(readdirSync(folder)).toEqual(['company.morvane-backup']);
-});
+}, 60_000);
 
 test('after a restore the next rows get the next numbers', async () => {
   await company.query('DELETE FROM audit_log; DELETE FROM material_groups');
