@@ -34,6 +34,8 @@ interface TableProps<Row> {
 const ROW_HEIGHT = 26;
 const HEAD_HEIGHT = 28;
 const ROWS_OUT_OF_VIEW = 10;
+/** What a column without a width keeps in a narrow window. The table then scrolls sideways. */
+const LEAST_WIDTH = 120;
 
 /** The first row drawn is always the first of a group of five, so that every fifth line stays where it is. */
 function rowsToDraw({ startIndex, endIndex, count }: Range): number[] {
@@ -107,6 +109,10 @@ export function Table<Row>(props: TableProps<Row>) {
     event.preventDefault();
   };
 
+  const leastWidth = columns.reduce(
+    (sum, { width }) => sum + (typeof width === 'number' ? width : LEAST_WIDTH),
+    0,
+  );
   if (rows.length === 0 && children) return children;
   return (
     <div className="scroll" ref={scroll}>
@@ -119,6 +125,7 @@ export function Table<Row>(props: TableProps<Row>) {
           selectedIndex >= start && selectedIndex < end ? `${id}-${selectedIndex}` : undefined
         }
         tabIndex={0}
+        style={{ minInlineSize: isWhole ? undefined : leastWidth }}
         onKeyDown={handleKey}
       >
         <colgroup>
