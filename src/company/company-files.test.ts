@@ -166,6 +166,16 @@ test('deleting backs up first, and refuses what the catalog does not list', asyn
   ]);
 });
 
+test('a company whose database is gone can be taken off the list', async () => {
+  await withCatalogClient((client) =>
+    client.query(
+      "INSERT INTO morvane_companies (database_name, descriptive_name) VALUES ('MorDb055', N'ضائعة')",
+    ),
+  );
+  expect(await listCompanies()).toEqual(['MorDb055']);
+  expect(await deleteCompanyFile('MorDb055')).toEqual([]);
+});
+
 test('a catalog of the first versions keeps its companies', async () => {
   await desktop.catalog('DROP TABLE morvane_currencies');
   await desktop.catalog('DROP TABLE morvane_users');

@@ -17,7 +17,8 @@ export async function deleteCompanyFile(
   closeWindows: () => void = () => undefined,
 ): Promise<CompanyFile[]> {
   const { database: name } = await findCompanyFile(databaseName);
-  await createSafetyBackupForDatabase(name, 'before-delete');
+  // A deletion that broke off may have left the row of the catalog alone.
+  if (await databaseExists(name)) await createSafetyBackupForDatabase(name, 'before-delete');
   const isOpen = getActiveDatabaseName() === name;
   if (isOpen) {
     closeWindows();
@@ -41,3 +42,9 @@ export async function deleteCompanyFile(
   writeLocalStatePatch({ lastOpenedDatabase: session.lastOpenedDatabase });
   return getCompanyCache();
 }
+
+const databaseExists = (name: string): Promise<boolean> =>
+  withCatalogClient(async (client) => {
+    const { rows } = await client.query('SELECT DB_ID($1) AS id', [name]);
+    return rows[0]?.id != null;
+  });
