@@ -6,13 +6,12 @@ import { replaceFile } from '../../local/files.ts';
 import type { ProtectedStorage } from '../../local/protected-storage.ts';
 import { cleanText, isRecord } from '../../shared/values.ts';
 import { readFlag } from './connection-url.ts';
+import { hasConnectionStringSyntax } from './odbc-driver.ts';
 
 export const CATALOG_DATABASE = 'MorConfig';
 const SETTINGS_FILE = 'sqlserver-settings.json';
 const CREDENTIAL_FILE = 'sqlserver-credential.bin';
 const CONNECTION_PASSWORD_FILE = 'sqlserver-connection-password.bin';
-
-const separatesSettings = /[;\u0000-\u001f\u007f]/;
 
 export function normalizeSqlServerSettings(
   settings: { [Key in keyof SqlServerSettings]?: unknown } = {},
@@ -30,14 +29,11 @@ export function normalizeSqlServerSettings(
   const authMode = cleanText(settings.authMode).toLowerCase() === 'sql' ? 'sql' : 'windows';
   const user = authMode === 'sql' ? cleanText(settings.user) : '';
 
-  // Braces group values in a connection string, so a server name with them could hold further keys.
-  if (!server || separatesSettings.test(server) || /[{}]/.test(server)) {
-    throw new Error('SQL Server name is invalid');
-  }
+  if (!server || hasConnectionStringSyntax(server)) throw new Error('SQL Server name is invalid');
   if (!/^[\w$-]*$/.test(instance)) throw new Error('SQL Server instance name is invalid');
   assertCatalogName(database);
   if (authMode === 'sql' && !user) throw new Error('SQL Server user name is required for SQL authentication');
-  if (separatesSettings.test(user)) throw new Error('SQL Server user name is invalid');
+  if (/[;\u0000-\u001f\u007f]/.test(user)) throw new Error('SQL Server user name is invalid');
 
   return {
     server,
