@@ -5,7 +5,7 @@
  *   const database = await server.newDatabase();          // empty, only this test's
  *   const pool = await new sql.ConnectionPool(server.config(database)).connect();
  */
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sql from 'mssql';
@@ -30,18 +30,14 @@ export interface TestServer {
   stop(): Promise<void>;
 }
 
-let servers = 0;
-
 /** Test runners end their processes without a word: whoever comes next clears away what they left. */
 export function newTestFolder(parent: string, name: string): string {
   mkdirSync(parent, { recursive: true });
   for (const found of readdirSync(parent)) {
-    const owner = found.startsWith(name) && /^-(\d+)-\d+$/.exec(found.slice(name.length))?.[1];
+    const owner = found.startsWith(name) && /^-(\d+)-\w+$/.exec(found.slice(name.length))?.[1];
     if (owner && !runs(Number(owner))) rmSync(join(parent, found), { recursive: true, force: true });
   }
-  const folder = join(parent, `${name}-${process.pid}-${++servers}`);
-  mkdirSync(folder, { mode: 0o700 });
-  return folder;
+  return mkdtempSync(join(parent, `${name}-${process.pid}-`));
 }
 
 export async function startTestServer(): Promise<TestServer> {

@@ -56,7 +56,8 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
     return { companies };
   }, 'تعذر حذف ملف الشركة'),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
-  hasActiveDatabase: () => session.activeDatabase !== null,
+  // A company that was just created is known, but nobody has signed in to it yet.
+  hasActiveDatabase: () => session.activeDatabase !== null && session.activeUser !== null,
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,
   async closeActiveDatabase(from) {
     const blocked = getCompanySwitchBlockedMessage(from);
