@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { withCompanyClient, withCompanyTransaction } from '../clients.ts';
 import { createSqlServerRequestQueue } from './client.ts';
@@ -58,6 +58,16 @@ test('a statement tells how many rows it returned or changed', async () => {
     expect(await client.query('SELECT 1 AS a; SELECT 2 AS b')).toMatchObject({
       recordsets: [[{ a: 1 }], [{ b: 2 }]],
     });
+  });
+});
+
+test('a report that the server sacrificed to a save is read again; a change is not repeated by itself', async () => {
+  const victim = Object.assign(new Error('deadlocked'), { number: 1205 });
+  await withCompanyClient(company.databaseName, async (client) => {
+    const sent = vi.spyOn(client, 'executeQuery').mockRejectedValueOnce(victim);
+    expect((await client.query('SELECT 1 AS a')).rows).toEqual([{ a: 1 }]);
+    sent.mockRejectedValueOnce(victim);
+    await expect(client.query('DELETE FROM notes')).rejects.toBe(victim);
   });
 });
 

@@ -2,6 +2,7 @@
 import { EventEmitter } from 'node:events';
 import type sql from 'mssql';
 import { prepareSqlServerStatement } from '../dialect/prepare.ts';
+import { runWithSqlServerDeadlockRetry } from '../saving/deadlock-retry.ts';
 import {
   parseSqlServerUrl,
   type SqlServerConfiguration,
@@ -97,7 +98,12 @@ export class SqlServerClient {
 
   /** Statements of one client run one at a time, in the order of the calls. */
   query<Row = SqlRow>(statement: string, values: readonly unknown[] = []): Promise<QueryResult<Row>> {
-    return this.#enqueue(() => this.executeQuery<Row>(statement, values));
+    const run = (): Promise<QueryResult<Row>> => this.executeQuery<Row>(statement, values);
+    return this.#enqueue(() => {
+      // A save runs again as a whole. A report has only this one statement, and changes nothing.
+      const isReadAlone = !this.#transaction && /^\s*(?:SELECT|WITH)\b/i.test(statement);
+      return isReadAlone ? runWithSqlServerDeadlockRetry(run) : run();
+    });
   }
 
   async executeQuery<Row = SqlRow>(
