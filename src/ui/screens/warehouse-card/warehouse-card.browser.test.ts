@@ -106,3 +106,34 @@ test('what was typed stays when the list comes late, a save fails or a delete wa
   expect(await number.inputValue()).toBe('W-9');
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/warehouse-card.png` });
 });
+
+test('one can type on while a card is being saved, and go on to another', async () => {
+  let answerSave = () => {};
+  const { page } = await openPage('warehouse-card', {
+    listWarehouseCards: listed,
+    saveWarehouseCard: (card) =>
+      new Promise((done) => {
+        answerSave = () => done({ ...saved, warehouse: { ...warehouses[0]!, ...(card as WarehouseCard) } });
+      }) as never,
+  });
+  const [keeper, position] = [page.getByLabel('أمين المستودع'), page.getByLabel('رقم السجل')];
+  const save = async () => {
+    await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+    await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
+    await page.getByRole('button', { name: 'جاري الحفظ' }).waitFor();
+  };
+  await position.fill('1');
+  await position.press('Enter');
+  await save();
+  await keeper.fill('ليلى');
+  answerSave();
+  await page.getByText('تم الحفظ W-1').waitFor();
+  expect(await keeper.inputValue()).toBe('ليلى');
+
+  await save();
+  await page.getByRole('button', { name: 'جديد' }).click();
+  await keeper.fill('هدى');
+  answerSave();
+  await page.getByText('تم الحفظ W-1').waitFor();
+  expect([await position.inputValue(), await keeper.inputValue()]).toEqual(['4', 'هدى']);
+});

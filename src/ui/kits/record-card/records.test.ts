@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { keepTyped, placeIn, withSaved } from './records.ts';
+
+const item = (id: number, number: string) => ({ id, number });
+const items = [item(3, 'A'), item(5, 'B'), item(9, '')];
+const blank = { number: '' };
+
+test.each([
+  ['the first one', 0, 1, 3],
+  ['a record', 2, 2, 5],
+  ['a new card behind the last', 99, 4, null],
+  ['a new card where the position is no number', Number.NaN, 4, null],
+  ['a new card with its fields', { number: 'C' }, 4, null],
+])('a place shows %s', (_name, place, position, id) => {
+  const shown = placeIn(items, place, ({ number }) => ({ number }), blank);
+  expect([shown.positionText, shown.id]).toEqual([String(position), id]);
+  expect(shown.form.number).toBe(id ? items[position - 1]!.number : typeof place === 'object' ? 'C' : '');
+});
+
+test.each([
+  ['takes its old place', item(5, 'Z'), 2, 3],
+  ['replaces a record of the same number', item(12, ' A '), 1, 3],
+  ['stands behind the others', item(12, 'C'), 4, 4],
+  ['without a number replaces nobody', item(12, ''), 4, 4],
+])('a saved record %s', (_name, saved, position, count) => {
+  const after = withSaved(items, saved, ({ number }) => number);
+  expect([after.position, after.items.length, after.items[position - 1]]).toEqual([position, count, saved]);
+});
+
+test('what is typed during a save wins over the answer', () => {
+  const sent = { name: ' ليلى ', phone: '', notes: '' };
+  expect(keepTyped({ name: 'ليلى', phone: '', notes: '' }, sent, { ...sent, phone: '0933' })).toEqual({
+    name: 'ليلى',
+    phone: '0933',
+    notes: '',
+  });
+});
