@@ -81,6 +81,7 @@ export const journalEntries = table(
         columns: ['source_type', 'source_id'],
         unique: true,
         where: 'source_type IS NOT NULL AND source_id IS NOT NULL',
+        ifRowsAllow: true,
       },
       journal_entries_ledger_date_idx: ['entry_date', 'posting_status', 'voucher_type'],
     },

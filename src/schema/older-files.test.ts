@@ -199,6 +199,11 @@ describe('a file of the first version', () => {
     );
     expect(constraints, 'a second constraint beside the one that the server named').toHaveLength(1);
 
+    const twice =
+      company.query(`INSERT INTO journal_entries (entry_number, entry_date, source_type, source_id)
+      VALUES (N'JV-2', '2024-01-02', N'manufacturing', 1)`);
+    await expect(twice).rejects.toThrow('journal_entries_source_reference_unique');
+
     clearCompanySchemaState(company.databaseName);
     expect(await bringUpToDate()).toBe(false);
     const again = await withCompanyClient(company.databaseName, (client) =>
@@ -207,19 +212,24 @@ describe('a file of the first version', () => {
     expect(again.batches).toEqual([]);
   });
 
+  test('opens although two entries name one source, which later versions refuse', async () => {
+    await company.query(`INSERT INTO journal_entries (entry_number, entry_date, source_type, source_id)
+      VALUES (N'JV-2', '2024-01-02', N'manufacturing', 1)`);
+    expect(await bringUpToDate()).toBe(true);
+  });
+
   test('stays as it is when a step fails', async () => {
     const shape = `SELECT t.name, c.name AS column_name, c.max_length, c.precision FROM sys.tables AS t
       INNER JOIN sys.columns AS c ON c.object_id = t.object_id ORDER BY t.name, c.column_id`;
-    await company.query(`INSERT INTO journal_entries (entry_number, entry_date, source_type, source_id)
-      VALUES (N'JV-2', '2024-01-02', N'manufacturing', 1)`);
+    await company.query('CREATE VIEW fiscal_years AS SELECT 1 AS id');
     const before = await company.query(shape);
-    await expect(bringUpToDate()).rejects.toThrow('duplicate key');
+    await expect(bringUpToDate()).rejects.toThrow('already an object');
     expect(await company.query(shape)).toEqual(before);
     expect(await company.query('SELECT exchange_rate FROM sales_invoices WHERE id = 1')).toEqual([
       { exchange_rate: 0.3333 },
     ]);
 
-    await company.query(`DELETE FROM journal_entries WHERE entry_number = N'JV-2'`);
+    await company.query('DROP VIEW fiscal_years');
     expect(await bringUpToDate()).toBe(true);
   });
 });

@@ -47,7 +47,9 @@ WHERE r.${id} IS NULL AND CHARINDEX(N' - ', LTRIM(r.${label})) > 1;`,
 
 /** Rates that were stored with fewer decimals: the equivalent rate holds, and the exchange rate follows it exactly. */
 export function reciprocalRates(tableName: string): string {
-  return `UPDATE dbo.${tableName} SET exchange_rate = CAST(1 / equivalent_rate AS NUMERIC(24, 10))
+  // The server may divide before it looks at the other conditions.
+  const reciprocal = 'CAST(1 / NULLIF(equivalent_rate, 0) AS NUMERIC(24, 10))';
+  return `UPDATE dbo.${tableName} SET exchange_rate = ${reciprocal}
 WHERE equivalent_rate > 0 AND exchange_rate > 0 AND ABS(equivalent_rate * exchange_rate - 1) <= 0.001
-  AND exchange_rate <> CAST(1 / equivalent_rate AS NUMERIC(24, 10));`;
+  AND exchange_rate <> ${reciprocal};`;
 }

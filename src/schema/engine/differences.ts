@@ -168,7 +168,7 @@ function addRules(table: Table, stored: StoredTable, batch: Batch): void {
     const keys = index.columns.map((column) => quote(column.replace(/ DESC$/, ''))).join(', ');
     batch.push(
       index.ifRowsAllow
-        ? `IF NOT EXISTS (SELECT 1 FROM ${owner} GROUP BY ${keys} HAVING COUNT(*) > 1) ${create}`
+        ? `IF NOT EXISTS (SELECT 1 FROM ${owner} WHERE ${index.where ?? '1 = 1'} GROUP BY ${keys} HAVING COUNT(*) > 1) ${create}`
         : create,
     );
   }
