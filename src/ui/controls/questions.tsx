@@ -78,6 +78,8 @@ export function Dialog(props: DialogProps) {
       onMouseDown={(event) => event.target === event.currentTarget && onCancel()}
       onKeyDown={(event) => {
         event.stopPropagation();
+        // A key still held down from before must not answer.
+        if (event.key === 'Enter' && event.repeat) event.preventDefault();
         if (event.key === 'Escape') onCancel();
         if (event.key === 'Tab') keepTabInside(event, event.currentTarget);
       }}
