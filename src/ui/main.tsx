@@ -4,6 +4,7 @@ import './look/index.css';
 import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { bridge } from './bridge.ts';
+import { typeLatinDigits } from './controls/latin-digits.ts';
 import { QuestionHost } from './controls/questions.tsx';
 import { markContentReadyAfterPaint, useReadOnlyMode } from './page-start.ts';
 import { loadScreen, routes } from './routes.ts';
@@ -28,4 +29,5 @@ function AppRouter() {
   );
 }
 
+addEventListener('beforeinput', typeLatinDigits);
 createRoot(document.getElementById('root')!).render(<AppRouter />);

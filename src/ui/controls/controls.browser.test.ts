@@ -115,6 +115,7 @@ test('a rate shows 5 decimals while it rests and what was typed while it is edit
   };
   expect(await type('1,5')).toEqual(['1,5', '1.50000']);
   expect(await type('abc')).toEqual(['abc', 'abc']);
+  expect(await type('٣٫٧٥')).toEqual(['3.75', '3.75000']);
 });
 
 test('a date is chosen with the arrows, which run from right to left', async () => {
