@@ -137,7 +137,6 @@ test('a chart of 20,000 accounts opens at once and is searched as one types', as
       more: await timed(type('حساب 1999'), () => content().length > 0 && content().length < 12),
     };
   });
-  console.log(times);
   expect(times.first).toBeLessThan(300);
   expect(times.more).toBeLessThan(300);
 });

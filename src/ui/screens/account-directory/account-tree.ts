@@ -11,8 +11,8 @@ export interface AccountNode {
   code: string;
   label: string;
   parentName: string;
-  /** What a search looks through. */
-  text: string;
+  /** What searches look through, from the first one on: a directory opens without. */
+  text?: string;
 }
 
 export interface AccountTree {
@@ -20,20 +20,16 @@ export interface AccountTree {
   childrenOf: (node: AccountNode) => readonly AccountNode[];
 }
 
-export function accountNode(account: AccountCard): AccountNode {
-  const code = cleanText(account.accountNumber);
-  const label = cleanText(account.accountName) || 'حساب بدون اسم';
-  const parentName = cleanText(account.parentAccountName);
-  const texts = [code, label, parentName, account.finalAccountName, account.currencyName];
-  return {
-    id: String(account.id),
-    account,
-    code,
-    label,
-    parentName,
-    text: texts.map(normalizeKey).join('\n'),
-  };
-}
+export const accountNode = (account: AccountCard): AccountNode => ({
+  id: String(account.id),
+  account,
+  code: cleanText(account.accountNumber),
+  label: cleanText(account.accountName) || 'حساب بدون اسم',
+  parentName: cleanText(account.parentAccountName),
+});
+
+const searchText = ({ code, label, parentName, account }: AccountNode): string =>
+  [code, label, parentName, account.finalAccountName, account.currencyName].map(normalizeKey).join('\n');
 
 export const hasPartyRole = ({ account }: AccountNode): boolean => matchesPartyType(account, 'party-card');
 
@@ -45,7 +41,7 @@ export const isListedParty = ({ account }: AccountNode, filter: string): boolean
 
 export function findAccounts(nodes: readonly AccountNode[], search: string): readonly AccountNode[] {
   const wanted = normalizeKey(search);
-  return wanted === '' ? nodes : nodes.filter(({ text }) => text.includes(wanted));
+  return wanted === '' ? nodes : nodes.filter((node) => (node.text ??= searchText(node)).includes(wanted));
 }
 
 const byCode = new Intl.Collator('ar', { numeric: true, sensitivity: 'base' });
@@ -65,8 +61,12 @@ export function accountTree(
   nodes: readonly AccountNode[],
   visible: readonly AccountNode[] = nodes,
 ): AccountTree {
-  const nodesByLabel = new Map(nodes.map((node) => [node.label, node]));
-  const nodesByCode = new Map(nodes.filter(({ code }) => code !== '').map((node) => [node.code, node]));
+  const nodesByLabel = new Map<string, AccountNode>();
+  const nodesByCode = new Map<string, AccountNode>();
+  for (const node of nodes) {
+    nodesByLabel.set(node.label, node);
+    if (node.code !== '') nodesByCode.set(node.code, node);
+  }
   const parentByCode = (node: AccountNode): AccountNode | undefined => {
     for (let length = node.code.length - 1; length > 0; length -= 1) {
       const parent = nodesByCode.get(node.code.slice(0, length));
