@@ -15,8 +15,8 @@ export interface StoredTable {
   indexes: Map<string, boolean>;
   primaryKey: string | null;
   checks: Set<string>;
-  /** The columns of each UNIQUE constraint, joined by commas: in older files the server chose their names. */
-  unique: Set<string>;
+  /** Names of the UNIQUE constraints by their columns, joined by commas: in older files the server chose the names. */
+  unique: Map<string, string>;
 }
 
 export type Catalogue = Map<string, StoredTable>;
@@ -65,7 +65,7 @@ export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Pro
         indexes: new Map(),
         primaryKey: null,
         checks: new Set(),
-        unique: new Set(),
+        unique: new Map(),
       };
       catalogue.set(row.table_name, table);
     }
@@ -81,13 +81,13 @@ export async function readCatalogue(client: Pick<SqlServerClient, 'query'>): Pro
     if (table && row.is_primary_key) table.primaryKey = String(row.name);
   }
   for (const row of checks) catalogue.get(String(row.table_name))?.checks.add(String(row.name));
-  const keys = new Map<unknown, { table: string; columns: unknown[] }>();
+  const keys = new Map<string, { table: string; columns: unknown[] }>();
   for (const row of keyColumns) {
-    const key = keys.get(row.name) ?? { table: String(row.table_name), columns: [] };
+    const key = keys.get(String(row.name)) ?? { table: String(row.table_name), columns: [] };
     key.columns.push(row.column_name);
-    keys.set(row.name, key);
+    keys.set(String(row.name), key);
   }
-  for (const { table, columns } of keys.values()) catalogue.get(table)?.unique.add(columns.join());
+  for (const [name, { table, columns }] of keys) catalogue.get(table)?.unique.set(columns.join(), name);
   return catalogue;
 }
 

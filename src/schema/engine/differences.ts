@@ -57,7 +57,7 @@ export function findDifferences(
       ...stored,
       indexes: new Map(stored.indexes),
       checks: new Set(stored.checks),
-      unique: new Set(stored.unique),
+      unique: new Map(stored.unique),
     };
     const before = countStatements();
     addColumns(table, present, adding);
@@ -132,11 +132,17 @@ function alterColumn(
 /** The server changes no column that an index or a rule names; `addRules` finds them missing and makes them again. */
 function dropRulesOver(table: Table, name: string, stored: StoredTable, batch: Batch): void {
   const names = new RegExp(`\\b${name}\\b`);
-  for (const [constraint, text] of namedConstraints(table)) {
-    if (!names.test(text) || !(stored.checks.delete(constraint) || stored.indexes.delete(constraint)))
-      continue;
-    stored.unique.delete(table.unique[constraint]?.join() ?? '');
-    batch.push(`ALTER TABLE ${tableName(table.name)} DROP CONSTRAINT ${quote(constraint)};`);
+  const drop = (constraint: string): void =>
+    void batch.push(`ALTER TABLE ${tableName(table.name)} DROP CONSTRAINT ${quote(constraint)};`);
+  for (const [check, rule] of Object.entries(table.checks)) {
+    if (names.test(rule) && stored.checks.delete(check)) drop(check);
+  }
+  for (const columns of Object.values(table.unique)) {
+    const constraint = stored.unique.get(columns.join());
+    if (!constraint || !columns.includes(name)) continue;
+    stored.unique.delete(columns.join());
+    stored.indexes.delete(constraint);
+    drop(constraint);
   }
   for (const [index, { columns, where = '' }] of Object.entries(table.indexes)) {
     if (!names.test([...columns, where].join(' ')) || !stored.indexes.delete(index)) continue;

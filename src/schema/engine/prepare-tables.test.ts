@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { withCompanyClient } from '../../data/clients.ts';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { accountCards, partyDetails } from '../accounts.ts';
-import { bigint, identity, longText, numeric, table, text } from './form.ts';
+import { bigint, identity, int, longText, numeric, table, text } from './form.ts';
 import { prepareTables } from './prepare-tables.ts';
 
 let company: TestCompany;
@@ -26,7 +26,7 @@ test('tables come with those that they refer to, and a second run changes nothin
 test('a table of an older version gets what it lacks and keeps its rows', async () => {
   await company.query(`CREATE TABLE notes (id BIGINT IDENTITY(1,1) PRIMARY KEY, subject NVARCHAR(20) NULL,
     body NVARCHAR(255) NOT NULL DEFAULT N'-', price NUMERIC(18,4) NOT NULL DEFAULT 0 CONSTRAINT ck_notes CHECK (price >= 0),
-    wide NUMERIC(24,4) NOT NULL DEFAULT 0)`);
+    wide NUMERIC(24,4) NOT NULL DEFAULT 0, version INT NULL DEFAULT 1, UNIQUE (id, version))`);
   await company.query(`INSERT INTO notes (subject, price, wide) VALUES (N'one', 1.5, 2), (NULL, 2, 3)`);
   const notes = table(
     'notes',
@@ -36,10 +36,12 @@ test('a table of an older version gets what it lacks and keeps its rows', async 
       body: longText().default('', 'DF_notes_body'),
       price: numeric(24, 10).default(0),
       wide: numeric(18, 4).default(0),
+      version: int().default(1),
       added: bigint(),
       copied: text(),
     },
     {
+      unique: { uq_notes: ['id', 'version'] },
       checks: { ck_notes: 'price >= 0' },
       indexes: { notes_subject_idx: ['subject', 'price DESC'] },
       fill: ['UPDATE dbo.notes SET copied = subject;'],
