@@ -5,9 +5,12 @@
  */
 
 import type { FocusEvent, KeyboardEvent } from 'react';
+import { readingStep } from './keys.ts';
 
 const ROW = '[data-document-grid-row]';
-type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+/** Selects and dates of this folder are buttons. */
+const ENTRIES = 'input, textarea, select, button[role="combobox"]';
+type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | HTMLButtonElement;
 
 const isEditable = (element: Element | null): element is HTMLInputElement | HTMLTextAreaElement =>
   (element instanceof HTMLTextAreaElement ||
@@ -22,7 +25,7 @@ const isNavigable = (element: Entry): boolean =>
   !element.closest('[popover]') &&
   element.getClientRects().length > 0;
 
-const entriesOf = (row: Element): Entry[] => [...row.querySelectorAll<Entry>('input, textarea, select')];
+const entriesOf = (row: Element): Entry[] => [...row.querySelectorAll<Entry>(ENTRIES)];
 
 /** Empties a field the way typing does, so that the window's own handling notices. */
 function emptyField(field: HTMLInputElement | HTMLTextAreaElement): void {
@@ -117,13 +120,16 @@ export function handleDocumentGridKeyDown(event: KeyboardEvent<HTMLElement>): vo
     .filter(isNavigable)
     .find((entry) => entry === focused.field);
   if (!field) return;
+  // Up and down open a select or a calendar, and an open one has all arrows for itself.
+  const isDrop = field instanceof HTMLButtonElement;
+  if (isDrop && (field.ariaExpanded === 'true' || !readingStep(event.key))) return;
 
   const target = nextField(event.currentTarget, focused.row, field, event.key);
   if (!target) return;
   take(event);
   target.focus({ preventScroll: true });
   target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  if (!(target instanceof HTMLSelectElement)) target.select();
+  if ('select' in target) target.select();
 }
 
 const TEXT_TYPES = ['text', 'number', 'email', 'password', 'tel', 'url'];
