@@ -17,7 +17,7 @@ export interface CurrencyRatePair {
   exchangeRate: number;
 }
 
-const isReciprocal = (equivalent: number, exchange: number, tolerance = RECIPROCAL_TOLERANCE) =>
+export const isReciprocal = (equivalent: number, exchange: number, tolerance = RECIPROCAL_TOLERANCE) =>
   equivalent > 0 && exchange > 0 && Math.abs(equivalent * exchange - 1) <= tolerance;
 
 export const isTypedRatePairReciprocal = (equivalent: number, exchange: number) =>
@@ -92,6 +92,18 @@ export const isPlaceholderRatePair = (record: {
   [record.equivalentRate, record.exchangeRate].every(
     (rate) => Math.abs(plainNumber(rate) - 1) <= PLACEHOLDER_TOLERANCE,
   );
+
+/** Whether a document's rates are to come from a bulletin: a foreign one for which nobody typed any. */
+export const needsBulletinRates = (document: {
+  currencyName?: unknown;
+  baseCurrencyName?: unknown;
+  equivalentRate?: unknown;
+  exchangeRate?: unknown;
+}): boolean =>
+  cleanText(document.currencyName) !== '' &&
+  cleanText(document.baseCurrencyName) !== '' &&
+  !isSameCurrency(document.currencyName, document.baseCurrencyName) &&
+  isPlaceholderRatePair(document);
 
 export class MissingHistoricalRateError extends Error {
   readonly code = 'MISSING_HISTORICAL_EXCHANGE_RATE';

@@ -31,6 +31,14 @@ export function formatDatabaseDate(value: unknown): string {
   return Number.isNaN(date.getTime()) ? '' : todayIsoDate(date);
 }
 
+/** The day of a stored value. The database client gives a DATE as midnight UTC, where it gives no text. */
+export const toIsoDate = (value: unknown): string =>
+  (value instanceof Date ? toIsoTimestamp(value) : cleanText(value)).slice(0, 10);
+
+/** A stored moment in UTC; texts stay as they are. */
+export const toIsoTimestamp = (value: unknown): string =>
+  value instanceof Date && !Number.isNaN(value.getTime()) ? value.toISOString() : cleanText(value);
+
 /** A moment in this desktop's local time: "15/08/2026, 12:00". */
 export function formatDateTimeShort(value: unknown): string {
   const date = new Date(cleanText(value));

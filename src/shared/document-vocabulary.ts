@@ -1,6 +1,6 @@
 /** The columns, types and fields of documents, in the order and words that all screens share. */
 
-import { INVOICE_FIELDS, type InvoiceFieldId } from './invoice-properties.ts';
+import { ALWAYS_VISIBLE_FIELDS, INVOICE_FIELDS } from './invoice-properties.ts';
 
 export interface OptionalColumn {
   /** The line field that holds the cell. */
@@ -92,12 +92,10 @@ export const DOCUMENT_TYPES_BY_GROUP = {
   ],
 } as const;
 
-const ALWAYS_SHOWN: readonly InvoiceFieldId[] = ['item', 'quantity', 'unitPrice'];
-
 /** Invoice line fields that a pattern can show. */
 export const INVOICE_PATTERN_FIELDS = INVOICE_FIELDS.map((field) => ({
   ...field,
-  required: ALWAYS_SHOWN.includes(field.id),
+  required: ALWAYS_VISIBLE_FIELDS.includes(field.id),
 }));
 
 /** The kinds of documents to which a ledger, balance or statement can be limited. */

@@ -143,3 +143,5 @@ export const INVOICE_FIELDS = [
 export type InvoiceFieldId = (typeof INVOICE_FIELDS)[number]['id'];
 
 export const INVOICE_FIELD_IDS: readonly InvoiceFieldId[] = INVOICE_FIELDS.map((field) => field.id);
+
+export const ALWAYS_VISIBLE_FIELDS: readonly InvoiceFieldId[] = ['item', 'quantity', 'unitPrice'];

@@ -1,21 +1,12 @@
 /** What the journal and voucher grids work out while people type: factors, balancing amounts, counter accounts. */
 
+import { rateToBase } from './currency-rates.ts';
 import { parseEntryDecimal } from './formats.ts';
 import { cleanText, round } from './values.ts';
 
-/**
- * Base units for one unit of a line's currency. People fill one rate, the other or both; a side that stands at
- * exactly 1 while the other differs was never filled.
- */
-export function effectiveRateFactor(equivalentRate: unknown, exchangeRate: unknown): number {
-  const equivalent = parseEntryDecimal(equivalentRate);
-  const exchange = parseEntryDecimal(exchangeRate);
-  const areReciprocal = equivalent > 0 && exchange > 0 && Math.abs(equivalent * exchange - 1) <= 0.001;
-  if (areReciprocal) return 1 / equivalent;
-  if (exchange > 0 && (equivalent <= 0 || (equivalent === 1 && exchange !== 1))) return exchange;
-  if (equivalent > 0 && (exchange <= 0 || (exchange === 1 && equivalent !== 1))) return 1 / equivalent;
-  return exchange > 0 ? exchange : 1;
-}
+/** Base units for one unit of a line's currency, from the rates as people type them. */
+export const effectiveRateFactor = (equivalentRate: unknown, exchangeRate: unknown): number =>
+  rateToBase(parseEntryDecimal(equivalentRate), parseEntryDecimal(exchangeRate));
 
 /** The amount in the currency of the second pair of rates. */
 export const convertAmountBetweenRates = (
@@ -110,7 +101,7 @@ export const counterAccountOfLine = (
 /** a − b with so many decimals, never minus zero. */
 export function roundedDifference(left: unknown, right: unknown, decimals = 2): number {
   const kept = Math.min(6, Math.max(0, decimals));
-  return round(parseEntryDecimal(left) - parseEntryDecimal(right), kept) + 0;
+  return round(parseEntryDecimal(left) - parseEntryDecimal(right), kept);
 }
 
 type RateField = 'equivalentRate' | 'exchangeRate';

@@ -1,5 +1,6 @@
 /** What manufacturing operations cost in the end, read back from their stock movements. */
-import { readField, roundNumber, toNumber } from './stock-events.ts';
+import { roundNumber, toNumber } from './stock-events.ts';
+import { readField } from './values.ts';
 
 type ManufacturingSourceType = 'manufacturing_input' | 'manufacturing_output';
 

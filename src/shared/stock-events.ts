@@ -3,7 +3,7 @@
  * its quantity in the material's base unit.
  */
 import { KILOGRAM_UNIT_SYNONYMS } from './units.ts';
-import { cleanNumber, cleanText, round } from './values.ts';
+import { cleanNumber, cleanText, compareTexts, readField, round } from './values.ts';
 
 /** Quantities, values and costs closer to zero than this are zero. */
 export const COSTING_EPSILON = 1e-9;
@@ -117,7 +117,6 @@ type EventOrder = Pick<
 >;
 
 const LAST_PRIORITY = 999;
-const compareTexts = (left: string, right: string) => (left === right ? 0 : left < right ? -1 : 1);
 
 /** Day, kind, time of typing, document, and then the lines of the document. */
 export function compareInventoryEvents(left: EventOrder, right: EventOrder): number {
@@ -169,12 +168,6 @@ export interface MaterialCatalog {
 
 /** Rows under their column names or in camelCase. */
 type MaterialRow = object;
-
-/** A field under its column name, or in camelCase. */
-export const readField = (row: object, column: string): unknown => {
-  const fields = row as Record<string, unknown>;
-  return fields[column] ?? fields[column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())];
-};
 
 export function buildMaterialCatalog(rows: readonly MaterialRow[]): MaterialCatalog {
   const catalog: MaterialCatalog = { byId: new Map(), byName: new Map() };
@@ -232,7 +225,7 @@ type MaterialPart = Pick<
 
 /** A line's material and quantity. A unit that the material does not know counts as its base unit. */
 export function normalizeMaterialQuantity(line: object, catalog: MaterialCatalog): MaterialPart {
-  const lineId = readField(line, 'material_id') as Id | null | undefined;
+  const lineId = (readField(line, 'material_id') as Id | null | undefined) || null;
   const lineName = cleanText(readField(line, 'item_name') ?? readField(line, 'item'));
   const enteredUnitName = cleanText(readField(line, 'unit_name') ?? readField(line, 'unit'));
   const unitKey = normalizeKeyText(enteredUnitName);
@@ -241,7 +234,7 @@ export function normalizeMaterialQuantity(line: object, catalog: MaterialCatalog
   const factor = material?.factors.get(unitKey);
   const enteredQuantity = Math.abs(toNumber(readField(line, 'quantity')));
   return {
-    materialId: material?.id ?? lineId ?? null,
+    materialId: material?.id ?? lineId,
     materialKey: material?.materialKey ?? `name:${nameKey || 'unknown'}::unit:${unitKey || 'unknown'}`,
     itemName: material?.materialName || lineName,
     enteredUnitName,

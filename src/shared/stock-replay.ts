@@ -12,10 +12,9 @@ import {
   producedItemsOf,
 } from './manufacturing-operations.ts';
 import { defaultUnitName, materialKeyOf, type MaterialLike } from './materials.ts';
+import { EPSILON } from './posting-rules.ts';
 import { normalizeUnitName } from './units.ts';
-import { cleanText } from './values.ts';
-
-const SMALL = 0.0001;
+import { cleanText, compareTexts } from './values.ts';
 
 export interface StockBucket {
   item: string;
@@ -165,14 +164,14 @@ export function takeFromStockBucket(
   const quantity = parseNumberOrZero(line.quantity);
   const bucket = quantity > 0 ? getStockBucket(stock, warehouse, line) : null;
   if (!bucket) return 0;
-  const unitCost = Math.abs(bucket.quantity) > SMALL ? bucket.value / bucket.quantity : ownUnitCost(line);
+  const unitCost = Math.abs(bucket.quantity) > EPSILON ? bucket.value / bucket.quantity : ownUnitCost(line);
   const value = quantity * unitCost;
   bucket.quantity = dropCrumbs(bucket.quantity - quantity);
   bucket.value = dropCrumbs(bucket.value - value);
   return value;
 }
 
-const dropCrumbs = (amount: number) => (Math.abs(amount) < SMALL ? 0 : amount);
+const dropCrumbs = (amount: number) => (Math.abs(amount) < EPSILON ? 0 : amount);
 
 // ── the replay ───────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -219,7 +218,7 @@ export function replayInventoryCosts(documents: StockDocuments): WarehouseStockM
   collect(documents.returnSales, 'invoiceDate', 60, eachLine(returnSoldLine));
 
   const stock: WarehouseStockMap = new Map();
-  events.sort((left, right) => (left.key === right.key ? 0 : left.key < right.key ? -1 : 1));
+  events.sort((left, right) => compareTexts(left.key, right.key));
   for (const event of events) event.run(stock);
   return stock;
 }

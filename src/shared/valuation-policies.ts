@@ -2,13 +2,12 @@
 import {
   COSTING_EPSILON as EPSILON,
   normalizeKeyText,
-  readField,
   roundNumber,
   toNumber,
   toSortableSequenceKey,
   type StockCostSourceType,
 } from './stock-events.ts';
-import { cleanText } from './values.ts';
+import { cleanText, compareTexts, readField } from './values.ts';
 
 export const INVENTORY_VALUATION_POLICY_LABELS = {
   default: 'الافتراضي',
@@ -89,7 +88,7 @@ export function replayInventoryValuationPolicy(
 ): { policy: InventoryValuationPolicy; balances: PolicyBalance[] } {
   const policy = normalizeInventoryValuationPolicy(requestedPolicy);
   const keyed = rows.map((row) => ({ row, key: toSortableSequenceKey(readField(row, 'sequence_key')) }));
-  keyed.sort((left, right) => (left.key === right.key ? 0 : left.key < right.key ? -1 : 1));
+  keyed.sort((left, right) => compareTexts(left.key, right.key));
 
   const states = new Map<string, PolicyBalanceState>();
   // Shared by all warehouses: goods arrive at the cost at which another one gave them out.

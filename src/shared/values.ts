@@ -24,10 +24,13 @@ export const isSetFlag = (value: unknown): boolean => value === true || cleanTex
 /** Amounts carry 4 decimals. */
 export const MONEY_DECIMALS = 4;
 
-/** Rounds halves up. The epsilon lifts values such as 1.005, which a binary number holds slightly too small. */
+/**
+ * Rounds halves up, and never to minus zero. The epsilon lifts values such as 1.005, which a binary number holds
+ * slightly too small.
+ */
 export function round(value: number, decimals = MONEY_DECIMALS): number {
   const scale = 10 ** decimals;
-  return Math.round((value + Number.EPSILON) * scale) / scale;
+  return Math.round((value + Number.EPSILON) * scale) / scale + 0;
 }
 
 /** An object kept as JSON text in a column. Lists, numbers and broken texts give the fallback. */
@@ -44,6 +47,16 @@ export function parseStoredJsonObject<Fallback = Record<string, unknown>>(
     return fallback;
   }
 }
+
+/** A field under its column name, or in camelCase. */
+export function readField(row: object, column: string): unknown {
+  const fields = row as Record<string, unknown>;
+  return fields[column] ?? fields[column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())];
+}
+
+/** The order of plain characters, for dates and keys; names that people read want a collator. */
+export const compareTexts = (left: string, right: string): number =>
+  left === right ? 0 : left < right ? -1 : 1;
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date);
