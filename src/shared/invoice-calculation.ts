@@ -3,6 +3,7 @@
  * totals. Windows show, saves store and postings book what this file computes, so that the three never differ.
  */
 import {
+  ALWAYS_VISIBLE_FIELDS,
   INVOICE_FIELD_IDS,
   INVOICE_PROPERTY_IDS,
   type InvoiceFieldId,
@@ -39,8 +40,6 @@ export interface InvoicePatternSnapshot {
   accountIds: Record<PatternAccountSlot, string>;
 }
 
-const ALWAYS_VISIBLE: InvoiceFieldId[] = ['item', 'quantity', 'unitPrice'];
-
 /** Cleans a snapshot, its JSON text or anything else; what can't be read counts as empty. */
 export function normalizeInvoicePatternSnapshot(value: unknown): InvoicePatternSnapshot {
   const source = parseStoredJsonObject(value);
@@ -62,7 +61,9 @@ export function normalizeInvoicePatternSnapshot(value: unknown): InvoicePatternS
     defaultCostCenterId: text('defaultCostCenterId', 40),
     defaultPaymentType: text('defaultPaymentType', 40),
     taxRate: Math.max(cleanNumber(source.taxRate), 0),
-    visibleFields: [...new Set([...knownIds(source.visibleFields, INVOICE_FIELD_IDS), ...ALWAYS_VISIBLE])],
+    visibleFields: [
+      ...new Set([...knownIds(source.visibleFields, INVOICE_FIELD_IDS), ...ALWAYS_VISIBLE_FIELDS]),
+    ],
     invoiceProperties: knownIds(source.invoiceProperties, INVOICE_PROPERTY_IDS),
     accounts: slots('accounts', 180),
     accountIds: slots('accountIds', 40),
@@ -217,6 +218,15 @@ export function getGeneralBases(
   };
 }
 
+/** What a general discount and addition come to. Each row is rounded by itself, as it is posted by itself. */
+export const getGeneralAmounts = (
+  row: InvoiceAdjustmentAmounts,
+  bases: GeneralBases,
+): { discount: number; addition: number } => ({
+  discount: round(linkedAdjustmentAmount(row.discount, row.discountPercent, bases.discount)),
+  addition: round(linkedAdjustmentAmount(row.addition, row.additionPercent, bases.addition)),
+});
+
 export function calculateInvoiceDocument<Line extends InvoiceAmountsLine>(
   request: InvoiceCalculationRequest<Line>,
 ): InvoiceCalculation<Line> {
@@ -233,14 +243,9 @@ export function calculateInvoiceDocument<Line extends InvoiceAmountsLine>(
   const subtotal = sum(kept, ({ amounts }) => amounts.itemNet);
   const grossSubtotal = sum(kept, ({ amounts }) => amounts.gross);
   const generalBases = getGeneralBases(policy, subtotal, grossSubtotal);
-  const adjustments = listOf(request.adjustmentRows);
-  // Each row is rounded by itself, as it is posted by itself.
-  const generalDiscount = sum(adjustments, (row) =>
-    round(linkedAdjustmentAmount(row.discount, row.discountPercent, generalBases.discount)),
-  );
-  const generalAddition = sum(adjustments, (row) =>
-    round(linkedAdjustmentAmount(row.addition, row.additionPercent, generalBases.addition)),
-  );
+  const adjustments = listOf(request.adjustmentRows).map((row) => getGeneralAmounts(row, generalBases));
+  const generalDiscount = sum(adjustments, (row) => row.discount);
+  const generalAddition = sum(adjustments, (row) => row.addition);
   const netBeforeTax = round(Math.max(subtotal - generalDiscount + generalAddition, 0));
 
   const nets = kept.map(({ amounts }) => amounts.itemNet);

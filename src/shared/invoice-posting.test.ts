@@ -3,12 +3,15 @@ import { calculateInvoiceDocument } from './invoice-calculation.ts';
 import {
   assertVoucherCashMovement,
   buildInvoicePosting,
+  getSeparateAdditions,
   type StoredInvoiceAccountLine,
 } from './invoice-posting.ts';
 import { INVOICE_PROPERTY_IDS, type InvoicePropertyId } from './invoice-properties.ts';
 import {
   createAccountDirectory,
   DOCUMENTS,
+  hasAutomaticPosting,
+  resolveCashAccount,
   standAloneAccount,
   totals,
   type InvoiceSourceType,
@@ -209,10 +212,39 @@ describe('the entry of an invoice', () => {
         random.pick([1, 1 / 47.8, 3.672, 1.0837]),
       );
       const { debit, credit } = totals(posting.rows);
-      expect(Math.abs(debit - credit)).toBeLessThan(0.00011);
+      expect(debit).toBe(credit);
       expect(posting.rows.every((row) => row.baseDebit >= 0 && row.baseCredit >= 0)).toBe(true);
     }
   });
+});
+
+test("the company's cash account is found by id, by number, else by the usual number", () => {
+  const find = (setting: unknown) => resolveCashAccount(accounts, setting).accountNumber;
+  expect([find({ accountId: 33 }), find('{"code":"34"}'), find(null)]).toEqual(['33', '34', '131']);
+  const withoutCards = createAccountDirectory([account(5, '', 'بلا رقم')]);
+  expect(resolveCashAccount(withoutCards, {})).toMatchObject({ id: null, accountNumber: '131' });
+});
+
+test.each([
+  ['', '', true],
+  ['automatic', 'posted', true],
+  ['automatic', 'draft', false],
+  ['manual', 'posted', false],
+])('an invoice with the mode "%s" and the status "%s"', (journalMode, documentStatus, isPosted) => {
+  expect(hasAutomaticPosting({ journalMode, documentStatus })).toBe(isPosted);
+});
+
+test('a party owes nothing of what another account bears', () => {
+  const invoice = { subtotal: 100, grossSubtotal: 200, total: 100 + 20 + 5 };
+  const patternSnapshot = { invoiceProperties: ['additionDoesNotAffectItems'] };
+  const lines = [
+    accountLine(33, { additionPercent: 10, counterAccountId: 131 }),
+    accountLine(33, { additionAmount: 5 }),
+  ];
+  const separate = getSeparateAdditions({ ...invoice, patternSnapshot }, lines);
+  expect(separate).toBe(200 * 0.1);
+  const party = post('sales_invoice', { ...invoice, patternSnapshot }, lines).rows[1];
+  expect(party?.baseDebit).toBe(invoice.total - separate);
 });
 
 test.each([

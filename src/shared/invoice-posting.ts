@@ -1,8 +1,8 @@
 /** The balanced entry that an invoice makes in the ledger, from the loaded invoice and its accounts to the lines. */
 import { baseTotalsFromForeignRows, RATE_DECIMALS, type ForeignAmountRow } from './currency-rates.ts';
 import {
+  getGeneralAmounts,
   getGeneralBases,
-  linkedAdjustmentAmount,
   resolveInvoicePatternPolicy,
   type InvoicePatternSnapshot,
   type PatternAccountSlot,
@@ -152,16 +152,17 @@ export function buildDocumentPosting(source: {
 
 /**
  * Each line is converted and rounded by itself, so an entry that balances in its own currency can miss by some
- * ten-thousandths in the base currency. What is missing belongs to the invoice's own amount, the first line.
+ * ten-thousandths in the base currency; over a year of invoices they would add up to a trial balance that doesn't
+ * balance. What is missing belongs to the invoice's own amount, the first line.
  */
 function absorbRoundingResidue(rows: AutomaticPostingLine[], sourceSide: Side): void {
   const foreign = totals(rows.map((row) => ({ debit: row.foreignDebit, credit: row.foreignCredit })));
-  const base = totals(rows);
   const sourceLine = rows[0];
-  if (!sourceLine || !isBalanced(foreign.debit, foreign.credit) || isBalanced(base.debit, base.credit))
-    return;
-  if (sourceSide === 'debit') sourceLine.baseDebit = round(sourceLine.baseDebit + base.credit - base.debit);
-  else sourceLine.baseCredit = round(sourceLine.baseCredit + base.debit - base.credit);
+  if (!sourceLine || !isBalanced(foreign.debit, foreign.credit)) return;
+  const { debit, credit } = totals(rows);
+  if (sourceSide === 'debit')
+    sourceLine.baseDebit = round(Math.max(sourceLine.baseDebit + credit - debit, 0));
+  else sourceLine.baseCredit = round(Math.max(sourceLine.baseCredit + debit - credit, 0));
 }
 
 // ── from stored rows ─────────────────────────────────────────────────────────────────────────────────────────
@@ -196,6 +197,34 @@ export interface StoredInvoiceAccountLine {
   statement: string;
 }
 
+type InvoiceBases = Pick<StoredInvoiceForPosting, 'patternSnapshot' | 'subtotal' | 'grossSubtotal'>;
+
+/** What the account lines of a stored invoice came to when it was calculated. */
+function getAccountLineAmounts(invoice: InvoiceBases, lines: readonly StoredInvoiceAccountLine[]) {
+  const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
+  const bases = getGeneralBases(policy, plainNumber(invoice.subtotal), plainNumber(invoice.grossSubtotal));
+  return lines.map((line) =>
+    getGeneralAmounts(
+      {
+        discount: line.discountAmount,
+        discountPercent: line.discountPercent,
+        addition: line.additionAmount,
+        additionPercent: line.additionPercent,
+      },
+      bases,
+    ),
+  );
+}
+
+/** The additions that another account bears: the party owes the invoice's total without them. */
+export function getSeparateAdditions(
+  invoice: InvoiceBases,
+  lines: readonly StoredInvoiceAccountLine[],
+): number {
+  const separate = lines.filter((line) => line.counterAccountId != null);
+  return round(getAccountLineAmounts(invoice, separate).reduce((sum, { addition }) => sum + addition, 0));
+}
+
 export function buildInvoicePosting(source: {
   definition: PostedDocumentKind;
   invoice: StoredInvoiceForPosting;
@@ -213,16 +242,15 @@ export function buildInvoicePosting(source: {
   // The property speaks of tax inside the prices; a tax on top always needs its own line.
   const isInclusive = policy.taxMode === 'inclusive';
   const taxStaysInside = isInclusive && policy.has('ttcSalesOrPurchases');
-  const bases = getGeneralBases(policy, subtotal, plainNumber(invoice.grossSubtotal));
 
-  const adjustments = source.accountLines.map((line): PostingAdjustment => ({
+  const amounts = getAccountLineAmounts(invoice, source.accountLines);
+  const adjustments = source.accountLines.map((line, index): PostingAdjustment => ({
     account: getLineAccount(accounts, line.accountId, line.accountLabel),
     counterAccount:
       line.counterAccountId == null
         ? null
         : getLineAccount(accounts, line.counterAccountId, line.counterAccountLabel),
-    discount: round(linkedAdjustmentAmount(line.discountAmount, line.discountPercent, bases.discount)),
-    addition: round(linkedAdjustmentAmount(line.additionAmount, line.additionPercent, bases.addition)),
+    ...amounts[index]!,
     statement: line.statement,
   }));
   if (taxTotal > EPSILON && !taxStaysInside) {
@@ -247,8 +275,7 @@ export function buildInvoicePosting(source: {
       sourceNumber: invoice.sourceNumber,
       documentDate: invoice.documentDate,
       total: plainNumber(invoice.total),
-      subtotal:
-        policy.taxMode === 'inclusive' && !taxStaysInside ? Math.max(subtotal - taxTotal, 0) : subtotal,
+      subtotal: isInclusive && !taxStaysInside ? Math.max(subtotal - taxTotal, 0) : subtotal,
       isCash,
       notes: cleanText(invoice.notes),
     },

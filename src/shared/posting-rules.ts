@@ -1,5 +1,6 @@
 /** What the postings, settlements and final accounts of invoices have in common. */
-import { cleanText, plainNumber, round } from './values.ts';
+import { toIsoDate } from './dates.ts';
+import { cleanText, parseStoredJsonObject, plainNumber, round } from './values.ts';
 
 /** Amounts closer than this count as equal, and below it as zero. */
 export const EPSILON = 0.0001;
@@ -82,9 +83,35 @@ export interface AccountDirectory {
 export function createAccountDirectory(accounts: readonly LedgerAccount[]): AccountDirectory {
   return {
     byId: new Map(accounts.map((account) => [String(account.id), account])),
-    byNumber: new Map(accounts.map((account) => [account.accountNumber, account])),
+    byNumber: new Map(
+      accounts
+        .filter(({ accountNumber }) => accountNumber)
+        .map((account) => [account.accountNumber, account]),
+    ),
   };
 }
+
+const USUAL_CASH_ACCOUNT = '131';
+
+/** The cash account of the company's settings, else the usual one. */
+export function resolveCashAccount(accounts: AccountDirectory, setting: unknown): LedgerAccount {
+  const stored = parseStoredJsonObject(setting);
+  const number = cleanText(stored.accountNumber) || cleanText(stored.code);
+  return (
+    accounts.byId.get(cleanText(stored.accountId) || cleanText(stored.id)) ??
+    accounts.byNumber.get(number) ??
+    accounts.byNumber.get(USUAL_CASH_ACCOUNT) ??
+    standAloneAccount(
+      number || USUAL_CASH_ACCOUNT,
+      cleanText(stored.accountName) || cleanText(stored.label) || 'الصندوق',
+    )
+  );
+}
+
+/** Drafts, quotations and closed invoices have no automatic entry, nor have those whose pattern makes none. */
+export const hasAutomaticPosting = (invoice: { journalMode: unknown; documentStatus: unknown }): boolean =>
+  (cleanText(invoice.journalMode) || 'automatic') === 'automatic' &&
+  (cleanText(invoice.documentStatus) || 'posted') === 'posted';
 
 /** Lower-cased, without hamza on the alif and without blanks. */
 export const normalizePaymentType = (value: unknown): string =>
@@ -97,9 +124,7 @@ export function isCashPayment(paymentType: unknown): boolean {
 
 /** Year-month-day of a date as the database client or a document gives it. */
 export function normalizeDate(value: unknown): string {
-  const date =
-    value instanceof Date && !Number.isNaN(value.getTime()) ? value.toISOString() : cleanText(value);
-  const day = date.slice(0, 10);
+  const day = toIsoDate(value);
   if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) throw new Error(`Invalid accounting date: ${String(value)}`);
   return day;
 }
