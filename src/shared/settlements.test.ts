@@ -3,7 +3,9 @@ import { standAloneAccount } from './posting-rules.ts';
 import {
   allocateFifo,
   buildRealizedFxPosting,
-  deriveInvoiceBalanceAsOf,
+  deriveInvoiceBalancesAsOf,
+  summarizeSettlements,
+  toPaidBalance,
   groupVoucherPayments,
   type SettlementObligation,
   type SettlementPayment,
@@ -188,7 +190,21 @@ test.each([
   expect(lines?.map((line) => [line.accountNumber, line.baseDebit, line.baseCredit])).toEqual([party, other]);
 });
 
-describe('deriveInvoiceBalanceAsOf', () => {
+test('a cash invoice counts as paid, without a settlement', () => {
+  const cash = toPaidBalance(invoice(1, '2026-01-01', 100, { currencyName: 'EUR', rate: 1.1 }));
+  expect(cash).toMatchObject({ status: 'paid', paidForeign: 100, paidBase: 110, remainingBase: 0 });
+  const differences = [{ realized_fx_base: '10.5' }, { realizedFxBase: -0.5 }];
+  expect(summarizeSettlements([cash, { status: 'partial' }], differences)).toEqual({
+    invoiceCount: 2,
+    settlementCount: 2,
+    unpaidCount: 0,
+    partialCount: 1,
+    paidCount: 1,
+    realizedFxBase: 10.5 - 0.5,
+  });
+});
+
+describe('balances as of a day', () => {
   const stored = {
     invoice_type: 'sales_invoice',
     invoice_id: 1,
@@ -217,6 +233,8 @@ describe('deriveInvoiceBalanceAsOf', () => {
     ],
     ['paid in cash', [], { status: 'paid', remaining_foreign: 0 }],
   ])('%s', (_, settlements, expected) => {
-    expect(deriveInvoiceBalanceAsOf(stored, settlements, '2026-12-31')).toMatchObject(expected);
+    const ofAnother = { ...paid(400, '2026-01-01'), invoiceId: 2 };
+    const balances = deriveInvoiceBalancesAsOf([stored], [...settlements, ofAnother], '2026-12-31');
+    expect(balances).toMatchObject([expected]);
   });
 });

@@ -1,8 +1,9 @@
 /** Which receipts, payments and returns paid which credit invoice, first in, first out, and what exchange rates made of it. */
 import { isSameCurrency, RATE_DECIMALS, rateToBaseFromStored } from './currency-rates.ts';
+import { toIsoDate } from './dates.ts';
 import type { AutomaticPostingLine } from './invoice-posting.ts';
 import { EPSILON, type InvoiceSourceType, type LedgerAccount } from './posting-rules.ts';
-import { cleanText, plainNumber, round } from './values.ts';
+import { cleanText, compareTexts, plainNumber, readField, round } from './values.ts';
 
 export type SettlementDirection = 'payable' | 'receivable';
 export type SettlementSourceType =
@@ -91,7 +92,6 @@ const SOURCE_ORDER: SettlementSourceType[] = [
   'return_purchase_invoice',
   'return_sales_invoice',
 ];
-const compareTexts = (left: string, right: string) => (left < right ? -1 : left > right ? 1 : 0);
 const queueKey = (item: { direction: SettlementDirection; partyKey: string }) =>
   `${item.direction}|${item.partyKey}`;
 
@@ -104,11 +104,7 @@ export function allocateFifo(
   payments: (SettlementPayment & { remainingForeign: number })[];
 } {
   const open = obligations
-    .map((obligation): OpenObligation => {
-      const totalForeign = round(obligation.totalForeign);
-      const cleaned = { ...obligation, totalForeign, rate: cleanRate(obligation.rate) };
-      return { obligation: cleaned, remaining: totalForeign, paidBase: 0 };
-    })
+    .map(openObligation)
     .sort(
       ({ obligation: left }, { obligation: right }) =>
         compareTexts(left.date, right.date) || Number(left.id) - Number(right.id),
@@ -138,6 +134,18 @@ export function allocateFifo(
     if (queue) payment.remainingForeign = settleQueue(queue, payment, settlements);
   }
   return { settlements, balances: open.map(toBalance), payments: settled };
+}
+
+/** A cash invoice is paid by itself: it has a balance, but no settlement. */
+export function toPaidBalance(cashInvoice: SettlementObligation): ObligationBalance {
+  const { obligation } = openObligation(cashInvoice);
+  return toBalance({ obligation, remaining: 0, paidBase: round(obligation.totalForeign * obligation.rate) });
+}
+
+function openObligation(invoice: SettlementObligation): OpenObligation {
+  const totalForeign = round(invoice.totalForeign);
+  const obligation = { ...invoice, totalForeign, rate: cleanRate(invoice.rate) };
+  return { obligation, remaining: totalForeign, paidBase: 0 };
 }
 
 const cleanRate = (rate: number) => round(plainNumber(rate) || 1, RATE_DECIMALS);
@@ -335,18 +343,12 @@ export function buildRealizedFxPosting(
 
 // ── balances as of a day ─────────────────────────────────────────────────────────────────────────────────────
 
-/** Rows as stored (snake_case) or as computed (camelCase). */
-type EitherNaming = object;
+/** Names the invoice of a settlement or of a balance; rows as stored (snake_case) or as computed (camelCase). */
+const invoiceKey = (row: object): string =>
+  `${cleanText(readField(row, 'invoice_type'))}:${cleanText(readField(row, 'invoice_id') ?? readField(row, 'id'))}`;
 
-function field(row: EitherNaming, camelName: string): unknown {
-  const fields = row as Record<string, unknown>;
-  return fields[camelName.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)] ?? fields[camelName];
-}
-
-export const settlementBelongsToBalance = (settlement: EitherNaming, balance: EitherNaming): boolean =>
-  cleanText(field(settlement, 'invoiceType')) === cleanText(field(balance, 'invoiceType')) &&
-  cleanText(field(settlement, 'invoiceId')) ===
-    cleanText(field(balance, 'invoiceId') ?? field(balance, 'id'));
+export const settlementBelongsToBalance = (settlement: object, balance: object): boolean =>
+  invoiceKey(settlement) === invoiceKey(balance);
 
 /** Half away from zero, as stored amounts are rounded. */
 const roundStored = (value: number) => Math.sign(value) * round(Math.abs(value));
@@ -359,26 +361,26 @@ export interface BalanceAsOf {
   status: InvoiceSettlementStatus;
 }
 
-export function deriveInvoiceBalanceAsOf<Balance extends EitherNaming>(
+export function deriveInvoiceBalanceAsOf<Balance extends object>(
   balance: Balance,
-  settlements: readonly EitherNaming[],
+  settlements: readonly object[],
   toDate?: unknown,
 ): Balance | (Balance & BalanceAsOf) {
   const cutOff = cleanText(toDate).slice(0, 10);
   if (!cutOff) return balance;
-  const amount = (row: EitherNaming, name: string) => plainNumber(field(row, name));
+  const amount = (row: object, column: string) => plainNumber(readField(row, column));
   const own = settlements.filter((settlement) => settlementBelongsToBalance(settlement, balance));
-  const counted = own.filter((settlement) => toDay(field(settlement, 'allocationDate')) <= cutOff);
-  const totalForeign = amount(balance, 'totalForeign');
-  const totalBase = amount(balance, 'totalBase');
+  const counted = own.filter((settlement) => toIsoDate(readField(settlement, 'allocation_date')) <= cutOff);
+  const totalForeign = amount(balance, 'total_foreign');
+  const totalBase = amount(balance, 'total_base');
   // A cash invoice is paid by itself, without any settlement.
   const isCash =
     own.length === 0 &&
-    field(balance, 'status') === 'paid' &&
-    amount(balance, 'paidForeign') + EPSILON >= totalForeign;
-  const sum = (name: string) => counted.reduce((total, row) => total + amount(row, name), 0);
-  const paidForeign = isCash ? totalForeign : sum('invoiceForeignAmount');
-  const paidBase = isCash ? totalBase : sum('invoiceBaseAmount');
+    readField(balance, 'status') === 'paid' &&
+    amount(balance, 'paid_foreign') + EPSILON >= totalForeign;
+  const sum = (column: string) => counted.reduce((total, row) => total + amount(row, column), 0);
+  const paidForeign = isCash ? totalForeign : sum('invoice_foreign_amount');
+  const paidBase = isCash ? totalBase : sum('invoice_base_amount');
   const remainingForeign = Math.max(roundStored(totalForeign - paidForeign), 0);
   return {
     ...balance,
@@ -390,5 +392,46 @@ export function deriveInvoiceBalanceAsOf<Balance extends EitherNaming>(
   };
 }
 
-const toDay = (value: unknown): string =>
-  value instanceof Date ? value.toISOString().slice(0, 10) : cleanText(value).slice(0, 10);
+/** All balances as of a day. Each settlement is looked at once, however many invoices there are. */
+export function deriveInvoiceBalancesAsOf<Balance extends object>(
+  balances: readonly Balance[],
+  settlements: readonly object[],
+  toDate?: unknown,
+): (Balance | (Balance & BalanceAsOf))[] {
+  const byInvoice = new Map<string, object[]>();
+  for (const settlement of settlements) {
+    const known = byInvoice.get(invoiceKey(settlement));
+    if (known) known.push(settlement);
+    else byInvoice.set(invoiceKey(settlement), [settlement]);
+  }
+  return balances.map((balance) =>
+    deriveInvoiceBalanceAsOf(balance, byInvoice.get(invoiceKey(balance)) ?? [], toDate),
+  );
+}
+
+export interface SettlementSummary {
+  invoiceCount: number;
+  settlementCount: number;
+  unpaidCount: number;
+  partialCount: number;
+  paidCount: number;
+  realizedFxBase: number;
+}
+
+export function summarizeSettlements(
+  balances: readonly { status: InvoiceSettlementStatus }[],
+  settlements: readonly object[],
+): SettlementSummary {
+  const count = (status: InvoiceSettlementStatus) =>
+    balances.filter((balance) => balance.status === status).length;
+  return {
+    invoiceCount: balances.length,
+    settlementCount: settlements.length,
+    unpaidCount: count('unpaid'),
+    partialCount: count('partial'),
+    paidCount: count('paid'),
+    realizedFxBase: round(
+      settlements.reduce((total, row) => total + plainNumber(readField(row, 'realized_fx_base')), 0),
+    ),
+  };
+}
