@@ -1,6 +1,6 @@
 /** The tree of accounts below one account, and its figures summed up to it. */
 import { EPSILON } from './posting-rules.ts';
-import { cleanText, plainNumber } from './values.ts';
+import { cleanText, plainNumber, round } from './values.ts';
 
 interface AccountIdentity {
   id: string;
@@ -126,10 +126,10 @@ export function rollUpAccountHierarchy(
       if (onPath.has(child)) continue;
       row.hasChildren = true;
       const sums = visit(child, depth + 1);
-      row.debit += sums.debit;
-      row.credit += sums.credit;
+      row.debit = round(row.debit + sums.debit);
+      row.credit = round(row.credit + sums.credit);
     }
-    row.balance = row.debit - row.credit;
+    row.balance = round(row.debit - row.credit);
     const isEmpty = [row.debit, row.credit, row.balance].every((amount) => Math.abs(amount) <= EPSILON);
     if (isEmpty && !row.isRoot) rows.splice(place, 1);
     onPath.delete(identity);

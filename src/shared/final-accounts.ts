@@ -17,7 +17,7 @@ import {
   normalizeArabicKey,
   type FinalAccountName,
 } from './trial-balance.ts';
-import { cleanText, plainNumber } from './values.ts';
+import { cleanText, plainNumber, round } from './values.ts';
 
 const { balanceSheet, profitLoss, trading } = FINAL_ACCOUNT_NAMES;
 
@@ -172,7 +172,8 @@ export function sumDebitCredit(rows: readonly { debit?: unknown; credit?: unknow
   debit: number;
   credit: number;
 } {
-  const sum = (side: 'debit' | 'credit') => rows.reduce((total, row) => total + plainNumber(row[side]), 0);
+  const sum = (side: 'debit' | 'credit') =>
+    round(rows.reduce((total, row) => total + plainNumber(row[side]), 0));
   return { debit: sum('debit'), credit: sum('credit') };
 }
 
@@ -224,7 +225,7 @@ export function buildTradingStatement(rows: readonly FinalAccountRow[]): FinalAc
   const accounts = rowsOfFinalAccount(rows, trading);
   const accountRows = accounts.map(finalAccountStatementRow);
   const sums = sumDebitCredit(accountRows);
-  const gross = sums.credit - sums.debit;
+  const gross = round(sums.credit - sums.debit);
   const labels = { profit: 'مجمل الربح', loss: 'مجمل الخسارة' };
   const all = [
     ...accountRows,
@@ -268,7 +269,7 @@ export function buildProfitLossStatement(
     ),
   ];
   const sums = sumDebitCredit(beforeResult);
-  const net = sums.credit - sums.debit;
+  const net = round(sums.credit - sums.debit);
   const labels = { profit: 'صافي الربح', loss: 'صافي الخسارة' };
   const all = [
     ...beforeResult,
@@ -320,7 +321,7 @@ export function buildBalanceSheetStatement(
     ),
   ];
   const totals = sumDebitCredit(all);
-  const difference = totals.debit - totals.credit;
+  const difference = round(totals.debit - totals.credit);
   const isBalanced = Math.abs(difference) <= BALANCE_TOLERANCE;
   return {
     accountType: balanceSheet,

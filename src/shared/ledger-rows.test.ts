@@ -72,6 +72,10 @@ test('balances run in the order of entering; the newest row stands first', () =>
     ['9', 5 + 100],
     ['11', 5],
   ]);
+  const fractions = ledger([entry(1, 0.1, '1'), entry(2, 0.2, '2'), entry(3, -0.3, '3')], {
+    accountNumber: '131',
+  });
+  expect(withRunningBalance(fractions)[0]?.balance).toBe(0);
 });
 
 describe('the counterparts of a credit of 100', () => {

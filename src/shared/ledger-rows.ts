@@ -4,7 +4,7 @@ import { normalizeCurrencyCode } from './currencies.ts';
 import { parseNumberOrZero } from './formats.ts';
 import { normalizeKey } from './lookup.ts';
 import { EPSILON } from './posting-rules.ts';
-import { cleanText, plainNumber } from './values.ts';
+import { cleanText, plainNumber, round } from './values.ts';
 
 export interface LedgerEntryLine {
   accountId?: unknown;
@@ -216,7 +216,7 @@ export function withRunningBalance<Row extends Pick<LedgerRow, 'debit' | 'credit
   let balance = 0;
   return [...rows]
     .sort((left, right) => compareInsertionOrder(left.insertionOrder, right.insertionOrder))
-    .map((row) => ({ ...row, balance: (balance += row.debit - row.credit) }))
+    .map((row) => ({ ...row, balance: (balance = round(balance + row.debit - row.credit)) }))
     .reverse();
 }
 

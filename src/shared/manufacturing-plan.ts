@@ -1,9 +1,9 @@
 /** A production model scaled to a wanted quantity, and how productive operations were. */
-import { plainNumber, round } from './values.ts';
+import { cleanNumber, round } from './values.ts';
 
 const QUANTITY_DECIMALS = 6;
 const roundQuantity = (value: number) => round(value, QUANTITY_DECIMALS);
-const positive = (value: unknown) => Math.max(plainNumber(value), 0);
+const positive = (value: unknown) => Math.max(cleanNumber(value), 0);
 
 export interface ModelOutput {
   itemName?: unknown;
@@ -43,8 +43,8 @@ export function scaleManufacturingPlan<Line extends ModelLine>(
           allocationPercent: 100,
         },
       ];
-  const base = positive(plainNumber(model.outputQuantity) || outputs[0]?.quantity);
-  const target = positive(plainNumber(targetOutputQuantity) || base);
+  const base = positive(cleanNumber(model.outputQuantity) || outputs[0]?.quantity);
+  const target = positive(cleanNumber(targetOutputQuantity) || base);
   const scaleFactor = base > 0 ? target / base : 1;
   const inputs = (model.lines ?? []).map((line) => {
     const netQuantity = roundQuantity(positive(line.plannedQuantity) * scaleFactor);
@@ -58,7 +58,9 @@ export function scaleManufacturingPlan<Line extends ModelLine>(
     inputs,
     outputs: outputs.map((output) => ({
       ...output,
-      quantity: roundQuantity(plainNumber(output.quantity ?? output.outputQuantity) * scaleFactor),
+      quantity: roundQuantity(
+        (cleanNumber(output.quantity) || cleanNumber(output.outputQuantity)) * scaleFactor,
+      ),
       allocationPercent: positive(output.allocationPercent) || (outputs.length === 1 ? 100 : 0),
     })),
   };
@@ -76,19 +78,19 @@ export interface ManufacturingSummary {
 /** Figures of materials in different units can't be compared: they are null. */
 export function computeProductivityMetrics<Summary extends ManufacturingSummary>(summary: Summary) {
   const quantitiesComparable = summary.quantitiesComparable === true;
-  const quantity = (value: unknown) => (quantitiesComparable ? plainNumber(value) : null);
+  const quantity = (value: unknown) => (quantitiesComparable ? cleanNumber(value) : null);
   const ratio = (part: number | null, whole: number | null) => (part !== null && whole ? part / whole : null);
   const percent = (share: number | null) => (share === null ? null : share * 100);
   const input = quantity(summary.actualInputQuantity);
   const output = quantity(summary.actualOutputQuantity);
   const scrap = quantity(summary.scrapQuantity);
-  const actualCost = plainNumber(summary.actualCost);
+  const actualCost = cleanNumber(summary.actualCost);
   const positiveInput = input !== null && input > 0 ? input : null;
   const positiveOutput = output !== null && output > 0 ? output : null;
   return {
     ...summary,
     quantitiesComparable,
-    operationCount: plainNumber(summary.operationCount),
+    operationCount: cleanNumber(summary.operationCount),
     actualInputQuantity: input,
     actualOutputQuantity: output,
     scrapQuantity: scrap,

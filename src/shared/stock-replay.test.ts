@@ -100,10 +100,10 @@ test('a material is counted in its own unit, else over all units', () => {
 test('a production model scales with its waste', () => {
   const plan = scaleManufacturingPlan(
     { outputQuantity: 50, outputItemName: 'علب', lines: [{ plannedQuantity: 4, wastePercent: 5 }] },
-    125,
+    '1,250',
   );
-  expect(plan).toMatchObject({ scaleFactor: 2.5, outputs: [{ quantity: 125, allocationPercent: 100 }] });
-  expect(plan.inputs).toMatchObject([{ netQuantity: 10, wasteQuantity: 0.5, quantity: 10.5 }]);
+  expect(plan).toMatchObject({ scaleFactor: 25, outputs: [{ quantity: 1250, allocationPercent: 100 }] });
+  expect(plan.inputs).toMatchObject([{ netQuantity: 4 * 25, wasteQuantity: 5, quantity: 105 }]);
 });
 
 test.each([

@@ -70,6 +70,13 @@ describe('computeTrialBalance', () => {
       ],
       rows: [['9999', 7]],
     },
+    {
+      name: 'fractions that cancel out leave nothing',
+      entries: [
+        entry([{ debit: 0.1 }, { debit: 0.2 }, { credit: 0.3 }].map((side) => ({ accountId: 41, ...side }))),
+      ],
+      rows: [['41', 0]],
+    },
     { name: 'or left out', entries: [entry([{ account: 'xyz', debit: 5 }])], rows: [] },
   ];
   test.each(cases)('$name', ({ entries, filter, rows }) => {

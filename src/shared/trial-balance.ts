@@ -11,7 +11,7 @@ import { parseNumberOrZero } from './formats.ts';
 import { isDateWithinRange, type LedgerEntry, type LedgerEntryLine } from './ledger-rows.ts';
 import { normalizeKey } from './lookup.ts';
 import { EPSILON } from './posting-rules.ts';
-import { cleanText } from './values.ts';
+import { cleanText, round } from './values.ts';
 
 // ── the final account that an account closes into ────────────────────────────────────────────────────────────
 
@@ -202,12 +202,20 @@ export function computeTrialBalance(
     }
   }
   return {
-    rows: rows.filter((row) =>
-      [row.debit, row.credit, row.balance].some((amount) => Math.abs(amount) > EPSILON),
-    ),
+    rows: rows
+      .map(dropCrumbs)
+      .filter((row) => [row.debit, row.credit, row.balance].some((amount) => Math.abs(amount) > EPSILON)),
     loading: answers.some((answer) => answer?.loading === true),
   };
 }
+
+/** Thousands of binary fractions add up to crumbs that a balance of nothing would show. */
+const dropCrumbs = (row: AccountBalanceRow): AccountBalanceRow => ({
+  ...row,
+  debit: round(row.debit),
+  credit: round(row.credit),
+  balance: round(row.balance),
+});
 
 export function addToAccountTotals(row: AccountBalanceRow | null, debit: number, credit: number): void {
   if (!row) return;
