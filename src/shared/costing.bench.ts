@@ -8,14 +8,14 @@ import { createRandom } from './testing/random.ts';
 export function makeStockEvents(count: number): StockCostEvent[] {
   const random = createRandom(4);
   const kinds: StockCostSourceType[] = ['purchase', 'sale', 'sales_return', 'purchase_return'];
-  const materials = Math.ceil(count / 200);
+  // All lines of a material share the key that the catalog holds.
+  const materialKeys = random.list(Math.ceil(count / 200), (index) => `id:${index + 1}`);
   return kinds.flatMap((sourceType, kind) => {
     const { direction, priority, subOrder, costKind } = STOCK_SOURCE_TYPES[sourceType];
     const ofKind = count / kinds.length;
     return random.list(ofKind, (index): StockCostEvent => {
       const id = kind * ofKind + index;
       const day = new Date(Date.UTC(2024, 0, 1 + Math.floor((index * 1000) / ofKind))).toISOString();
-      const material = random.whole(1, materials);
       return {
         movementKey: `${sourceType}:${id}`,
         sourceType,
@@ -29,8 +29,8 @@ export function makeStockEvents(count: number): StockCostEvent[] {
         subOrder,
         lineNo: 1,
         direction,
-        materialId: material,
-        materialKey: `id:${material}`,
+        materialId: 1,
+        materialKey: random.pick(materialKeys),
         itemName: '',
         enteredUnitName: '',
         baseUnitName: '',

@@ -64,11 +64,11 @@ export function replayMovingWeightedAverage(events: readonly StockCostEvent[]): 
   const sorted = [...events].sort(compareInventoryEvents);
   const memory: Memory = {
     costs: new Map(
-      sorted.filter((event) => event.originalCostKey).map((event) => [event.originalCostKey, undefined]),
+      events.filter((event) => event.originalCostKey).map((event) => [event.originalCostKey, undefined]),
     ),
     transfers: new Map(),
     operations: new Map(),
-    outputs: sumOutputs(sorted),
+    outputs: sumOutputs(events),
   };
   const movements: StockCostMovement[] = [];
   const balances: StockCostBalance[] = [];

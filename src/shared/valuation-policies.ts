@@ -68,6 +68,8 @@ interface PolicyBalanceState {
   /** Oldest first; those before `firstLayer` are used up. */
   layers: FifoLayer[];
   firstLayer: number;
+  /** Sum of the unit costs of the layers that are left. */
+  layerCosts: number;
   /** Issued while no layer was left to cover it. */
   layerDeficit: number;
 }
@@ -135,6 +137,7 @@ const openState = (warehouseKey: string, materialKey: string): PolicyBalanceStat
   lastPurchaseNetCost: 0,
   layers: [],
   firstLayer: 0,
+  layerCosts: 0,
   layerDeficit: 0,
 });
 
@@ -204,16 +207,14 @@ function stateUnitCostForPolicy(state: PolicyBalanceState, policy: InventoryValu
     case 'last-purchase-net':
       return state.lastPurchaseNetCost || state.lastPurchaseCost || fallback;
     case 'layer-average': {
-      const open = openLayers(state);
-      return open.length > 0 ? open.reduce((sum, layer) => sum + layer.unitCost, 0) / open.length : fallback;
+      const open = state.layers.length - state.firstLayer;
+      return open > 0 ? state.layerCosts / open : fallback;
     }
     case 'fifo':
     case 'default':
       return fallback;
   }
 }
-
-const openLayers = (state: PolicyBalanceState) => state.layers.slice(state.firstLayer);
 
 function consumeFifoLayers(
   state: PolicyBalanceState,
@@ -230,7 +231,10 @@ function consumeFifoLayers(
     value += consumed * layer.unitCost;
     layer.quantity = roundNumber(layer.quantity - consumed);
     remaining = roundNumber(remaining - consumed);
-    if (layer.quantity <= EPSILON) state.firstLayer += 1;
+    if (layer.quantity <= EPSILON) {
+      state.firstLayer += 1;
+      state.layerCosts -= layer.unitCost;
+    }
   }
   if (remaining > EPSILON) state.layerDeficit = roundNumber(state.layerDeficit + remaining);
   return { consumedValue: roundNumber(value), uncoveredQuantity: remaining };
@@ -241,7 +245,9 @@ function addFifoLayer(state: PolicyBalanceState, quantity: number, unitCost: num
   const covered = state.layerDeficit > EPSILON ? Math.min(state.layerDeficit, quantity) : 0;
   state.layerDeficit = roundNumber(state.layerDeficit - covered);
   const left = roundNumber(quantity - covered);
-  if (left > EPSILON) state.layers.push({ quantity: left, unitCost });
+  if (left <= EPSILON) return;
+  state.layers.push({ quantity: left, unitCost });
+  state.layerCosts += unitCost;
 }
 
 function closeState(state: PolicyBalanceState, policy: InventoryValuationPolicy): PolicyBalance {
@@ -263,5 +269,5 @@ function getValue(state: PolicyBalanceState, policy: InventoryValuationPolicy): 
   if (policy === 'default' || policy === 'average') return state.defaultValue;
   if (policy !== 'fifo') return state.quantity * stateUnitCostForPolicy(state, policy);
   if (state.quantity < -EPSILON) return state.quantity * state.lastKnownCost;
-  return openLayers(state).reduce((sum, layer) => sum + layer.quantity * layer.unitCost, 0);
+  return state.layers.slice(state.firstLayer).reduce((sum, layer) => sum + layer.quantity * layer.unitCost, 0);
 }
