@@ -269,5 +269,7 @@ function getValue(state: PolicyBalanceState, policy: InventoryValuationPolicy): 
   if (policy === 'default' || policy === 'average') return state.defaultValue;
   if (policy !== 'fifo') return state.quantity * stateUnitCostForPolicy(state, policy);
   if (state.quantity < -EPSILON) return state.quantity * state.lastKnownCost;
-  return state.layers.slice(state.firstLayer).reduce((sum, layer) => sum + layer.quantity * layer.unitCost, 0);
+  return state.layers
+    .slice(state.firstLayer)
+    .reduce((sum, layer) => sum + layer.quantity * layer.unitCost, 0);
 }
