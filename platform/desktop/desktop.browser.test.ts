@@ -107,6 +107,13 @@ it('gives keys to the active window alone, and lets no page take them', async ()
   expect(await valueOf(one.frame, '#second')).toBe('c');
 });
 
+it('leaves every window in its place when a field beyond the edge gets the keyboard', async () => {
+  const { window, frame } = await open2('beyond', { x: -300, y: 770 });
+  await frame.focus('#second');
+  const element = surface.locator(`iframe[data-window-id="${window.id}"]`);
+  expect(await element.boundingBox()).toMatchObject({ x: -300, y: 770 });
+});
+
 async function open2(route: string, options = {}) {
   const window = await test.open(route, options);
   return { window, frame: await pageOf(surface, window) };
