@@ -4,6 +4,7 @@ import './look/index.css';
 import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { bridge } from './bridge.ts';
+import { BrokenPageGuard } from './broken-page.tsx';
 import { typeLatinDigits } from './controls/latin-digits.ts';
 import { QuestionHost } from './controls/questions.tsx';
 import { markContentReadyAfterPaint, useReadOnlyMode } from './page-start.ts';
@@ -14,9 +15,12 @@ const name = readWindowParam('window');
 /** Every other name stands for the main window. */
 const route = Object.hasOwn(routes, name) ? routes[name] : undefined;
 // Loaded before the first render: a screen must listen to events as soon as the page stands.
-const Screen = route
-  ? await loadScreen(route)
-  : (await import('./shell/main-desktop-shell.tsx')).MainDesktopShell;
+const loading = route
+  ? loadScreen(route)
+  : import('./shell/main-desktop-shell.tsx').then((shell) => shell.MainDesktopShell);
+const Screen = await loading.catch((error: unknown) => () => {
+  throw error;
+});
 
 function AppRouter() {
   useReadOnlyMode();
@@ -30,4 +34,8 @@ function AppRouter() {
 }
 
 addEventListener('beforeinput', typeLatinDigits);
-createRoot(document.getElementById('root')!).render(<AppRouter />);
+createRoot(document.getElementById('root')!).render(
+  <BrokenPageGuard>
+    <AppRouter />
+  </BrokenPageGuard>,
+);
