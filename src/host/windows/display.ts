@@ -1,7 +1,7 @@
 /** Keeps windows inside the display that they stand on. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { getDesktop, state } from '../state.ts';
-import { getWorkspaceWindows } from './children.ts';
+import { getChildWindows } from './children.ts';
 import { fitBoundsToWorkArea, WORKSPACE_WINDOW_LAYOUT_MARGIN } from './window-layout.ts';
 
 const REFIT_DELAY = 180;
@@ -22,7 +22,7 @@ export function scheduleWindowDisplayFit(
 
 export function fitAllWindowsToDisplays(): void {
   scheduleWindowDisplayFit(state.mainWindow, 0);
-  for (const { window } of getWorkspaceWindows()) scheduleWindowDisplayFit(window);
+  for (const { window } of getChildWindows()) scheduleWindowDisplayFit(window);
 }
 
 function fitExistingWindowToCurrentDisplay(window: DesktopWindow, margin: number): void {
