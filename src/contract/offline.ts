@@ -1,11 +1,17 @@
 /** Saves that wait on this desktop for the server. */
 
 import type { OfflineSyncStatus } from './events.ts';
-import { withoutArgument } from './forms.ts';
+import { withArgument, withoutArgument } from './forms.ts';
+import type { OfflineQueueAnswer } from './sql-server.ts';
 
+/** Of the open company. */
 export const offlineRequests = {
-  /** Of the open company. */
   getOfflineSyncStatus: withoutArgument<OfflineSyncStatus>(),
+  getOfflineSyncOperations: withoutArgument<OfflineQueueAnswer>(),
+  /** Everything that failed. */
+  retryOfflineSync: withoutArgument<OfflineSyncStatus>(),
+  retryOfflineSyncOperation: withArgument<string, OfflineQueueAnswer>(),
+  cancelOfflineSyncOperation: withArgument<string, OfflineQueueAnswer>(),
   /** At the pointer: what waits, and another try. */
   showOfflineSyncContextMenu: withoutArgument<true>(),
 };
