@@ -7,6 +7,8 @@ import {
   type RuntimeStart,
 } from '../data/server/runtime.ts';
 import { normalizeSqlServerSettings, readSqlServerSettings } from '../data/server/settings.ts';
+import { session } from '../data/session.ts';
+import { hydrateRuntimeCache } from '../data/start.ts';
 import { getDesktop, state } from './state.ts';
 
 let credentials: (() => LocalCredentials) | null = null;
@@ -24,7 +26,10 @@ export async function connectSqlServer(start: RuntimeStart = {}): Promise<SqlSer
     state.startupError = (error as Error).message;
     return getSqlServerStatus();
   }
-  return initializeLocalSqlServerRuntime(start);
+  const status = await initializeLocalSqlServerRuntime(start);
+  // What this desktop keeps belongs to a server, so it is recalled when that is known.
+  if (!session.activeDatabase) hydrateRuntimeCache();
+  return status;
 }
 
 export function getSqlServerStatus(): SqlServerStatus {

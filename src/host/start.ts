@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
 import program from '../../package.json' with { type: 'json' };
-import { hydrateRuntimeCache, startDataAccess, stopDataAccess } from '../data/start.ts';
+import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { registerMasterData } from '../masters/services.ts';
@@ -71,7 +71,6 @@ export async function startProgram(programs: string): Promise<void> {
 async function startRuntime(): Promise<void> {
   try {
     await connectSqlServer();
-    hydrateRuntimeCache();
   } catch (error) {
     console.error('Desktop startup failed:', error);
     state.startupError = error instanceof Error ? error.message : String(error);
