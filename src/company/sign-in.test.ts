@@ -8,7 +8,6 @@ import * as runtime from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { closeCompany, openCompany } from './active-company.ts';
 import { createCompanyFile } from './creation.ts';
-import { forgetOfflineLoginVerifier } from './offline-sign-in.ts';
 import { createPasswordHash, normalizeRecoveryCode, verifyPasswordHash } from './passwords.ts';
 import { changeActiveCompanyPassword, recoverCompanyPassword, rotateActiveRecoveryCode } from './recovery.ts';
 import { createSafetyBackupForDatabase, getBackupEncryptionPassword } from './safety-backups.ts';
@@ -99,7 +98,10 @@ test('without the server, who signed in within 30 days gets in with the same pas
   desktop.now = new Date(signedInAt.getTime() + 30 * DAY + 1);
   await withoutServer(() => expect(signIn('secret-1')).rejects.toThrow('Failed to connect'));
   desktop.now = signedInAt;
-  forgetOfflineLoginVerifier(company.database, 'مدير');
+  // What the server refuses once, this desktop refuses from then on.
+  await query('UPDATE app_users SET is_active = 0 WHERE id = 1');
+  await expect(signIn('secret-1')).rejects.toThrow(REFUSED);
+  await query('UPDATE app_users SET is_active = 1 WHERE id = 1');
   await withoutServer(() => expect(signIn('secret-1')).rejects.toThrow('Failed to connect'));
 });
 

@@ -8,6 +8,7 @@ import { cleanText } from '../shared/values.ts';
 import { findCompanyFile } from './catalog.ts';
 import { isCompanyDatabaseName } from './database-names.ts';
 import {
+  forgetOfflineLoginVerifier,
   getOfflineLoginIdentity,
   rememberOfflineLoginVerifier,
   verifyOfflineLoginVerifier,
@@ -49,7 +50,13 @@ export async function checkSignIn(
     if (!offline) throw error;
     user = getOfflineLoginIdentity(databaseName, username);
   }
-  if (!user?.isActive) throw new Error(REFUSED);
+  if (!user?.isActive) {
+    // What this desktop still takes has been withdrawn: he is disabled, or his password was changed elsewhere.
+    if (!offline && (await verifyOfflineLoginVerifier(databaseName, username, password))) {
+      forgetOfflineLoginVerifier(databaseName, username);
+    }
+    throw new Error(REFUSED);
+  }
   if (offline) return { company, user, offline, recoveryCode: '' };
   await rememberOfflineLoginVerifier(databaseName, username, password, user);
   const recoveryCode = await ensureRecoveryCodeForUser(databaseName, username);
