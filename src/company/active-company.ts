@@ -40,9 +40,9 @@ export async function openCompany(company: CompanyFile, user: UserSummary, offli
 }
 
 /** The company stays the one to offer next. */
-export async function closeCompany(): Promise<void> {
+export async function closeCompany(reason: SignOutReason = 'company_closed'): Promise<void> {
   session.localReadOnlyMode = false;
-  await endActiveUserSession('company_closed').catch(() => undefined);
+  await endActiveUserSession(reason).catch(() => undefined);
   session.activeDatabase = null;
   clearActiveIdentity();
   stopAccountingDocumentChangeListener();

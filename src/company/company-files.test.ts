@@ -6,7 +6,6 @@ import { startSecondDesktop } from '../../tests/second-desktop.ts';
 import type { CompanyFile } from '../contract/records.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { session } from '../data/session.ts';
-import { readLocalState } from '../local/state-file.ts';
 import * as audit from '../schema/structure-audit.ts';
 import { openCompany } from './active-company.ts';
 import { ensureAppSchema, readCompaniesFromDatabase } from './catalog.ts';
@@ -53,9 +52,7 @@ test('windows that list the companies of a new server together all get their ans
   expect(await Promise.all([listCompanies(), listCompanies(), listCompanies()])).toEqual([[], [], []]);
 });
 
-test('a new company has its first rows, is the open one, and nobody is signed in to it', async () => {
-  session.activeUser = { id: 7, username: 'other', displayName: '', isAdmin: true, isActive: true };
-  session.activeUserName = 'other';
+test('a new company has its first rows', async () => {
   const start = performance.now();
   const { company, recoveryCode } = await createCompanyFile(newCompany());
   expect(performance.now() - start).toBeLessThan(4000);
@@ -66,8 +63,6 @@ test('a new company has its first rows, is the open one, and nobody is signed in
     provider: 'SQL Server Express',
     currencyName: 'SYP',
   });
-  expect(session).toMatchObject({ activeDatabase: company, activeUser: null, activeUserName: '' });
-  expect(readLocalState().lastOpenedDatabase).toEqual(company);
   expect(await listCompanies()).toEqual(['MorDb001']);
 
   await withCompanyClient(company.database, async (client) => {
@@ -156,9 +151,7 @@ test('deleting backs up first, and refuses what the catalog does not list', asyn
   desktop.protection.available = true;
   expect(await listCompanies()).toEqual(['MorDb001']);
 
-  const closeWindows = vi.fn();
-  expect(await deleteCompanyFile('MorDb001', closeWindows)).toEqual([]);
-  expect(closeWindows).toHaveBeenCalledOnce();
+  expect(await deleteCompanyFile('MorDb001')).toEqual([]);
   expect(await listDatabases()).toEqual([]);
   expect(session).toMatchObject({ activeDatabase: null, lastOpenedDatabase: null, activeUser: null });
   expect(readdirSync(join(desktop.userDataFolder, 'before-delete-backups'))).toEqual([

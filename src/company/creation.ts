@@ -3,7 +3,6 @@ import type { BaseCurrencyFields, NewCompany } from '../contract/company.ts';
 import type { CompanyFile } from '../contract/records.ts';
 import { inTransaction, withCatalogClient, withCompanyTransaction } from '../data/clients.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { session } from '../data/session.ts';
 import { ensureDefaultAccountCards } from '../masters/default-chart.ts';
 import { ensureAccountCardSchema } from '../schema/accounts.ts';
 import { ensureCompleteCompanySchema } from '../schema/complete.ts';
@@ -14,7 +13,6 @@ import { assertSqlServerClientStructure } from '../schema/structure-audit.ts';
 import { appUsers, companyProfile } from '../schema/users.ts';
 import { normalizeCurrencyCode } from '../shared/currencies.ts';
 import { cleanText } from '../shared/values.ts';
-import { endActiveUserSession, rememberActiveDatabase } from './active-company.ts';
 import { COMPANY_COLUMNS, ensureAppSchema, mapCompanyRow, type CompanyRow } from './catalog.ts';
 import {
   createNextDatabase,
@@ -22,10 +20,9 @@ import {
   finishDatabase,
   removeAbandonedDatabases,
 } from './company-databases.ts';
-import { clearActiveIdentity } from './identity.ts';
 import { createPasswordHash, createRecoveryCode, normalizeRecoveryCode } from './passwords.ts';
 
-/** Becomes the open company, with nobody signed in to it. The administrator's recovery code is to be shown once. */
+/** The administrator's recovery code is to be shown once. */
 export async function createCompanyFile(
   form: NewCompany,
 ): Promise<{ company: CompanyFile; recoveryCode: string }> {
@@ -50,11 +47,6 @@ export async function createCompanyFile(
     if (databaseName) await discardUnfinishedDatabase(databaseName).catch(() => undefined);
     throw error;
   });
-
-  await endActiveUserSession('company_switched').catch(() => undefined);
-  clearActiveIdentity();
-  session.localReadOnlyMode = false;
-  rememberActiveDatabase(company);
   return { company, recoveryCode };
 }
 

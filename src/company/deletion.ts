@@ -1,29 +1,24 @@
 /** A company file is deleted as a whole, after a backup of it. */
 import type { CompanyFile } from '../contract/records.ts';
-import { stopAccountingDocumentChangeListener } from '../data/change-listener.ts';
 import { withCatalogClient } from '../data/clients.ts';
 import { clearCompanySchemaState } from '../data/prepared.ts';
 import { closeCompanyPool } from '../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../data/session.ts';
 import { writeLocalStatePatch } from '../local/state-file.ts';
+import { closeCompany } from './active-company.ts';
 import { ensureAppSchema, findCompanyFile, getCompanyCache, setCompanyCache } from './catalog.ts';
 import { dropPhysicalCompanyDatabase } from './company-databases.ts';
-import { clearActiveIdentity } from './identity.ts';
 import { createSafetyBackupForDatabase } from './safety-backups.ts';
 
-/** `closeWindows` is called when the open company is the one to go, once its backup stands. Answers the companies left. */
+/** The open company is closed with `close` when it is the one to go, once its backup stands. Answers the companies left. */
 export async function deleteCompanyFile(
   databaseName: string,
-  closeWindows: () => void = () => undefined,
+  close: () => Promise<void> = closeCompany,
 ): Promise<CompanyFile[]> {
   const { database: name } = await findCompanyFile(databaseName);
   // A deletion that broke off may have left the row of the catalog alone.
   if (await databaseExists(name)) await createSafetyBackupForDatabase(name, 'before-delete');
-  const isOpen = getActiveDatabaseName() === name;
-  if (isOpen) {
-    closeWindows();
-    stopAccountingDocumentChangeListener();
-  }
+  if (getActiveDatabaseName() === name) await close();
   await closeCompanyPool(name, 3000);
   clearCompanySchemaState(name);
   await withCatalogClient(async (client) => {
@@ -32,10 +27,6 @@ export async function deleteCompanyFile(
     await client.query('DELETE FROM morvane_companies WHERE database_name = $1', [name]);
   });
   setCompanyCache(getCompanyCache().filter(({ database }) => database !== name));
-  if (isOpen) {
-    session.activeDatabase = null;
-    clearActiveIdentity();
-  }
   if (session.lastOpenedDatabase?.database === name) {
     session.lastOpenedDatabase = session.activeDatabase ?? getCompanyCache()[0] ?? null;
   }

@@ -31,11 +31,21 @@ test('an open work window keeps its company, but not its user', async () => {
   expect(host.questions.map(({ title, detail }) => [title, /^MORVANE-/.test(detail ?? '')])).toEqual(
     Array(2).fill(['رمز استرداد كلمة المرور', true]),
   );
-  const signIn = (database: CompanyFile) =>
-    ask('verifyPassword', { database, username: 'مدير', password: 'secret-1' });
+  const credentials = (database: CompanyFile) => ({ database, username: 'مدير', password: 'secret-1' });
+  const signIn = (database: CompanyFile) => ask('verifyPassword', credentials(database));
   expect(await signIn(first)).toMatchObject({ ok: true });
 
+  openWindow('password');
+  const window = getOpenWindow('password')!;
+  const cancelled = answerRequest(window, 'verifyPassword', credentials(second));
+  window.destroy();
+  expect(await cancelled).toMatchObject({ ok: false });
+  expect(session.activeDatabase).toEqual(first);
+
+  const creating = make();
   openWindow('user-management');
+  await creating;
+  expect(session).toMatchObject({ activeDatabase: first, activeUserName: 'مدير' });
   const inUse = { ok: false, error: expect.stringContaining('أغلق نوافذ العمل المفتوحة') };
   expect(await signIn(second)).toMatchObject(inUse);
   expect(await ask('createCompany', newCompany())).toMatchObject(inUse);

@@ -1,7 +1,7 @@
 /** Company files, SQL Server and sign-in. What stands in src/company can't reach windows: notices are shown here. */
 import type { companyRequests, NewCompany, SignIn } from '../../contract/company.ts';
 import type { CompanyFile } from '../../contract/records.ts';
-import { closeCompany, openCompany } from '../../company/active-company.ts';
+import { openCompany, rememberActiveDatabase } from '../../company/active-company.ts';
 import { readCompaniesFromDatabase } from '../../company/catalog.ts';
 import { createCompanyFile } from '../../company/creation.ts';
 import { deleteCompanyFile } from '../../company/deletion.ts';
@@ -25,7 +25,7 @@ import {
 } from '../windows/company-guard.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
-import { userHandlers } from './users.ts';
+import { closeCompanyWithWindows, userHandlers } from './users.ts';
 
 export const companyHandlers: Handlers<typeof companyRequests> = {
   getLocalSqlServerStatus: getSqlServerStatus,
@@ -49,12 +49,12 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
     const isDevelopment = Boolean(process.env.MORVANE_PAGES);
     return isDevelopment && typeof failedSql === 'string' ? { ...result, debugSql: failedSql } : result;
   },
-  deleteCompany: answer(async (databaseName: string) => {
-    const wasOpen = getActiveDatabaseName();
-    const companies = await deleteCompanyFile(databaseName, closeWorkspaceWindows);
-    if (wasOpen && !session.activeDatabase) sendEvent('onActiveDatabaseChanged', null);
-    return { companies };
-  }, 'تعذر حذف ملف الشركة'),
+  deleteCompany: answer(
+    async (databaseName: string) => ({
+      companies: await deleteCompanyFile(databaseName, closeCompanyWithWindows),
+    }),
+    'تعذر حذف ملف الشركة',
+  ),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
   // A company that was just created is known, but nobody has signed in to it yet.
   hasActiveDatabase: () => session.activeDatabase !== null && session.activeUser !== null,
@@ -65,6 +65,7 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
       showCompanySwitchBlockedMessage(blocked);
       return false;
     }
+    sendEvent('onDatabaseSelectionStateChanged', false);
     await closeCompanyWithWindows();
     return true;
   },
@@ -134,11 +135,12 @@ function refuseWhileInUse(): void {
 
 async function createCompany(form: NewCompany, from: Caller): Promise<{ company: CompanyFile }> {
   refuseWhileInUse();
-  const wasOpen = session.activeUser !== null;
   const { company, recoveryCode } = await createCompanyFile(form);
-  closeWorkspaceWindows();
-  // Nobody is signed in to the new file yet, and the one before is closed.
-  if (wasOpen) sendEvent('onActiveDatabaseChanged', null);
+  // The company before stays open when somebody has begun to work in it meanwhile.
+  if (!getCompanySwitchBlockedMessage()) {
+    await closeCompanyWithWindows('company_switched');
+    rememberActiveDatabase(company);
+  }
   await showRecoveryCode(from, recoveryCode, 'تم إنشاء الملف. احتفظ برمز الاسترداد في مكان آمن.');
   return { company };
 }
@@ -157,8 +159,9 @@ async function signIn(request: SignIn, from: Caller) {
       'احتفظ برمز الاسترداد في مكان آمن.',
     );
   }
-  // A window may have been opened meanwhile.
+  // A window may have been opened meanwhile, or this one closed: he has changed his mind.
   refuseSwitch();
+  if (from?.destroyed) return null;
   const isSwitch = company.database !== getActiveDatabaseName();
   await openCompany(company, user, offline);
   if (isSwitch) closeWorkspaceWindows();
@@ -171,11 +174,4 @@ async function signIn(request: SignIn, from: Caller) {
   session.pendingLoginDatabase = null;
   scheduleWorkspaceWindowPreload();
   return { offline, user: session.activeUser! };
-}
-
-export async function closeCompanyWithWindows(): Promise<void> {
-  sendEvent('onDatabaseSelectionStateChanged', false);
-  await closeCompany();
-  closeWorkspaceWindows();
-  sendEvent('onActiveDatabaseChanged', null);
 }

@@ -8,7 +8,12 @@ import {
   getIdentityContext,
 } from '../../company/identity.ts';
 import { forgetOfflineLoginVerifier, rememberOfflineLoginVerifier } from '../../company/offline-sign-in.ts';
-import { disconnectSession, listActiveSessions, touchSession } from '../../company/sessions.ts';
+import {
+  disconnectSession,
+  listActiveSessions,
+  touchSession,
+  type SignOutReason,
+} from '../../company/sessions.ts';
 import { createUser, listUsers, resetUserPassword, updateUser } from '../../company/users.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { sendEvent } from '../../data/notices.ts';
@@ -38,7 +43,11 @@ export const userHandlers = {
       return { ok: false, error: (error as Error).message || 'تعذر تحديث الجلسة' };
     }
     // Somebody may have signed in again while the server was asked.
-    if (getActiveUserSession() === handle) endSessionClosedElsewhere();
+    if (getActiveUserSession() === handle) {
+      // This desktop alone doesn't let him in again: he may have been disabled.
+      forgetOfflineLoginVerifier(getActiveDatabaseName(), session.activeUserName);
+      signOut();
+    }
     return { ok: false, signedOut: true };
   },
 
@@ -96,21 +105,28 @@ export const userHandlers = {
     'تعذر قراءة الجلسات',
     { sessions: [] },
   ),
-  disconnectUserSession: answer(
-    (sessionId) =>
-      withActiveCompanyClient((client) => disconnectSession(client, sessionId, getIdentityContext())),
-    'تعذر إنهاء الجلسة',
-  ),
+  disconnectUserSession: answer(async (sessionId) => {
+    const ended = await withActiveCompanyClient((client) =>
+      disconnectSession(client, sessionId, getIdentityContext()),
+    );
+    if (ended.isCurrent) signOut();
+    return ended;
+  }, 'تعذر إنهاء الجلسة'),
 } satisfies Partial<Handlers<typeof companyRequests>>;
 
 /** Nothing more is saved. The company stays on the screen while windows are open, and closes with the last of them. */
-function endSessionClosedElsewhere(): void {
+function signOut(): void {
   const databaseName = getActiveDatabaseName();
   clearActiveIdentity();
   afterLastWorkWindow(async () => {
     if (session.activeUser || getActiveDatabaseName() !== databaseName) return;
-    await closeCompany();
-    closeWorkspaceWindows();
-    sendEvent('onActiveDatabaseChanged', null);
+    await closeCompanyWithWindows();
   });
+}
+
+/** Without questions: whoever asks has made sure. */
+export async function closeCompanyWithWindows(reason?: SignOutReason): Promise<void> {
+  await closeCompany(reason);
+  closeWorkspaceWindows();
+  sendEvent('onActiveDatabaseChanged', null);
 }
