@@ -169,10 +169,9 @@ function raised(value: string, type: Numeric, scale: number): string {
 }
 
 export function negateSql(value: string, type: SqlType): string {
-  if (type.name === 'float') return `(-${value})`;
-  if (type.name === 'numeric') {
-    return isNativeNumeric(type) ? `(-${value})` : `decimal_negate(${value})`;
-  }
+  if (type.name === 'numeric' && !isNativeNumeric(type)) return `decimal_negate(${value})`;
+  // Without the blank, the minus of a negative number would begin a comment.
+  if (type.name === 'numeric' || type.name === 'float') return `(- ${value})`;
   return `${type.name}_subtract(0, ${value})`;
 }
 
