@@ -155,8 +155,16 @@ function readToken(text: string, at: number): Token {
   if (variable !== null)
     return { kind: 'variable', value: variable, word: '', at, end: at + variable.length };
   const number = match(numberPattern, text, at);
-  if (number !== null) return { kind: 'number', value: number, word: '', at, end: at + number.length };
+  if (number !== null) return numberToken(number, text, at);
   const sign = match(signPattern, text, at);
   if (sign !== null) return { kind: 'sign', value: sign, word: sign, at, end: at + sign.length };
   throw refusal(102, `Incorrect syntax near '${String.fromCodePoint(text.codePointAt(at)!)}'.`, text, at);
+}
+
+/** The server reads 0x1F as binary, and 5abc as a 5 called abc: neither is known here, nor taken for the other. */
+function numberToken(number: string, text: string, at: number): Token {
+  const end = at + number.length;
+  const word = match(wordPattern, text, end);
+  if (word !== null) throw refusal(102, `Incorrect syntax near '${number}${word}'.`, text, at);
+  return { kind: 'number', value: number, word: '', at, end };
 }
