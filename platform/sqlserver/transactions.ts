@@ -7,6 +7,7 @@ import type { TableInfo } from './check/catalogue.ts';
 import { catalogueTable, type OpenDatabase, type Plan, type SessionState } from './context.ts';
 import { Cancelled, requireGrant, type Locks, type Owner, type WaitEnd } from './locks.ts';
 import { sqliteFailure } from './run/server/failures.ts';
+import { SqlError } from './types.ts';
 
 /** Work that may have to wait for other sessions. Whoever runs it awaits what it yields. */
 export type Waiting<T = void> = Generator<Promise<WaitEnd>, T, WaitEnd>;
@@ -165,6 +166,23 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
       if (reads.length === 0) return;
       const end = locks.read(owner, reads, timeout);
       if (end !== 'granted') resume(yield end);
+    },
+
+    /**
+     * What another session's open transaction has dropped or renamed may come back: whoever misses a name waits for
+     * its end and looks again.
+     */
+    *compiled<T>(compile: () => T, timeout: number): Waiting<T> {
+      for (;;) {
+        try {
+          return compile();
+        } catch (error) {
+          const schema = { database: database.name, table: catalogueTable };
+          const end = error instanceof SqlError ? locks.read(owner, [schema], timeout) : 'granted';
+          if (end === 'granted') throw error;
+          resume(yield end);
+        }
+      }
     },
 
     /** Takes the write turn of each database, then runs one statement at once: all of it or nothing. */

@@ -26,7 +26,10 @@ export function* runBatch(
   parts: ContextParts,
 ): Waiting<ExecutionContext> {
   const given = variableMap(parameters);
-  const compiled = compileBatch(text, parameters, parts);
+  const compiled = yield* parts.transactions.compiled(
+    () => compileBatch(text, parameters, parts),
+    parts.session.lockTimeout,
+  );
   const running = newRunning({ ...parts, variables: variablesOf(compiled, given.values()) });
   try {
     yield* runSteps(compiled.steps, running);

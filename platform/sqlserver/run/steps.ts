@@ -20,13 +20,14 @@ export function planned<T extends { reads: Plan['reads'] }>(
   } catch (error) {
     if (!(error instanceof SqlError && error.number === 208)) throw error;
   }
-  return function* (running) {
+  return function* ({ context: now, transactions }) {
+    const { lockTimeout } = now.session;
     for (;;) {
       if (!plan || version !== catalogue.version) {
+        plan = yield* transactions.compiled(() => compile(now), lockTimeout);
         version = catalogue.version;
-        plan = compile(running.context);
       }
-      yield* running.transactions.read(plan.reads, running.context.session.lockTimeout);
+      yield* transactions.read(plan.reads, lockTimeout);
       if (version === catalogue.version) return plan;
     }
   };
