@@ -40,6 +40,7 @@ export function checkQuery(query: Query, outer: Scope, use: QueryUse = 'statemen
       15,
     );
   }
+  refuseNumbers(query.body, use === 'statement' && !query.orderBy.length);
   const checked =
     query.body.kind === 'select'
       ? checkSelect(query.body, query.orderBy, scope, use)
@@ -51,6 +52,27 @@ export function checkQuery(query: Query, outer: Scope, use: QueryUse = 'statemen
     );
   }
   return checked;
+}
+
+/** Sequences number the rows of plain selects only, and each row once, however often NEXT VALUE FOR stands in it. */
+function refuseNumbers(body: QueryBody, isPlain: boolean): void {
+  if (body.kind === 'union') {
+    refuseNumbers(body.left, false);
+    refuseNumbers(body.right, false);
+    return;
+  }
+  const sequences = body.items.flatMap((item) =>
+    item.kind !== 'star' && item.expression.kind === 'next-value'
+      ? [item.expression.sequence.parts.at(-1)!.toLowerCase()]
+      : [],
+  );
+  const isAllowed = isPlain && !body.distinct && !body.top && new Set(sequences).size === sequences.length;
+  if (!sequences.length || isAllowed) return;
+  throw new SqlError(
+    11721,
+    'NEXT VALUE FOR may stand once for each sequence, in a statement without DISTINCT, UNION, TOP and ORDER BY.',
+    15,
+  );
 }
 
 /** The scope in which names given by WITH are known. Each use of a name stands for its query. */

@@ -134,6 +134,19 @@ function parseIn(reader: Reader, at: number, operand: Expression, negated: boole
 
 // ── values ───────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** A value by itself: only so may a sequence give its next number, never inside a condition or another value. */
+export function parseWholeValue(reader: Reader): Expression {
+  const { at } = reader;
+  if (reader.sees('(', 'NEXT', 'VALUE', 'FOR')) {
+    reader.expect('(');
+    const inner = parseWholeValue(reader);
+    reader.expect(')');
+    return inner;
+  }
+  if (!reader.accept('NEXT', 'VALUE', 'FOR')) return parseExpression(reader);
+  return { kind: 'next-value', at, sequence: reader.objectName() };
+}
+
 export function parseExpression(reader: Reader): Expression {
   return asExpression(reader, parseSum(reader, false));
 }
@@ -250,9 +263,6 @@ function parseWord(reader: Reader): Expression {
       return { kind: 'null', at };
     case 'CASE':
       return parseCase(reader);
-    case 'NEXT':
-      if (!reader.accept('NEXT', 'VALUE', 'FOR')) break;
-      return { kind: 'next-value', at, sequence: reader.objectName() };
     case 'CAST':
     case 'TRY_CAST':
       if (reader.ahead(1).word === '(') return parseCast(reader);

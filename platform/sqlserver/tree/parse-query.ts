@@ -9,7 +9,7 @@ import type {
   Source,
   TableHint,
 } from './nodes.ts';
-import { parseCondition, parseExpression, parseOrderBy } from './parse-expression.ts';
+import { parseCondition, parseExpression, parseOrderBy, parseWholeValue } from './parse-expression.ts';
 import type { Reader } from './reader.ts';
 
 /** A query without WITH, which only a statement or a view may begin with. */
@@ -92,12 +92,12 @@ export function parseItem(reader: Reader): SelectItem {
   if (reader.next.kind === 'variable' && reader.ahead(1).word === '=') {
     const variable = reader.variable();
     reader.expect('=');
-    return { kind: 'assign', at, variable, expression: parseExpression(reader) };
+    return { kind: 'assign', at, variable, expression: parseWholeValue(reader) };
   }
   const of = parseStarPath(reader);
   if (of !== null) return { kind: 'star', at, of };
 
-  const expression = parseExpression(reader);
+  const expression = parseWholeValue(reader);
   const alias = reader.accept('AS') || reader.seesName() ? reader.name() : null;
   return { kind: 'item', at, expression, alias };
 }

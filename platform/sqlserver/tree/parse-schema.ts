@@ -9,7 +9,7 @@ import type {
   Statement,
   TableConstraint,
 } from './nodes.ts';
-import { parseCondition, parseExpression } from './parse-expression.ts';
+import { parseCondition, parseWholeValue } from './parse-expression.ts';
 import { parseQuery, parseWith } from './parse-query.ts';
 import { parseType } from './parse-type.ts';
 import type { Reader } from './reader.ts';
@@ -95,7 +95,7 @@ function parseIdentity(reader: Reader): { seed: number; increment: number } {
 
 function parseDefaultValue(reader: Reader) {
   const at = reader.at;
-  const value = parseExpression(reader);
+  const value = parseWholeValue(reader);
   return { value, text: reader.written(at) };
 }
 

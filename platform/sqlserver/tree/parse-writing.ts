@@ -9,7 +9,7 @@ import type {
   OutputClause,
   Update,
 } from './nodes.ts';
-import { parseCondition, parseExpression } from './parse-expression.ts';
+import { parseCondition, parseWholeValue } from './parse-expression.ts';
 import {
   parseAlias,
   parseFrom,
@@ -32,7 +32,7 @@ function parseOutput(reader: Reader): OutputClause | null {
 }
 
 function parseValueOrDefault(reader: Reader): Expression | 'default' {
-  return reader.accept('DEFAULT') ? 'default' : parseExpression(reader);
+  return reader.accept('DEFAULT') ? 'default' : parseWholeValue(reader);
 }
 
 function parseAssignments(reader: Reader): Assignment[] {
@@ -42,7 +42,7 @@ function parseAssignments(reader: Reader): Assignment[] {
     const column = [reader.name()];
     while (reader.accept('.')) column.push(reader.name());
     reader.expect('=');
-    return { at, column, value: reader.accept('DEFAULT') ? null : parseExpression(reader) };
+    return { at, column, value: reader.accept('DEFAULT') ? null : parseWholeValue(reader) };
   });
 }
 

@@ -1,6 +1,6 @@
 /** Turns the text of a batch into its tree. What no rule here knows is refused with its text and line. */
 import type { Batch, FlowStatement, ObjectName, Statement } from './nodes.ts';
-import { parseCondition, parseExpression } from './parse-expression.ts';
+import { parseCondition, parseExpression, parseWholeValue } from './parse-expression.ts';
 import { parseQuery, parseWith } from './parse-query.ts';
 import { parseModule, parseSchema, parseTableParts, seesModule } from './parse-schema.ts';
 import { parseServer } from './parse-server.ts';
@@ -140,7 +140,7 @@ function parseDeclare(reader: Reader): FlowStatement {
     const name = reader.variable();
     reader.accept('AS');
     const type = parseType(reader, 'declaration');
-    return { at: place, name, type, value: reader.accept('=') ? parseExpression(reader) : null };
+    return { at: place, name, type, value: reader.accept('=') ? parseWholeValue(reader) : null };
   });
   return { kind: 'declare', at, variables };
 }
@@ -175,7 +175,7 @@ function parseSet(reader: Reader): FlowStatement {
   if (reader.next.kind === 'variable') {
     const name = reader.variable();
     reader.expect('=');
-    return { kind: 'set-variable', at, name, value: parseExpression(reader) };
+    return { kind: 'set-variable', at, name, value: parseWholeValue(reader) };
   }
   if (reader.accept('TRANSACTION', 'ISOLATION', 'LEVEL')) {
     reader.expect('READ', 'COMMITTED');
