@@ -8,11 +8,11 @@ import { Window } from './controls/window.tsx';
 import { markContentReadyAfterPaint } from './page-start.ts';
 
 export class BrokenPageGuard extends Component<{ children: ReactNode }> {
-  state: { error?: unknown } = {};
+  override state: { error?: unknown } = {};
 
   static getDerivedStateFromError = (error: unknown) => ({ error });
 
-  render() {
+  override render() {
     return 'error' in this.state ? <BrokenPage error={this.state.error} /> : this.props.children;
   }
 }
