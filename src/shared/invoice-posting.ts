@@ -4,6 +4,7 @@ import {
   getGeneralAmounts,
   getGeneralBases,
   resolveInvoicePatternPolicy,
+  type GeneralBases,
   type InvoicePatternSnapshot,
   type PatternAccountSlot,
 } from './invoice-calculation.ts';
@@ -197,32 +198,26 @@ export interface StoredInvoiceAccountLine {
   statement: string;
 }
 
-type InvoiceBases = Pick<StoredInvoiceForPosting, 'patternSnapshot' | 'subtotal' | 'grossSubtotal'>;
-
-/** What the account lines of a stored invoice came to when it was calculated. */
-function getAccountLineAmounts(invoice: InvoiceBases, lines: readonly StoredInvoiceAccountLine[]) {
-  const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
-  const bases = getGeneralBases(policy, plainNumber(invoice.subtotal), plainNumber(invoice.grossSubtotal));
-  return lines.map((line) =>
-    getGeneralAmounts(
-      {
-        discount: line.discountAmount,
-        discountPercent: line.discountPercent,
-        addition: line.additionAmount,
-        additionPercent: line.additionPercent,
-      },
-      bases,
-    ),
+const getLineAmounts = (line: StoredInvoiceAccountLine, bases: GeneralBases) =>
+  getGeneralAmounts(
+    {
+      discount: line.discountAmount,
+      discountPercent: line.discountPercent,
+      addition: line.additionAmount,
+      additionPercent: line.additionPercent,
+    },
+    bases,
   );
-}
 
 /** The additions that another account bears: the party owes the invoice's total without them. */
 export function getSeparateAdditions(
-  invoice: InvoiceBases,
+  invoice: Pick<StoredInvoiceForPosting, 'patternSnapshot' | 'subtotal' | 'grossSubtotal'>,
   lines: readonly StoredInvoiceAccountLine[],
 ): number {
+  const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
+  const bases = getGeneralBases(policy, plainNumber(invoice.subtotal), plainNumber(invoice.grossSubtotal));
   const separate = lines.filter((line) => line.counterAccountId != null);
-  return round(getAccountLineAmounts(invoice, separate).reduce((sum, { addition }) => sum + addition, 0));
+  return round(separate.reduce((sum, line) => sum + getLineAmounts(line, bases).addition, 0));
 }
 
 export function buildInvoicePosting(source: {
@@ -243,14 +238,14 @@ export function buildInvoicePosting(source: {
   const isInclusive = policy.taxMode === 'inclusive';
   const taxStaysInside = isInclusive && policy.has('ttcSalesOrPurchases');
 
-  const amounts = getAccountLineAmounts(invoice, source.accountLines);
-  const adjustments = source.accountLines.map((line, index): PostingAdjustment => ({
+  const bases = getGeneralBases(policy, subtotal, plainNumber(invoice.grossSubtotal));
+  const adjustments = source.accountLines.map((line): PostingAdjustment => ({
     account: getLineAccount(accounts, line.accountId, line.accountLabel),
     counterAccount:
       line.counterAccountId == null
         ? null
         : getLineAccount(accounts, line.counterAccountId, line.counterAccountLabel),
-    ...amounts[index]!,
+    ...getLineAmounts(line, bases),
     statement: line.statement,
   }));
   if (taxTotal > EPSILON && !taxStaysInside) {
