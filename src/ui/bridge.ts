@@ -1,6 +1,7 @@
 /** The page's way to the host. Every member may be missing, and a page goes on without it. */
 
 import { useEffect, useEffectEvent } from 'react';
+import { flushSync } from 'react-dom';
 import type { Bridge, BridgeEvents, BridgeRequests, EventName, RequestName } from '../contract/bridge.ts';
 import type { AnswerOf, ArgumentOf, PayloadOf } from '../contract/forms.ts';
 
@@ -31,7 +32,10 @@ export async function ask<Name extends ResultName>(
   return (answer ?? { ok: false }) as NoAnswer extends Answer<Name> ? Answer<Name> : Answer<Name> | NoAnswer;
 }
 
-/** Listens for as long as the component is shown; the listener always sees the latest state. */
+/**
+ * Listens for as long as the component is shown; the listener always sees the latest state. What it changes is drawn at
+ * once: the user's next key must not meet the state from before.
+ */
 export function useHostEvent<Name extends EventName>(
   name: Name,
   listener: (payload: PayloadOf<BridgeEvents[Name]>) => void,
@@ -39,6 +43,6 @@ export function useHostEvent<Name extends EventName>(
   const heard = useEffectEvent(listener);
   useEffect(() => {
     const subscribe = bridge()[name] as ((listener: typeof heard) => () => void) | undefined;
-    return subscribe?.((payload) => heard(payload));
+    return subscribe?.((payload) => flushSync(() => heard(payload)));
   }, [name]);
 }

@@ -1,7 +1,6 @@
 /** The calendar popup that serves the date fields of small windows. One page is shown again and again. */
 
 import { useEffect, useId, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
 import { bridge, useHostEvent } from '../../bridge.ts';
 import { dayOrToday } from '../../controls/calendar-days.ts';
 import { MonthSheet } from '../../controls/calendar.tsx';
@@ -13,11 +12,8 @@ export default function DatePickerWindow() {
   const [marked, setMarked] = useState(() => dayOrToday(''));
 
   useHostEvent('onDatePickerShow', ({ requestId, value }) => {
-    // Before the next key, which would go on from the day of the last request.
-    flushSync(() => {
-      setRequest({ requestId: requestId ?? '', value: value ?? '' });
-      setMarked(dayOrToday(value ?? ''));
-    });
+    setRequest({ requestId: requestId ?? '', value: value ?? '' });
+    setMarked(dayOrToday(value ?? ''));
     grid.current?.focus();
   });
 
