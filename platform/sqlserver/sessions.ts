@@ -37,6 +37,7 @@ export function newSession(server: Server, login: string, database: OpenDatabase
   };
   const transactions = newTransactions(owner, database, state, server.locks);
   let closed = false;
+  let rowCount = 0n;
 
   const partsFor = (session: SessionState, output: Output): ContextParts => ({
     server,
@@ -49,6 +50,7 @@ export function newSession(server: Server, login: string, database: OpenDatabase
     tables: new Map(),
     changed: null,
     triggerLevel: 0,
+    rowCount,
     ...insideBatches,
   });
 
@@ -74,14 +76,16 @@ export function newSession(server: Server, login: string, database: OpenDatabase
       let { options } = state;
       try {
         if (parameters === null) {
-          await runToEnd(runBatch(text, [], partsFor(state, output)));
+          ({ rowCount } = await runToEnd(runBatch(text, [], partsFor(state, output))));
           return;
         }
         const inner = { ...state, options: new Set(state.options) };
         options = inner.options;
         const parts = partsFor(inner, output);
-        await runToEnd(withOwnTables(inner, database, () => runBatch(text, parameters, parts)));
+        const work = withOwnTables(inner, database, () => runBatch(text, parameters, parts));
+        ({ rowCount } = await runToEnd(work));
       } catch (error) {
+        rowCount = 0n;
         report(error, output, options);
       }
     },

@@ -126,6 +126,7 @@ function compileStatement(statement: Statement, context: CompileContext): Step {
       return function* (running) {
         const ready = yield* value(running);
         running.context.output.message(String(ready.value(running.context) ?? ' '));
+        running.context.rowCount = 0n;
       };
     }
 
@@ -193,6 +194,7 @@ function assignment(
   return function* (running) {
     const plan = yield* ready(running);
     running.context.variables.get(key)!.value = plan.value(running.context);
+    running.context.rowCount = 1n;
   };
 }
 

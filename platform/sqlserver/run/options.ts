@@ -10,6 +10,7 @@ export function setOption(
   context: ExecutionContext,
 ): void {
   const { session } = context;
+  context.rowCount = 0n;
   if (names[0] === 'IDENTITY_INSERT') return setIdentityInsert(names[1]!, value === 'ON', context);
   if (names[0] === 'LOCK_TIMEOUT') {
     session.lockTimeout = Number(value);

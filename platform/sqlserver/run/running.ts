@@ -27,6 +27,8 @@ export interface ContextParts {
   tables: Map<string, TableInfo>;
   changed: ExecutionContext['changed'];
   triggerLevel: number;
+  /** @@ROWCOUNT as the statement before left it. */
+  rowCount: bigint;
   runBody(body: Statement[], changed: NonNullable<ExecutionContext['changed']>, outer: Running): void;
   runText(text: string, outer: Running): Waiting;
   /** Told of every other database that a statement names: such a batch isn't kept. */
@@ -43,7 +45,7 @@ export function newRunning(parts: ContextParts): Running {
     tables: parts.tables,
     changed: parts.changed,
     triggerLevel: parts.triggerLevel,
-    rowCount: 0n,
+    rowCount: parts.rowCount,
     get transactionCount() {
       return transactions.number === 0n ? 0 : 1;
     },
@@ -92,5 +94,6 @@ export function innerParts({ parts, context }: Running, changed: ContextParts['c
     tables: new Map(),
     changed,
     triggerLevel: context.triggerLevel + (changed ? 1 : 0),
+    rowCount: context.rowCount,
   };
 }
