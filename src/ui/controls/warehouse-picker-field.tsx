@@ -2,7 +2,7 @@
 
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import type { WarehousePickerSelection } from '../../contract/application.ts';
-import { findSingleLookupMatch } from '../../shared/lookup.ts';
+import { findSingleLookupMatch, normalizeKey } from '../../shared/lookup.ts';
 import { cleanText } from '../../shared/values.ts';
 import { bridge, useHostEvent } from '../bridge.ts';
 import { activeWarehouseCards, useLookupPickerCanceled } from '../lookups.ts';
@@ -23,12 +23,10 @@ interface WarehousePickerFieldProps {
 /** The picker answers the window, not a field: only the field that opened it last may take the answer. */
 let activeWarehousePickerField: string | null = null;
 
-const searchKey = (text: string): string => text.trim().toLocaleLowerCase('ar');
-
 /** The name that is meant: written in full, or the only one that contains the text. */
 function findName(names: readonly string[], query: string): string | undefined {
-  const exact = names.find((name) => searchKey(name) === query);
-  const similar = names.filter((name) => searchKey(name).includes(query));
+  const exact = names.find((name) => normalizeKey(name) === query);
+  const similar = names.filter((name) => normalizeKey(name).includes(query));
   return exact ?? (similar.length === 1 ? similar[0] : undefined);
 }
 
@@ -62,7 +60,7 @@ export function WarehousePickerField({
   };
   /** Takes the warehouse that the text can only mean; otherwise the picker goes on with it. */
   const resolveOrPick = () => {
-    const query = searchKey(text);
+    const query = normalizeKey(text);
     const card = findSingleLookupMatch(activeWarehouseCards(), query, [
       (warehouse) => warehouse.warehouseNumber,
       (warehouse) => warehouse.warehouseName,
