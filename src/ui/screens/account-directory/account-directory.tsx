@@ -84,12 +84,9 @@ export function AccountDirectory({ onClose }: ScreenProps) {
     if (!isSure) return;
     setDeleting(true);
     const answer = await ask('deleteAccountCard', account.id);
-    if (answer.ok) {
-      openFolder(null);
-      await list.read();
-    }
     setDeleting(false);
-    if (!answer.ok) await tellUser('تعذر حذف الحساب', answer.error || 'تعذر حذف الحساب', 'error');
+    if (answer.ok) openFolder(null);
+    else await tellUser('تعذر حذف الحساب', answer.error || 'تعذر حذف الحساب', 'error');
   };
 
   const isOfParties = partyType === 'party-card';

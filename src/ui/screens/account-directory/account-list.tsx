@@ -10,7 +10,10 @@ import { readWindowParam } from '../../window-params.ts';
 import { accountNode, hasPartyRole, type AccountNode } from './account-tree.ts';
 
 export function useAccounts() {
-  const list = useList('الحسابات', () => replyOf(ask('listAccountCards'), 'accounts'));
+  const list = useList('الحسابات', () => replyOf(ask('listAccountCards'), 'accounts'), [
+    'account-card',
+    'party-card',
+  ]);
   const nodes = useMemo(() => list.items.map(accountNode), [list.items]);
   return { list, nodes };
 }
@@ -52,12 +55,6 @@ export const AccountTools = ({ list, disabled = false }: AccountToolsProps) => (
       disabled={disabled || list.isLoading}
       onClick={() => void bridge().openAccountCardWindow?.({ action: 'new' })}
     />
-    <Button
-      icon="refresh"
-      label="تحديث"
-      busy={list.isLoading}
-      disabled={disabled}
-      onClick={() => void list.read()}
-    />
+    <Button icon="refresh" label="تحديث" busy={list.isLoading} disabled={disabled} onClick={list.read} />
   </>
 );

@@ -31,8 +31,11 @@ function choose({ account, code, label }: AccountNode): void {
 export function AccountPicker({ onClose }: ScreenProps) {
   const { list, nodes } = useAccounts();
   const [selectedId, setSelectedId] = useState('');
-  // Whoever asks next must not be given what was marked for another window.
-  const { partyType } = useRequestedParties(() => setSelectedId(''));
+  // Whoever asks next must not be given what was marked for another window, nor a chart that was read long before.
+  const { partyType } = useRequestedParties(() => {
+    setSelectedId('');
+    list.read();
+  });
   const [search, setSearch] = useLookupSearch('account-picker');
   const [expanded, toggle] = useExpanded();
   const panel = useRef<HTMLElement>(null);

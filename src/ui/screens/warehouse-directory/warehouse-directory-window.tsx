@@ -45,7 +45,7 @@ export default function WarehouseDirectoryWindow({
     <PickerWindow
       title={isPicker ? 'اختيار مستودع' : 'دليل المستودعات'}
       onClose={onClose}
-      list={useList('المستودعات', () => replyOf(ask('listWarehouseCards'), 'warehouses'))}
+      list={useList('المستودعات', () => replyOf(ask('listWarehouseCards'), 'warehouses'), ['warehouse-card'])}
       search={useLookupSearch(isPicker ? 'warehouse-picker' : 'warehouse-directory')}
       searched={['warehouseNumber', 'warehouseName', 'keeperName', 'address']}
       placeholder="ابحث باسم أو رقم المستودع"

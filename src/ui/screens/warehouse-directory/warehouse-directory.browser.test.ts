@@ -61,3 +61,24 @@ test('the directory says why it is empty', async () => {
   const failing = await openPage('warehouse-directory', { listWarehouseCards: { ok: false } });
   await failing.page.getByText('تعذر قراءة المستودعات').waitFor();
 });
+
+test('the list follows what other windows save', async () => {
+  const listed: WarehouseCard[] = [];
+  const { page, emit } = await openPage('warehouse-directory', {
+    listWarehouseCards: () => ({ ok: true, count: listed.length, warehouses: [...listed] }),
+  });
+  await page.getByText('لا توجد مستودعات').waitFor();
+  listed.push(...warehouses);
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'material-card',
+    database: '',
+    action: 'create',
+  });
+  expect(await page.getByText('لا توجد مستودعات').count()).toBe(1);
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'warehouse-card',
+    database: '',
+    action: 'create',
+  });
+  await page.getByText(warehouses[0]!.warehouseName).waitFor();
+});
