@@ -1,5 +1,6 @@
 /** Which record a card shows. Positions 1 to count are the records in the host's order; the next one is the new card. */
 
+import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 
 export interface Identified {
@@ -41,6 +42,19 @@ export function placeIn<Item extends Identified, Form>(
   const fields = typeof place === 'object' ? place : {};
   const form = item ? toForm(item) : { ...blank, ...fields };
   return { items, positionText: String(position), id: item?.id ?? null, form, untouched: form };
+}
+
+/** Where the record stands that another window asks for. The first field counts most: `{ id, accountNumber, accountName }`. */
+export function positionOf<Item extends object>(
+  items: readonly Item[],
+  wanted: { [Field in keyof Item]?: unknown },
+): number | undefined {
+  for (const [field, value] of Object.entries(wanted)) {
+    const key = normalizeKey(value);
+    const index = items.findIndex((item) => normalizeKey(item[field as keyof Item]) === key);
+    if (key !== '' && index >= 0) return index + 1;
+  }
+  return undefined;
 }
 
 /** The saved record in its old place, or behind the others. A new one may have replaced one of the same number. */

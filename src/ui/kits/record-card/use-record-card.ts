@@ -3,7 +3,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { findLookupMatches, isDigitsOnly } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
-import { askUser } from '../../controls/questions.tsx';
+import { askUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import type { Reply } from '../replies.ts';
 import {
@@ -81,6 +81,8 @@ export interface RecordCard<Item, Form> extends State<Item, Form> {
   find: (text: string) => void;
   /** False when a check has stopped it; the user has then been told. */
   check: () => boolean;
+  /** Asks about what the card shows. */
+  ask: (question: Question) => Promise<boolean>;
   askToSave: (mode: SaveMode) => Promise<void>;
   save: (options?: SaveOptions<Form>) => Promise<void>;
   askToDelete: () => Promise<void>;
@@ -180,10 +182,16 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     });
   };
 
+  // Meanwhile another window may have called the card to another record: no answer is meant for that one.
+  const ask = async (question: Question) => {
+    const { untouched } = latest.current;
+    return (await askUser(question)) && latest.current.untouched === untouched;
+  };
+
   const askToSave = async (mode: SaveMode) => {
     if (!check()) return;
     const action = latest.current.id === null ? 'حفظ' : 'تعديل';
-    const isSure = await askUser({
+    const isSure = await ask({
       title: `تأكيد ${action} بطاقة ${texts.record}`,
       text: `هل تريد ${action} بطاقة ${texts.record} في الملف المفتوح؟`,
       confirm: action === 'حفظ' ? 'تأكيد الحفظ' : 'تأكيد التعديل',
@@ -192,7 +200,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   };
 
   const askToDelete = async () => {
-    const isSure = await askUser({
+    const isSure = await ask({
       title: `تأكيد حذف بطاقة ${texts.record}`,
       text: `سيتم حذف ${texts.thisRecord} من الملف المفتوح.`,
       sign: 'delete',
@@ -227,6 +235,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     show,
     find,
     check,
+    ask,
     askToSave,
     save,
     askToDelete,

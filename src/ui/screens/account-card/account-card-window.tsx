@@ -13,7 +13,6 @@ import { Button } from '../../controls/button.tsx';
 import { Check } from '../../controls/check.tsx';
 import { Field } from '../../controls/field.tsx';
 import { PickerInput } from '../../controls/picker-input.tsx';
-import { askUser } from '../../controls/questions.tsx';
 import { AppSelect, InlineSelect } from '../../controls/selects.tsx';
 import { loadCurrencyOptions } from '../../documents.ts';
 import { CardField, RecordCardWindow } from '../../kits/record-card/record-card-window.tsx';
@@ -136,7 +135,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
       });
     const role = resolvePartyType(form) || 'customer-supplier';
     const label = partyTypeLabel(role);
-    const isSure = await askUser({
+    const isSure = await card.ask({
       title: 'تأكيد إنشاء بطاقة زبون/مورد',
       text: `سيتم تعيين الحساب ${accountNumber} - ${accountName} كـ ${label}.`,
       confirm: 'تأكيد',

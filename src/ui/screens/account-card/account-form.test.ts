@@ -57,6 +57,7 @@ describe('a request of another window leads to', () => {
   };
   test.each([
     ['the named account', { accountId: '5' }, 5],
+    ['the account of this id, whoever bears its name by now', { accountId: '5', accountName: 'المصاريف' }, 5],
     ['an account named in other letters', { accountName: ' rent ' }, 6],
     ['a new account under its parent', { action: 'new', parentAccountName: 'المصاريف' }, underExpenses],
     [

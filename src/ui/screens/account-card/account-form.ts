@@ -8,7 +8,7 @@ import { normalizeCurrencyCode } from '../../../shared/currencies.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from '../../../shared/trial-balance.ts';
 import { cleanText, isSetFlag } from '../../../shared/values.ts';
-import { fieldsOf, required, unique, type Place } from '../../kits/record-card/records.ts';
+import { fieldsOf, positionOf, required, unique, type Place } from '../../kits/record-card/records.ts';
 
 /** Party type and renewal date have no field: a save sends them back as they came. */
 export const blankAccount = {
@@ -70,15 +70,9 @@ export function placeOfRequest(
   request: AccountRequest,
   accounts: readonly AccountCard[],
 ): Place<AccountForm> | undefined {
-  const [id, number] = [cleanText(request.accountId), cleanText(request.accountNumber)];
-  const name = normalizeKey(request.accountName);
-  const index = accounts.findIndex(
-    (account) =>
-      (id !== '' && String(account.id) === id) ||
-      (number !== '' && cleanText(account.accountNumber) === number) ||
-      (name !== '' && normalizeKey(account.accountName) === name),
-  );
-  if (index >= 0) return index + 1;
+  const { accountId: id, accountNumber, accountName } = request;
+  const position = positionOf(accounts, { id, accountNumber, accountName });
+  if (position !== undefined) return position;
   const { action, parentAccountName, finalAccountName, currencyName } = request;
   const isNew = action === 'new' || [parentAccountName, finalAccountName, currencyName].some(cleanText);
   return isNew ? newAccount(accounts, request) : undefined;
