@@ -33,10 +33,13 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
     fields.current?.querySelector<HTMLElement>(selector)?.focus(),
   );
   const focusStart = () => fields.current?.querySelector<HTMLElement>('[data-start]')?.focus();
-  useEffect(() => focusField('[data-start]'), []);
   useEffect(() => {
     if (problem) focusField('[aria-invalid="true"]');
   }, [problem]);
+  // A button that has no more to do gives up the focus with its work.
+  useEffect(() => {
+    if (working === null && document.activeElement?.matches('body, :disabled')) focusField('[data-start]');
+  }, [working]);
 
   const canEdit = Boolean(edit?.isChanged) && card.id !== null;
   return (
