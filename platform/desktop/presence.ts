@@ -18,6 +18,8 @@ export interface PresenceParts {
 const reloadTime = 1000;
 /** So long a running browser may take to show the surface in place of the one just started. */
 const takeoverTime = 5000;
+/** So long a browser may take to end by itself when the program ends. */
+const farewellTime = 2000;
 const crashesAllowed = { count: 2, within: 5 * 60_000 };
 
 export function createPresence(parts: PresenceParts) {
@@ -38,7 +40,7 @@ export function createPresence(parts: PresenceParts) {
     saidLeaving = false;
     endedWell = false;
     runner.start(parts.address, (reason) => {
-      endedWell = reason == null;
+      endedWell = reason == null && !parts.isConnected();
       if (!shownSinceStart) void neverShown(reason);
     });
   }
@@ -60,7 +62,7 @@ export function createPresence(parts: PresenceParts) {
       parts.print('The browser that shows the desktop has crashed three times in five minutes');
       return parts.quit();
     }
-    await runner.stop(0);
+    await runner.stop();
     if (isMissing()) start();
   }
 
@@ -73,6 +75,7 @@ export function createPresence(parts: PresenceParts) {
       shownEver = true;
       shownSinceStart = true;
       saidLeaving = false;
+      endedWell = false;
       runner.settled();
     },
     leaving: () => void (saidLeaving = true),
@@ -89,7 +92,9 @@ export function createPresence(parts: PresenceParts) {
     },
     async stop() {
       over = true;
-      await runner.stop(2000);
+      await runner.end(farewellTime);
+      // A surface that has left in order leaves its browser to the other programs and prints that it shows.
+      if (!saidLeaving) await runner.stop();
     },
   };
 }

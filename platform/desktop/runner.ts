@@ -18,7 +18,7 @@ export interface Runner {
   end(patience: number): Promise<void>;
   /** The surface stands: the file with its address is needed no longer. */
   settled(): void;
-  stop(patience: number): Promise<void>;
+  stop(): Promise<void>;
 }
 
 export function createRunner(userData: string, appId: string): Runner {
@@ -78,17 +78,13 @@ export function createRunner(userData: string, appId: string): Runner {
         browser.on('exit', () => done());
         setTimeout(done, patience);
       }),
-    async stop(patience) {
+    async stop() {
       const last = browser;
       rmSync(leadOn, { force: true });
       if (!last) return;
-      await new Promise<void>((done) => {
-        const force = setTimeout(() => last.kill('SIGKILL'), patience);
-        last.on('exit', () => {
-          clearTimeout(force);
-          done();
-        });
-      });
+      const end = new Promise((done) => last.on('exit', done));
+      last.kill('SIGKILL');
+      await end;
     },
   };
 }
