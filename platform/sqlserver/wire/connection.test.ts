@@ -104,6 +104,8 @@ it('refuses too many parameters and keeps every type apart', async () => {
   await expect(request.query('SELECT 1')).rejects.toMatchObject({ number: 8003 });
 
   const day = new Date('1999-12-31T23:59:59.997Z');
+  const unknown = pool.request().input('moment', sql.SmallDateTime, day);
+  await expect(unknown.query('SELECT @moment')).rejects.toMatchObject({ number: 8009 });
   const { recordset } = await pool
     .request()
     .input('bit', true)

@@ -133,7 +133,7 @@ function readType(reader: ByteReader): ReadType {
       };
     }
     case 0x6f:
-      reader.skip(1);
+      if (reader.byte() !== 8) throw unsupported('smalldatetime');
       return {
         type: { name: 'datetime' },
         value: sized((from) => {
@@ -143,11 +143,12 @@ function readType(reader: ByteReader): ReadType {
         }),
       };
     default:
-      throw new SqlError(
-        8009,
-        `The incoming parameter has the unsupported data type 0x${code.toString(16).padStart(2, '0')}.`,
-      );
+      throw unsupported(`0x${code.toString(16).padStart(2, '0')}`);
   }
+}
+
+function unsupported(type: string): SqlError {
+  return new SqlError(8009, `The incoming parameter has the unsupported data type ${type}.`);
 }
 
 export function readTypedValue(reader: ByteReader): { type: SqlType; value: StoredValue } {
