@@ -1,15 +1,17 @@
 /**
- * Programs that use the local server leave their process id in its folder. While one of them runs the server
- * stays, though their pools close every connection when the user pauses.
+ * What the programs of this computer tell each other in the server's folder. Each leaves its process id there: while
+ * one of them runs the server stays, though their pools close every connection when the user pauses. Whoever starts
+ * the server notes its port and build.
  */
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-const notesOf = (folder: string): string => join(folder, 'desktops');
+const desktopsOf = (folder: string): string => join(folder, 'desktops');
+const serverNoteOf = (folder: string): string => join(folder, 'server.json');
 
 export function noteDesktop(folder: string, process: number): void {
-  mkdirSync(notesOf(folder), { recursive: true, mode: 0o700 });
-  writeFileSync(join(notesOf(folder), String(process)), '');
+  mkdirSync(desktopsOf(folder), { recursive: true, mode: 0o700 });
+  writeFileSync(join(desktopsOf(folder), String(process)), '');
 }
 
 export function runs(id: number): boolean {
@@ -22,9 +24,27 @@ export function runs(id: number): boolean {
 }
 
 export function someDesktopRuns(folder: string): boolean {
-  if (!existsSync(notesOf(folder))) return false;
-  const noted = readdirSync(notesOf(folder));
+  if (!existsSync(desktopsOf(folder))) return false;
+  const noted = readdirSync(desktopsOf(folder));
   const gone = noted.filter((id) => !runs(Number(id)));
-  for (const id of gone) rmSync(join(notesOf(folder), id), { force: true });
+  for (const id of gone) rmSync(join(desktopsOf(folder), id), { force: true });
   return gone.length < noted.length;
+}
+
+export interface ServerNote {
+  port: number;
+  /** Of the server's program: another one after an update. Null asks the server to end once nobody uses it. */
+  build: string | null;
+}
+
+export function noteServer(folder: string, note: ServerNote): void {
+  writeFileSync(serverNoteOf(folder), JSON.stringify(note));
+}
+
+export function readServerNote(folder: string): ServerNote | null {
+  try {
+    return JSON.parse(readFileSync(serverNoteOf(folder), 'utf8')) as ServerNote;
+  } catch {
+    return null;
+  }
 }

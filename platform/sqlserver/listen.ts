@@ -13,8 +13,8 @@ export interface ServerOptions {
   port: number;
   /** null: the login `sa` is off. */
   saPassword: string | null;
-  /** Asked again and again while nobody has been connected for so long. */
-  whenIdle?: { seconds: number; then(): void };
+  /** Asked when the last client has left, then again and again while nobody has been connected for so long. */
+  whenIdle?: { seconds: number; left(): void; then(): void };
 }
 
 export interface ListeningServer {
@@ -58,6 +58,7 @@ export async function startServer(options: ServerOptions): Promise<ListeningServ
     socket.on('close', () => {
       sockets.delete(socket);
       watchIdle();
+      if (sockets.size === 0) options.whenIdle?.left();
     });
     serveConnection(socket, signIn);
   });

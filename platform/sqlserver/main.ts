@@ -4,7 +4,7 @@
  */
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { someDesktopRuns } from './desktops.ts';
+import { readServerNote, someDesktopRuns } from './desktops.ts';
 import { startServer, type ListeningServer } from './listen.ts';
 
 const { env } = process;
@@ -42,13 +42,18 @@ process.on('SIGINT', () => void end());
 
 const folder = env['MSSQL_DATA_DIR'] || join(homedir(), '.morvane', 'sql-server');
 const idleSeconds = Number(env['MSSQL_IDLE_SECONDS'] || 0);
+const endUnused = (): void => void (someDesktopRuns(folder) || end());
 try {
   server = await startServer({
     folder,
     port: portFromEnvironment(),
     saPassword: env['MSSQL_SA_PASSWORD'] || null,
     ...(idleSeconds > 0 && {
-      whenIdle: { seconds: idleSeconds, then: () => void (someDesktopRuns(folder) || end()) },
+      whenIdle: {
+        seconds: idleSeconds,
+        left: () => void (readServerNote(folder)?.build === null && endUnused()),
+        then: endUnused,
+      },
     }),
   });
 } catch (error) {

@@ -7,9 +7,10 @@ import { join } from 'node:path';
 import sql from 'mssql';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { readAddress } from './address.ts';
+import { noteDesktop, noteServer, readServerNote } from './desktops.ts';
 import { startLocalServer } from './start.ts';
 import { newTestFolder } from './testing.ts';
-import { buildPrograms } from './tests/process.ts';
+import { buildPrograms, startProcess } from './tests/process.ts';
 
 let programs: string;
 const userData = newTestFolder(tmpdir(), 'sql-user-data');
@@ -94,6 +95,8 @@ it.skipIf(process.platform === 'win32')(
     expect(await run(first['SQLCMD_PATH']!, given, asClerk)).toMatchObject({ code: 0, errors: '' });
 
     await pool.close();
+    // This program turns to another server, and lets the local one end.
+    await startLocalServer({ ...options, server: 'books.example', environment: first });
     const wal = join(userData, 'sql-server', 'master.mdf-wal');
     await new Promise((resolve) => setTimeout(resolve, 1500));
     expect(existsSync(wal), 'it stays while this program runs').toBe(true);
@@ -102,6 +105,37 @@ it.skipIf(process.platform === 'win32')(
     while (existsSync(wal) && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 50));
     expect(existsSync(wal)).toBe(false);
   },
+);
+
+it.skipIf(process.platform === 'win32')(
+  'starts the server again when it dies, and replaces the one of an older program',
+  async () => {
+    const port = await freePort();
+    const folder = join(userData, 'second');
+    const environment = { ...process.env, MSSQL_DATA_DIR: folder, MSSQL_IDLE_SECONDS: '1' };
+    const options = { server: `.,${port}`, instance: '', userData, programs, environment };
+    const older = await startProcess(join(programs, 'sqlserver.js'), folder, {
+      environment: { MSSQL_TCP_PORT: String(port) },
+    });
+    noteServer(folder, { port, build: 'older' });
+    noteDesktop(folder, process.pid);
+    await startLocalServer(options);
+    expect(readServerNote(folder)?.build, 'another program uses it').toBe('older');
+
+    await older.kill();
+    const build = () => readServerNote(folder)?.build;
+    await expect.poll(build, { timeout: 10_000 }).not.toBe('older');
+
+    noteServer(folder, { port, build: 'older' });
+    rmSync(join(folder, 'desktops', String(process.pid)));
+    await startLocalServer(options);
+    expect(build()).not.toBe('older');
+
+    await startLocalServer({ ...options, server: 'books.example' });
+    rmSync(join(folder, 'desktops', String(process.pid)));
+    await expect.poll(() => existsSync(join(folder, 'master.mdf-wal')), { timeout: 10_000 }).toBe(false);
+  },
+  30_000,
 );
 
 it('leaves other computers and named instances alone', async () => {

@@ -1,13 +1,15 @@
 /**
- * Starts the local server where the program's settings name this computer and no server answers there. It goes on
- * after the program has ended, since other desktops may use it, and ends itself when nobody does.
+ * Starts the local server where the program's settings name this computer and no server answers there, and again
+ * should it die. It goes on after the program has ended, since other desktops may use it, and ends itself when nobody
+ * does.
  */
 import { spawn } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, openSync, closeSync, readFileSync, statSync } from 'node:fs';
 import { connect } from 'node:net';
 import { delimiter, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { readAddress } from './address.ts';
-import { noteDesktop } from './desktops.ts';
+import { noteDesktop, noteServer, readServerNote, someDesktopRuns } from './desktops.ts';
 
 export interface LocalServerOptions {
   /** As the settings hold them. */
@@ -26,10 +28,23 @@ export interface LocalCredentials {
   password: string;
 }
 
+interface LocalServer {
+  program: string;
+  port: number;
+  folder: string;
+  environment: NodeJS.ProcessEnv;
+}
+
 const defaultPort = 1433;
 const idleSeconds = '60';
 const timeToStart = 20_000;
 const timeForOthers = 10_000;
+const timeToEnd = 2000;
+const timeBetweenLooks = 2000;
+const timeAfterFailure = 30_000;
+
+/** The one that this program starts again when it is gone. */
+let kept: LocalServer | null = null;
 
 /**
  * Answers how Windows authentication signs in to the server on this computer, or null where the settings name
@@ -38,6 +53,7 @@ const timeForOthers = 10_000;
 export async function startLocalServer(
   options: LocalServerOptions,
 ): Promise<(() => LocalCredentials) | null> {
+  kept = null;
   const { environment } = options;
   const address = readAddress(options.server);
   if (process.platform === 'win32' || !address.local || address.instance || options.instance) return null;
@@ -46,8 +62,12 @@ export async function startLocalServer(
   const folder = environment['MSSQL_DATA_DIR'] || join(options.userData, 'sql-server');
   environment['MSSQL_DATA_DIR'] = folder;
   offerSqlCmd(options);
+  const server = { program: join(options.programs, 'sqlserver.js'), port, folder, environment };
+  if (!someDesktopRuns(folder)) await replaceOlder(server);
   noteDesktop(folder, process.pid);
-  if (!(await answers(port))) await start(join(options.programs, 'sqlserver.js'), port, folder, environment);
+  if (!(await answers(port))) await start(server);
+  kept = server;
+  void keepRunning(server);
   return () => ({ user: 'local', password: readFileSync(join(folder, 'local.key'), 'utf8').trim() });
 }
 
@@ -75,12 +95,38 @@ function answers(port: number): Promise<boolean> {
   });
 }
 
-async function start(
-  program: string,
-  port: number,
-  folder: string,
-  environment: NodeJS.ProcessEnv,
-): Promise<void> {
+/** Tells a server of this build from one that an older program has left behind. */
+function buildOf(program: string): string {
+  const { mtimeMs, size } = statSync(program);
+  return `${mtimeMs} ${size}`;
+}
+
+/** After an update, the server of the program before may still wait for desktops. Each look gives it leave to end. */
+async function replaceOlder({ program, port, folder }: LocalServer): Promise<void> {
+  const note = readServerNote(folder);
+  if (note?.port !== port || note.build === buildOf(program)) return;
+  noteServer(folder, { port, build: null });
+  const deadline = performance.now() + timeToEnd;
+  while ((await answers(port)) && performance.now() < deadline) await pause(20);
+}
+
+/** Two desktops may start together, and a server that ends holds its folder for a moment longer than its port. */
+async function start(server: LocalServer): Promise<void> {
+  const { program, port, folder } = server;
+  const deadline = performance.now() + timeForOthers;
+  for (;;) {
+    const reason = await launch(server);
+    if (reason === null) return noteServer(folder, { port, build: buildOf(program) });
+    if (await answers(port)) return;
+    if (!reason.includes('in use') || performance.now() > deadline) {
+      throw new Error(`The local SQL Server did not start${reason ? `: ${reason}` : '.'}`);
+    }
+    await pause(50);
+  }
+}
+
+/** Answers why the server did not start, or null when it is ready. */
+async function launch({ program, port, folder, environment }: LocalServer): Promise<string | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const logPath = join(folder, 'errorlog');
   const log = openSync(logPath, 'a', 0o600);
@@ -112,14 +158,23 @@ async function start(
   });
   child.stdout!.destroy();
   child.unref();
-  if (ready) return;
+  if (ready) return null;
   child.kill();
-  const reason = readFileSync(logPath).subarray(written).toString('utf8').trim();
-  // Two desktops that start together: the other's server holds the folder and is about to listen.
-  const deadline = performance.now() + (reason.includes('in use') ? timeForOthers : 0);
-  do {
-    if (await answers(port)) return;
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  } while (performance.now() < deadline);
-  throw new Error(`The local SQL Server did not start${reason ? `: ${reason}` : '.'}`);
+  return readFileSync(logPath).subarray(written).toString('utf8').trim();
+}
+
+/** Books stay open all day: a server that was killed is back before the next document is saved. */
+async function keepRunning(server: LocalServer): Promise<void> {
+  let wait = timeBetweenLooks;
+  for (;;) {
+    await pause(wait, undefined, { ref: false });
+    if (kept !== server) return;
+    wait = timeBetweenLooks;
+    // Without a note another server answered here, whose owner may have stopped it for a while.
+    if (readServerNote(server.folder)?.port !== server.port || (await answers(server.port))) continue;
+    await start(server).catch((error: Error) => {
+      console.error(error.message);
+      wait = timeAfterFailure;
+    });
+  }
 }
