@@ -28,7 +28,7 @@ test('a saved warehouse comes back as the list has it', async () => {
   expect(await saveWarehouseCard({ ...main, isActive: false })).toEqual({ ...main, isActive: false });
 });
 
-const refusals: { name: string; form: CardForm<WarehouseCard>; message: string | RegExp }[] = [
+const refusals: { name: string; form: CardForm<WarehouseCard>; message: string }[] = [
   { name: 'no number', form: { warehouseNumber: ' ' }, message: 'رقم المستودع مطلوب' },
   { name: 'no name', form: { warehouseName: '' }, message: 'اسم المستودع مطلوب' },
   {
@@ -36,7 +36,11 @@ const refusals: { name: string; form: CardForm<WarehouseCard>; message: string |
     form: { warehouseName: ' MAIN ' },
     message: 'Warehouse name is already in use',
   },
-  { name: 'a number in use', form: { warehouseNumber: '1' }, message: /UNIQUE/ },
+  {
+    name: 'a number in use',
+    form: { warehouseNumber: '1' },
+    message: 'رقم المستودع أو اسمه مستخدم بالفعل',
+  },
   {
     name: 'a warehouse that is gone',
     form: { id: 99 },

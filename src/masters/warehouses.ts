@@ -2,6 +2,7 @@
 import type { CardForm, WarehouseCard } from '../contract/records.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { isDuplicateKeyError } from '../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { ensureWarehouseCardSchema } from '../schema/inventory-masters.ts';
 import { normalizeKey } from '../shared/lookup.ts';
@@ -56,12 +57,11 @@ export async function saveWarehouseCard(form: CardForm<WarehouseCard>): Promise<
 
     const before = id ? await readWarehouse(client, id) : null;
     const texts = [form.keeperName, form.phone, form.address, form.notes].map(cleanText);
-    const saved = await writeWarehouse(client, id, [
-      warehouseNumber,
-      warehouseName,
-      ...texts,
-      form.isActive !== false,
-    ]);
+    const values = [warehouseNumber, warehouseName, ...texts, form.isActive !== false];
+    const saved = await writeWarehouse(client, id, values).catch((error: unknown) => {
+      if (!isDuplicateKeyError(error)) throw error;
+      throw new Error('رقم المستودع أو اسمه مستخدم بالفعل', { cause: error });
+    });
     if (before) await updateWarehouseReferencesForRename(client, saved, before.warehouseName);
     return saved;
   });

@@ -50,6 +50,10 @@ export function nameLostConnection(error: unknown): void {
   }
 }
 
+/** Another row has this value already, where the table allows it once. */
+export const isDuplicateKeyError = (error: unknown): boolean =>
+  [2601, 2627].includes(Number(fieldsOf(error).number));
+
 /** Without the server's answer nobody knows whether it committed. Whoever simply saves again may have the document twice. */
 export function describeFailedCommit(error: unknown): unknown {
   if (!isOfflineNetworkError(error)) {
