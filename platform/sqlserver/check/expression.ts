@@ -93,7 +93,14 @@ function numberLiteral(text: string): Checked {
 }
 
 function storedNumber(text: string, type: SqlType): string {
-  if (type.name === 'float') return realSql(Number(text));
+  if (type.name === 'float') {
+    if (Number.isFinite(Number(text))) return realSql(Number(text));
+    throw new SqlError(
+      168,
+      `The floating point value '${text}' is out of the range of computer representation (8 bytes).`,
+      15,
+    );
+  }
   const [whole = '', fraction = ''] = text.split('.');
   return wholeSql(BigInt(`${whole}${fraction}` || '0'));
 }

@@ -2,6 +2,8 @@
 import type { Condition, Expression, Select } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
 import type { TableInfo } from './catalogue.ts';
+import { comparedType } from './conversion.ts';
+import { checkExpression } from './expression.ts';
 import { resolveColumn, type Scope, type ScopeColumn } from './scope.ts';
 
 type Compared = Extract<Condition, { kind: 'compare' }>;
@@ -71,5 +73,8 @@ export function fixedColumn(
       node.kind === 'column' && columns.includes(resolveColumn((node as { path: string[] }).path, scope))
     );
   });
-  return changes ? [] : [column.base.column.id];
+  if (changes) return [];
+  // Where the column is converted, as texts are beside numbers, several of its values may equal the other side.
+  const type = comparedType(column, checkExpression(other, scope));
+  return type?.name === column.type?.name ? [column.base.column.id] : [];
 }
