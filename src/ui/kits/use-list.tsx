@@ -1,10 +1,10 @@
 /** A list of records that a picker or directory reads, and the sentence that stands where it has none. */
 
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { WindowDocumentKind } from '../../contract/records.ts';
 import { findLookupMatches } from '../../shared/lookup.ts';
-import { useHostEvent } from '../bridge.ts';
 import { Empty } from '../controls/status.tsx';
+import { useFollowedRead } from './followed-read.ts';
 import type { Reply } from './replies.ts';
 
 export interface List<Item> {
@@ -27,37 +27,19 @@ export function useList<Item>(
   kinds: readonly WindowDocumentKind[] = [],
 ): List<Item> {
   const [state, setState] = useState({ items: [] as readonly Item[], isLoading: true, message: '' });
-  const reading = useRef<{ isOutdated: boolean } | null>(null);
-
-  /** One after the other: changes that come meanwhile share the next one. */
-  const readOnce = async (): Promise<void> => {
-    if (reading.current) return void (reading.current.isOutdated = true);
-    const run = (reading.current = { isOutdated: false });
+  const readNow = useFollowedRead(kinds, async () => {
     const reply = await request();
-    if (reading.current !== run) return; // the host has sent the list itself
-    reading.current = null;
-    const message = reply.ok ? '' : reply.error || `تعذر قراءة ${records}`;
-    setState(({ items, isLoading }) => ({
+    setState(({ items }) => ({
       items: reply.ok ? (reply.value ?? []) : items,
-      isLoading: isLoading && run.isOutdated,
-      message,
+      isLoading: false,
+      message: reply.ok ? '' : reply.error || `تعذر قراءة ${records}`,
     }));
-    if (run.isOutdated) await readOnce();
-  };
+  });
   const read = () => {
     setState(({ items }) => ({ items, isLoading: true, message: '' }));
-    void readOnce();
+    void readNow();
   };
-  const replace = (items: readonly Item[]) => {
-    reading.current = null;
-    setState({ items, isLoading: false, message: '' });
-  };
-
-  const readFirst = useEffectEvent(readOnce);
-  useEffect(() => void readFirst(), []);
-  useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
-    if (kinds.some((kind) => kind === documentType)) void readOnce();
-  });
+  const replace = (items: readonly Item[]) => setState({ items, isLoading: false, message: '' });
   return { ...state, records, read, replace };
 }
 

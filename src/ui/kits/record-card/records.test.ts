@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keepTyped, placeIn, withSaved } from './records.ts';
+import { keepTyped, placeIn, withFresh, withSaved } from './records.ts';
 
 const item = (id: number, number: string) => ({ id, number });
 const items = [item(3, 'A'), item(5, 'B'), item(9, '')];
@@ -34,4 +34,19 @@ test('what is typed during a save wins over the answer', () => {
     phone: '0933',
     notes: '',
   });
+});
+
+test.each([
+  ['moves up when one before it is deleted', [item(5, 'B'), item(9, '')], '2', '1', 'B'],
+  ['takes what another window saved', [item(3, 'A'), item(5, 'C'), item(9, '')], '2', '2', 'C'],
+  ['stays when it is deleted itself', [item(3, 'A')], '2', '2', 'B'],
+  ['leaves the position that is being typed', [item(5, 'B')], '12', '12', 'B'],
+])('a card whose list is read again %s', (_name, fresh, typedPosition, position, number) => {
+  const toForm = ({ number }: { number: string }) => ({ number, notes: '' });
+  const shown = placeIn(items, 2, toForm, { number: '', notes: '' });
+  const after = withFresh({ ...shown, positionText: typedPosition }, fresh, toForm);
+  expect([after.positionText, after.form.number]).toEqual([position, number]);
+  expect(after.form).toBe(after.untouched);
+  const typed = withFresh({ ...shown, form: { number: 'B', notes: 'typed' } }, fresh, toForm);
+  expect(typed.form).toEqual({ number, notes: 'typed' });
 });

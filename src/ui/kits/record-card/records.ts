@@ -78,6 +78,30 @@ export function keepTyped<Form extends object>(saved: Form, sent: Form, now: For
   return { ...saved, ...Object.fromEntries(typed) };
 }
 
+/** The same card over a list that was read again: what others changed stands in the fields that nobody typed into. */
+export function withFresh<Item extends Identified, Form extends object>(
+  shown: Shown<Item, Form>,
+  items: readonly Item[],
+  toForm: (item: Item) => Form,
+): Pick<Shown<Item, Form>, 'items' | 'positionText' | 'form' | 'untouched'> {
+  const { id, form, untouched } = shown;
+  const positionIn = (list: readonly Item[]) =>
+    id === null ? list.length + 1 : list.findIndex((item) => item.id === id) + 1;
+  const position = positionIn(items);
+  const isTyping = shown.positionText !== String(positionIn(shown.items));
+  const positionText = isTyping || position === 0 ? shown.positionText : String(position);
+  const item = items[position - 1];
+  const fresh = item && toForm(item);
+  if (!fresh || JSON.stringify(fresh) === JSON.stringify(untouched))
+    return { items, positionText, form, untouched };
+  return {
+    items,
+    positionText,
+    form: form === untouched ? fresh : keepTyped(fresh, untouched, form),
+    untouched: fresh,
+  };
+}
+
 export interface Problem<Form> {
   field: keyof Form;
   message: string;

@@ -1,15 +1,18 @@
 /** What every card of a record does: reads the list once, leads through it, finds, saves and deletes. */
 
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
+import type { WindowDocumentKind } from '../../../contract/records.ts';
 import { findLookupMatches, isDigitsOnly } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { askUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
+import { useFollowedRead } from '../followed-read.ts';
 import type { Reply } from '../replies.ts';
 import {
   fieldsOf,
   keepTyped,
   placeIn,
+  withFresh,
   withSaved,
   type Check,
   type Identified,
@@ -42,6 +45,8 @@ export interface RecordKind<Item, Form> {
   /** Where a form is more than the record's fields. */
   toForm?: (item: Item) => Form;
   list: () => Promise<Reply<readonly Item[]>>;
+  /** What the list tells of: the card follows when other windows save or delete it. */
+  kinds: readonly WindowDocumentKind[];
   save: (card: Form & { id: number | null }) => Promise<Reply<Item>>;
   remove: (id: number) => Promise<Reply<object>>;
   /** In the order in which they are reported. */
@@ -117,14 +122,20 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   const show = (place: Place<Form>) => showIn(latest.current.items, place);
   const hasTyped = () => latest.current.form !== latest.current.untouched;
 
-  const load = useEffectEvent(async () => {
+  const isLoaded = useRef(false);
+  useFollowedRead(kind.kinds, async () => {
     const reply = await kind.list();
-    if (!reply.ok) return update({ status: failed(reply.error || `تعذر قراءة ${texts.records}`) });
     const items = reply.value ?? [];
+    if (isLoaded.current) {
+      // What the card itself saves or deletes comes with the answer.
+      if (reply.ok && !latest.current.working) update(withFresh(latest.current, items, toForm));
+      return;
+    }
+    if (!reply.ok) return update({ status: failed(reply.error || `تعذر قراءة ${texts.records}`) });
+    isLoaded.current = true;
     if (hasTyped()) update({ items, positionText: String(items.length + 1) });
     else showIn(items, kind.start?.(items) ?? items.length + 1);
   });
-  useEffect(() => void load(), []);
 
   const find = (text: string) => {
     const wanted = text.trim();

@@ -63,6 +63,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     blank: blankAccount,
     toForm: accountForm,
     list: () => replyOf(ask('listAccountCards'), 'accounts'),
+    kinds: ['account-card', 'party-card'],
     save: (account) =>
       replyOf(
         ask('saveAccountCard', {

@@ -30,6 +30,7 @@ export default function WarehouseCardWindow({ onClose }: ScreenProps) {
     name: 'warehouseName',
     blank,
     list: () => replyOf(ask('listWarehouseCards'), 'warehouses'),
+    kinds: ['warehouse-card'],
     save: (warehouse) => replyOf(ask('saveWarehouseCard', warehouse), 'warehouse'),
     remove: (id) => replyOf(ask('deleteWarehouseCard', id), 'warehouse'),
     checks: [
