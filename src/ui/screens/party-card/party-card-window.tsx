@@ -87,7 +87,12 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
 
   const text = (field: keyof typeof form, label: string, kind?: 'code') => (
     <Field label={label}>
-      <TextInput kind={kind} value={form[field]} onChange={({ target }) => set({ [field]: target.value })} />
+      <TextInput
+        kind={kind}
+        autoFocus={field === 'phone'}
+        value={form[field]}
+        onChange={({ target }) => set({ [field]: target.value })}
+      />
     </Field>
   );
   return (
