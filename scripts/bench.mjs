@@ -63,6 +63,7 @@ async function load(path) {
   };
   await esbuild.build({
     ...hostOptions,
+    splitting: false,
     entryPoints: [path],
     outfile,
     sourcemap: 'inline',

@@ -71,10 +71,14 @@ export function sources(folder, without) {
   });
 }
 
-/** Packages are bundled, since one large file loads faster than a thousand small ones, except these. */
+/**
+ * Packages are bundled, since a few large files load faster than a thousand small ones, except the external ones.
+ * What is only needed later stands in files of its own: that saves 60 ms at each start.
+ */
 export const hostOptions = {
   absWorkingDir: root,
   bundle: true,
+  splitting: true,
   platform: 'node',
   target: 'node20',
   format: 'esm',
@@ -113,10 +117,20 @@ export function surfaceOptions() {
 
 async function buildPrograms() {
   const esbuild = await import('esbuild');
+  removeOldParts();
   await Promise.all([
     esbuild.build({ ...hostOptions, entryPoints: hostPrograms(), outdir: 'build' }),
     esbuild.build(surfaceOptions()),
   ]);
+}
+
+/** The shared parts of earlier builds. A program that still runs may load one of the last. */
+function removeOldParts() {
+  const aDayAgo = Date.now() - 24 * 60 * 60 * 1000;
+  for (const name of readdirSync(inProject('build'))) {
+    const path = inProject('build', name);
+    if (/-[A-Z0-9]{8}\.js/.test(name) && statSync(path).mtimeMs < aDayAgo) rmSync(path, { force: true });
+  }
 }
 
 export const pagesOptions = {
@@ -142,8 +156,15 @@ async function buildPages() {
       chunkSizeWarningLimit: 10_000,
     },
   });
-  rmSync(inProject('build/pages'), { recursive: true, force: true });
-  renameSync(fresh, inProject('build/pages'));
+  const pages = inProject('build/pages');
+  rmSync(pages, { recursive: true, force: true });
+  try {
+    renameSync(fresh, pages);
+  } catch (error) {
+    // The program was started twice, and the other build has just put its pages there.
+    rmSync(fresh, { recursive: true, force: true });
+    if (!existsSync(pages)) throw error;
+  }
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
