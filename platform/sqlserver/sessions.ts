@@ -1,4 +1,5 @@
 /** Signed-in connections: what the wire calls to run, begin, commit and end. */
+import { nameParts } from './check/names.ts';
 import type { OpenDatabase, SessionState } from './context.ts';
 import { Cancelled, type Owner } from './locks.ts';
 import { insideBatches, runBatch, withOwnTables } from './run/batch.ts';
@@ -93,7 +94,7 @@ export function newSession(server: Server, login: string, database: OpenDatabase
     async call(procedure, parameters: Parameter[], output) {
       try {
         const running = newRunning(partsFor(state, output));
-        const name = { at: 0, parts: procedure.split('.').map((part) => part.replace(/^\[(.*)\]$/, '$1')) };
+        const name = { at: 0, parts: nameParts(procedure) };
         return { returned: await runToEnd(callProcedure(name, parameters, running)) };
       } catch (error) {
         report(error, output, state.options);

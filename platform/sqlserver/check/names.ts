@@ -86,6 +86,12 @@ export function nameParts(text: string): string[] {
   });
 }
 
+/** SQLite and the catalogue keep some names for themselves; a column called `_rowid_` would even pass for the row. */
+export function refuseOwnName(name: string): void {
+  if (!/^(?:sqlite_|\$|~\d|_rowid_$)/i.test(name)) return;
+  throw new SqlError(102, `Incorrect syntax near '${name}': this server keeps that name for itself.`, 15);
+}
+
 /** What is changed and waited for in place of an object's rows when only its definition counts. */
 export function definitionOf(name: string): string {
   return `definition of ${name}`;

@@ -1,8 +1,7 @@
 /** SET options of a session. */
-import { findObject } from '../check/names.ts';
+import { findObject, nameParts } from '../check/names.ts';
 import type { ExecutionContext } from '../context.ts';
-import { parseBatch } from '../tree/parse.ts';
-import type { FlowStatement, ObjectName } from '../tree/nodes.ts';
+import type { FlowStatement } from '../tree/nodes.ts';
 import { SqlError } from '../types.ts';
 
 export function setOption(
@@ -23,20 +22,13 @@ export function setOption(
   }
 }
 
-function nameOf(written: string): ObjectName {
-  const [statement] = parseBatch(`drop table ${written}`).statements;
-  if (statement?.kind !== 'drop-table') throw new SqlError(102, `Incorrect syntax near '${written}'.`, 15);
-  return statement.names[0]!;
-}
-
 function setIdentityInsert(written: string, on: boolean, context: ExecutionContext): void {
   const { session } = context;
-  const name = nameOf(written);
-  const table = findObject(name, context);
+  const table = findObject({ at: 0, parts: nameParts(written) }, context);
   if (table?.kind !== 'table') {
     throw new SqlError(
       1088,
-      `Cannot find the object "${missingName(name)}" because it does not exist or you do not have permissions.`,
+      `Cannot find the object "${written}" because it does not exist or you do not have permissions.`,
     );
   }
   const full = `${table.database}.${table.name}`.toLowerCase();
@@ -59,5 +51,3 @@ function setIdentityInsert(written: string, on: boolean, context: ExecutionConte
   }
   session.identityInsert = full;
 }
-
-const missingName = (name: ObjectName): string => name.parts.join('.');

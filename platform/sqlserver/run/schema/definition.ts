@@ -11,6 +11,7 @@ import {
 import { checkCondition } from '../../check/condition.ts';
 import { convertTo } from '../../check/conversion.ts';
 import { checkExpression } from '../../check/expression.ts';
+import { refuseOwnName } from '../../check/names.ts';
 import { newScope } from '../../check/query.ts';
 import type { Scope } from '../../check/scope.ts';
 import type { CompileContext } from '../../context.ts';
@@ -100,9 +101,8 @@ export function withColumn(
   context: CompileContext,
 ): TableInfo {
   const { name, type, identity } = definition;
-  if (findColumn(table, name)) {
-    throw columnTwice(name, table.name);
-  }
+  refuseOwnName(name);
+  if (findColumn(table, name)) throw columnTwice(name, table.name);
   if (type.name === 'varchar') {
     throw new SqlError(
       102,
@@ -216,7 +216,7 @@ function nameTaken(table: TableInfo, name: string, names: Names): boolean {
   );
 }
 
-export function requireColumn(table: TableInfo, name: string): ColumnInfo {
+function requireColumn(table: TableInfo, name: string): ColumnInfo {
   const column = findColumn(table, name);
   if (!column) {
     throw refusal(1911, `Column name '${name}' does not exist in the target table or view.`);

@@ -1,6 +1,6 @@
 /** sp_rename: tables, columns, indexes, constraints, triggers, views and sequences. */
 import { findColumn, quote, sameName, type CatalogueObject, type TableInfo } from '../../check/catalogue.ts';
-import { tableSql } from '../../check/names.ts';
+import { nameParts, refuseOwnName, tableSql } from '../../check/names.ts';
 import type { ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
 import { checkInfo, defaultInfo, indexInfo, triggerInfo, viewInfo } from '../storage/records.ts';
@@ -14,7 +14,8 @@ export function renameObject(
   type: string | null,
   context: ExecutionContext,
 ): void {
-  const parts = name.split('.').map((part) => part.replace(/^\[(.*)\]$/s, '$1'));
+  refuseOwnName(newName);
+  const parts = nameParts(name);
   const kind = type?.toUpperCase() ?? 'OBJECT';
   const changed =
     kind === 'OBJECT'

@@ -1,6 +1,6 @@
 /** Tables made and dropped: permanent ones, #tables and table variables. */
 import { quote, type ColumnInfo, type Store, type TableInfo } from '../../check/catalogue.ts';
-import { databaseOf, findObject, settleName, tableSql } from '../../check/names.ts';
+import { databaseOf, findObject, refuseOwnName, settleName, tableSql } from '../../check/names.ts';
 import type { CompileContext, ExecutionContext, OpenDatabase } from '../../context.ts';
 import type { FlowStatement, ObjectName, SchemaStatement } from '../../tree/nodes.ts';
 import { SqlError, type ResultColumn } from '../../types.ts';
@@ -31,6 +31,7 @@ export function placeFor(
       `The specified schema name "${settled.schema}" either does not exist or you do not have permission to use it.`,
     );
   }
+  refuseOwnName(settled.name);
   return settled;
 }
 
@@ -101,6 +102,7 @@ export function createTableOf(
   into: ObjectName,
   context: ExecutionContext,
 ): TableInfo {
+  for (const { name } of columns) refuseOwnName(name);
   const last = into.parts[into.parts.length - 1]!;
   const isTemporary = last.startsWith('#');
   const { database, name } = isTemporary

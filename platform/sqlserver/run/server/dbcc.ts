@@ -1,7 +1,7 @@
 /** Checks and repairs of a whole database. */
-import { findObject } from '../../check/names.ts';
+import { findObject, nameParts } from '../../check/names.ts';
 import type { OpenDatabase } from '../../context.ts';
-import type { Expression, ObjectName, ServerStatement } from '../../tree/nodes.ts';
+import type { Expression, ServerStatement } from '../../tree/nodes.ts';
 import type { Waiting } from '../../transactions.ts';
 import { SqlError, type ResultColumn } from '../../types.ts';
 import { reseed } from '../counters.ts';
@@ -90,14 +90,7 @@ function checkConstraints(statement: Dbcc, { context }: Running): void {
 function* checkIdentity(statement: Dbcc, running: Running): Waiting {
   const { context, transactions } = running;
   const written = nameOf(statement.arguments[0]) ?? '';
-  const parts = written.split('.').map((part) =>
-    part
-      .trim()
-      .replace(/^\[(.*)\]$/, '$1')
-      .replaceAll(']]', ']'),
-  );
-  const name: ObjectName = { at: statement.at, parts };
-  const table = findObject(name, context);
+  const table = findObject({ at: statement.at, parts: nameParts(written) }, context);
   if (table?.kind !== 'table') {
     throw new SqlError(
       2501,
