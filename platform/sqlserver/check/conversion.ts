@@ -117,8 +117,3 @@ export function wholeSql(value: bigint): string {
   const stored = store(value);
   return typeof stored === 'string' ? `'${stored}'` : String(stored);
 }
-
-export function textSql(value: string): string {
-  if (value.includes('\0')) return `cast(x'${Buffer.from(value, 'utf8').toString('hex')}' as text)`;
-  return `'${value.replaceAll("'", "''")}'`;
-}

@@ -4,23 +4,15 @@
  */
 import { findObject, missingObject } from './names.ts';
 import { nextValueSql } from '../run/counters.ts';
-import { aggregateSql, arithmeticSql, convertSql, negateSql } from '../run/functions/sql.ts';
+import { aggregateSql, arithmeticSql, convertSql, negateSql, textSql } from '../run/functions/sql.ts';
 import type { Expression, Query, WindowFrame } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
 import { SqlError, type SqlType } from '../types.ts';
-import { comparison, convertTo, equalityKey, orderKey, textSql, wholeSql } from './conversion.ts';
+import { comparison, convertTo, equalityKey, orderKey, wholeSql } from './conversion.ts';
 import { scalarFunction } from './functions.ts';
 import { resolveColumn, type Checked, type Scope } from './scope.ts';
 import { isVariantFunction, sessionFunction, sessionValue } from './session-functions.ts';
-import {
-  aggregateType,
-  arithmeticType,
-  assertConverts,
-  commonType,
-  numberType,
-  textType,
-  typeName,
-} from './types.ts';
+import { aggregateType, arithmeticType, assertConverts, commonType, numberType, textType } from './types.ts';
 import { variableSql } from './variables.ts';
 
 type Of<Kind extends Expression['kind']> = Extract<Expression, { kind: Kind }>;
@@ -137,7 +129,7 @@ function signed(expression: Of<'sign'>, scope: Scope): Checked {
   const type = operand.type ?? { name: 'int' };
   const word = expression.operator === '-' ? 'minus' : 'plus';
   if (!isNumeric(type)) {
-    throw new SqlError(8117, `Operand data type ${typeName(type)} is invalid for ${word} operator.`);
+    throw new SqlError(8117, `Operand data type ${type.name} is invalid for ${word} operator.`);
   }
   if (expression.operator === '+') return { ...operand, type };
   if (operand.literal !== undefined && /^\d/.test(operand.sql)) {

@@ -39,10 +39,6 @@ export function isDate(type: SqlType): boolean {
   return ['date', 'datetime', 'datetime2', 'datetimeoffset'].includes(type.name);
 }
 
-export function typeName(type: SqlType): string {
-  return type.name;
-}
-
 export function fullTypeName(type: SqlType): string {
   if (type.name === 'numeric') return `numeric(${type.precision},${type.scale})`;
   return 'length' in type ? `${type.name}(${type.length})` : type.name;
@@ -250,6 +246,6 @@ function incompatible(left: SqlType, right: SqlType, operator: string): SqlError
   );
 }
 
-export function invalidOperand(type: SqlType, operator: string): SqlError {
+function invalidOperand(type: SqlType, operator: string): SqlError {
   return new SqlError(8117, `Operand data type ${type.name} is invalid for ${operator} operator.`);
 }

@@ -14,7 +14,7 @@ const limits: Partial<Record<SqlType['name'], bigint>> = {
 };
 
 /** The first value above the type's range. */
-export function wholeLimit(type: SqlType): bigint {
+function wholeLimit(type: SqlType): bigint {
   return type.name === 'numeric' ? 10n ** BigInt(type.precision) : (limits[type.name] ?? 2n ** 63n);
 }
 

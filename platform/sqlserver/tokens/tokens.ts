@@ -89,7 +89,7 @@ function quotedName(text: string, start: number, close: string): { value: string
   return name;
 }
 
-export function lineAt(text: string, at: number): number {
+function lineAt(text: string, at: number): number {
   let line = 1;
   for (let next = text.indexOf('\n'); next >= 0 && next < at; next = text.indexOf('\n', next + 1)) line += 1;
   return line;

@@ -2,7 +2,6 @@
  * Values and conditions. Conditions are no values and values no conditions, yet both may stand in parentheses:
  * so the rules for conditions read either, and ask what came at the place where only one is right.
  */
-import { reservedWords } from '../tokens/keywords.ts';
 import type {
   AggregateName,
   Condition,
@@ -438,9 +437,4 @@ export function parseOrderBy(reader: Reader): OrderItem[] {
     if (!descending) reader.accept('ASC');
     return { at, expression, descending };
   });
-}
-
-/** Is the next word a name that may stand as an alias without AS? */
-export function seesAlias(reader: Reader, not: readonly string[] = []): boolean {
-  return reader.seesName() && !not.includes(reader.next.word) && !reservedWords.has(reader.next.word);
 }

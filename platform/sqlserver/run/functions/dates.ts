@@ -13,7 +13,7 @@ const secondsOfDay = 86_400;
 const firstSecond = Date.parse('0001-01-01T00:00:00Z') / 1000;
 const lastSecond = Date.parse('9999-12-31T23:59:59Z') / 1000;
 
-export function readMoment(stored: string): Moment {
+function readMoment(stored: string): Moment {
   const day = Date.parse(`${stored.slice(0, 10)}T${stored.slice(11, 19) || '00:00:00'}Z`);
   return { seconds: day / 1000, ticks: Number(stored.slice(20) || 0) };
 }

@@ -2,8 +2,9 @@
 import type Sqlite from 'better-sqlite3';
 import { findColumn, sameName, type CatalogueObject } from '../../check/catalogue.ts';
 import { findObject, nameParts } from '../../check/names.ts';
+import { bytesOf } from '../../check/types.ts';
 import type { CompileContext } from '../../context.ts';
-import { SqlError, type SqlType } from '../../types.ts';
+import { SqlError } from '../../types.ts';
 import { runningContext } from '../bindings.ts';
 
 export function registerSessionFunctions(sqlite: Sqlite.Database): void {
@@ -23,7 +24,9 @@ export function registerSessionFunctions(sqlite: Sqlite.Database): void {
     const found = table === null || column === null ? null : findByText(table, runningContext());
     if (!found || found.kind === 'sequence') return null;
     const type = findColumn(found, column!.trim())?.type;
-    return type ? BigInt(bytesOf(type)) : null;
+    if (!type) return null;
+    const bytes = bytesOf(type);
+    return bytes === Infinity ? -1n : BigInt(bytes);
   });
 }
 
@@ -70,31 +73,4 @@ function partsOf(table: CatalogueObject): { id: number; name: string; type: stri
 function findByText(text: string, context: CompileContext): CatalogueObject | null {
   const parts = nameParts(text);
   return parts.length > 3 ? null : findObject({ at: 0, parts }, context);
-}
-
-function bytesOf(type: SqlType): number {
-  switch (type.name) {
-    case 'bit':
-      return 1;
-    case 'smallint':
-      return 2;
-    case 'date':
-      return 3;
-    case 'int':
-      return 4;
-    case 'bigint':
-    case 'float':
-    case 'datetime':
-    case 'datetime2':
-      return 8;
-    case 'datetimeoffset':
-      return 10;
-    case 'numeric':
-      return type.precision < 10 ? 5 : type.precision < 20 ? 9 : type.precision < 29 ? 13 : 17;
-    case 'nvarchar':
-      return type.length === 'max' ? -1 : type.length * 2;
-    case 'varchar':
-    case 'varbinary':
-      return type.length === 'max' ? -1 : type.length;
-  }
 }

@@ -14,7 +14,9 @@ const nativeDigits = 18;
 /** Texts up to this length may stand twice in a longer one. */
 const repeatable = 80;
 
-export function quoteText(text: string): string {
+/** SQLite ends a text at its first zero character, so such texts travel as bytes. */
+export function textSql(text: string): string {
+  if (text.includes('\0')) return `cast(x'${Buffer.from(text, 'utf8').toString('hex')}' as text)`;
   return `'${text.replaceAll("'", "''")}'`;
 }
 
@@ -44,7 +46,7 @@ function calledConversion(value: string, from: SqlType, to: SqlType, options: Co
     storing: (isText(to) && options.storing) || null,
     try: options.try ?? false,
   };
-  return `convert_value(${value}, ${quoteText(describeConversion(conversion))})`;
+  return `convert_value(${value}, ${textSql(describeConversion(conversion))})`;
 }
 
 /** What SQLite can do without being called back; null for everything that may fail or needs a rule. */

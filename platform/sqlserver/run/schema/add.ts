@@ -9,6 +9,7 @@ import type { AlterTableAction, ColumnDefinition } from '../../tree/nodes.ts';
 import { SqlError, type StoredValue } from '../../types.ts';
 import { bindings } from '../bindings.ts';
 import { noteIdentity, writeCounters } from '../counters.ts';
+import { textSql } from '../functions/sql.ts';
 import { withColumn, withConstraint } from './definition.ts';
 import { keepTable } from './indexes.ts';
 import { addKeyColumn, columnSql, createIndex, hasRows } from './physical.ts';
@@ -72,7 +73,7 @@ function constantSql(value: StoredValue): string {
   if (typeof value === 'bigint') return String(value);
   if (typeof value === 'number') return Number.isInteger(value) ? `${value}.0` : String(value);
   if (value instanceof Uint8Array) return `x'${Buffer.from(value).toString('hex')}'`;
-  return value === null ? 'null' : `'${value.replaceAll("'", "''")}'`;
+  return value === null ? 'null' : textSql(value);
 }
 
 function numberRows(table: TableInfo, column: ColumnInfo, context: ExecutionContext): void {

@@ -28,7 +28,7 @@ export function columnSql(column: ColumnInfo): string {
 }
 
 /** The definition of a text's hidden key column, if it has one. */
-export function keyColumnSql(table: TableInfo, column: ColumnInfo): string | null {
+function keyColumnSql(table: TableInfo, column: ColumnInfo): string | null {
   const key = keyColumn(table, column);
   return key && `${quote(key)} as (${keySql(quote(column.name), column.type)})`;
 }
@@ -45,7 +45,7 @@ export function createTable(table: TableInfo, context: CompileContext): void {
 }
 
 /** Index names are free for every table on a real server, and so that a renamed one needs nothing here. */
-export function indexName(table: TableInfo, index: IndexInfo): string {
+function indexName(table: TableInfo, index: IndexInfo): string {
   return `ix ${table.id} ${index.id}`;
 }
 

@@ -147,7 +147,7 @@ function targetOf(
   return original;
 }
 
-export function findDamage(sqlite: Sqlite.Database): string | null {
+function findDamage(sqlite: Sqlite.Database): string | null {
   try {
     const found = sqlite.pragma('quick_check(1)', { simple: true }) as string;
     return found === 'ok' ? null : found;

@@ -31,7 +31,7 @@ const firstUserId = 5;
 
 export type Databases = ReturnType<typeof openDatabases>;
 
-export function removeDatabaseFiles(path: string): void {
+function removeDatabaseFiles(path: string): void {
   for (const ending of ['', '-wal', '-shm']) rmSync(path + ending, { force: true });
 }
 

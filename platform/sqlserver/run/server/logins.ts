@@ -18,14 +18,7 @@ interface LoginRow {
 
 export type Logins = ReturnType<typeof openLogins>;
 
-export const serverRoles = [
-  'sysadmin',
-  'securityadmin',
-  'serveradmin',
-  'processadmin',
-  'dbcreator',
-  'bulkadmin',
-];
+const serverRoles = ['sysadmin', 'securityadmin', 'serveradmin', 'processadmin', 'dbcreator', 'bulkadmin'];
 
 export function openLogins(master: Sqlite.Database) {
   master.exec(

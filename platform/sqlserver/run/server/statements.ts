@@ -135,7 +135,7 @@ function dropDatabase(name: string, ifExists: boolean, running: Running): void {
 }
 
 /** Lets go of a file that no session has as its own. */
-export function closeDatabase(name: string, { server }: Running): void {
+function closeDatabase(name: string, { server }: Running): void {
   const open = server.databases.openFile.get(name.toLowerCase());
   if (open) detachEverywhere(open);
   server.databases.close(name);

@@ -3,6 +3,7 @@ import { columnById, keyColumn, quote, type IndexInfo, type TableInfo } from '..
 import { tableSql } from '../../check/names.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
+import { decimalText } from '../functions/decimals.ts';
 import { storedKey } from './keys.ts';
 
 const codes = ['SQLITE_CONSTRAINT_UNIQUE', 'SQLITE_CONSTRAINT_PRIMARYKEY', 'SQLITE_CONSTRAINT_ROWID'];
@@ -72,10 +73,5 @@ export function duplicateValues(table: TableInfo, index: IndexInfo, context: Com
 function valueText(value: StoredValue, type: SqlType): string {
   if (value === null) return '<NULL>';
   if (value instanceof Uint8Array) return `0x${Buffer.from(value).toString('hex')}`;
-  if (type.name !== 'numeric' || type.scale === 0) return String(value);
-  const digits = String(value)
-    .replace('-', '')
-    .padStart(type.scale + 1, '0');
-  const sign = String(value).startsWith('-') ? '-' : '';
-  return `${sign}${digits.slice(0, -type.scale)}.${digits.slice(-type.scale)}`;
+  return type.name === 'numeric' ? decimalText(BigInt(value), type.scale) : String(value);
 }
