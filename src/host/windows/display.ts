@@ -20,12 +20,16 @@ export function scheduleWindowDisplayFit(
   );
 }
 
+/** Those that wait in the background are fitted when somebody wants to see them. */
 export function fitAllWindowsToDisplays(): void {
   scheduleWindowDisplayFit(state.mainWindow, 0);
-  for (const { window } of getChildWindows()) scheduleWindowDisplayFit(window);
+  for (const { window, wanted } of getChildWindows()) if (wanted) scheduleWindowDisplayFit(window);
 }
 
-function fitExistingWindowToCurrentDisplay(window: DesktopWindow, margin: number): void {
+export function fitExistingWindowToCurrentDisplay(
+  window: DesktopWindow,
+  margin = WORKSPACE_WINDOW_LAYOUT_MARGIN,
+): void {
   if (window.destroyed || window.maximized) return;
   const { bounds, minimumSize } = window;
   const present = { ...bounds, minWidth: minimumSize.width, minHeight: minimumSize.height };

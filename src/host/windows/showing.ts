@@ -4,6 +4,7 @@ import type { MinimizedWindow } from '../../contract/application.ts';
 import { state } from '../state.ts';
 import { handFocusOn, showWithoutFocus } from './activation.ts';
 import { findChildWindow, type ChildWindow } from './children.ts';
+import { fitExistingWindowToCurrentDisplay } from './display.ts';
 import { sendWindowMessage } from './messages.ts';
 
 const READY_TIMEOUT = 12_000;
@@ -18,6 +19,7 @@ export function focusChildWindow(window: DesktopWindow | null): void {
   const child = findChildWindow(window);
   if (!child) return window?.show();
   if (child.closing) return;
+  if (!child.wanted) fitExistingWindowToCurrentDisplay(child.window);
   child.wanted = true;
   latestChildWindowFocusRequest = child;
   removeMinimizedChildWindow(child);
