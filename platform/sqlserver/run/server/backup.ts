@@ -156,8 +156,13 @@ function findDamage(sqlite: Sqlite.Database): string | null {
   }
 }
 
+/** A file that needs no log beside it: so a backup can be read from a place where nothing may be written. */
+const withoutLog = Uint8Array.of(1, 1);
+const placeOfLogMark = 18;
+
 async function moveIntoPlace(from: string, to: string): Promise<void> {
   const file = await open(from, 'r+');
+  await file.write(withoutLog, 0, 2, placeOfLogMark);
   await file.sync();
   await file.close();
   await rename(from, to);

@@ -1,5 +1,5 @@
 /** Whole databases: copies of them, who uses them and who may. */
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sql from 'mssql';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -63,6 +63,8 @@ it('copies a database under a new name while others write to it', async () => {
   await restore('copy');
   expect(await rows(await open('copy'), 'SELECT id FROM notes')).toEqual([{ id: 1 }]);
   await expect(restore('books')).rejects.toMatchObject({ number: 3013 });
+  const beside = readdirSync(server.folder).filter((name) => name.startsWith("it's a backup"));
+  expect(beside, 'reading a backup leaves nothing beside it').toEqual(["it's a backup.bak"]);
 
   const torn = join(server.folder, 'torn.bak');
   const bytes = readFileSync(file);
