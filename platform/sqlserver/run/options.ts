@@ -4,6 +4,16 @@ import type { ExecutionContext } from '../context.ts';
 import type { FlowStatement } from '../tree/nodes.ts';
 import { SqlError } from '../types.ts';
 
+/** Otherwise a real server would read the same statements in another way; here they have this meaning only. */
+const onlyAs: Record<string, string> = {
+  ANSI_NULLS: 'ON',
+  CONCAT_NULL_YIELDS_NULL: 'ON',
+  QUOTED_IDENTIFIER: 'ON',
+  IMPLICIT_TRANSACTIONS: 'OFF',
+  DATEFORMAT: 'MDY',
+  LANGUAGE: 'US_ENGLISH',
+};
+
 export function setOption(
   { names, value }: Extract<FlowStatement, { kind: 'set-option' }>,
   context: ExecutionContext,
@@ -16,6 +26,9 @@ export function setOption(
     return;
   }
   for (const name of names) {
+    if ((onlyAs[name] ?? value) !== value) {
+      throw new SqlError(102, `SET ${name} ${value} is not supported: only ${onlyAs[name]} is.`, 15);
+    }
     if (name === 'NOCOUNT') session.nocount = value === 'ON';
     else if (value === 'ON') session.options.add(name);
     else session.options.delete(name);
