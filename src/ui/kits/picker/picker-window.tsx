@@ -1,6 +1,6 @@
 /** A searched table of records, to take one of them or to open it: pickers, and directories without a tree. */
 
-import { useDeferredValue, useRef, useState, type ReactNode } from 'react';
+import { useDeferredValue, useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
 import { Button } from '../../controls/button.tsx';
 import { Table, type Column } from '../../controls/table.tsx';
 import { Window } from '../../controls/window.tsx';
@@ -32,6 +32,7 @@ export function PickerWindow<Item extends { id: number | string }>(props: Picker
   const [text, setText] = search;
   const [selectedId, setSelectedId] = useState<Item['id'] | null>(null);
   const panel = useRef<HTMLElement>(null);
+  useEscape(() => takenBy !== 'double-click' && onClose());
   const rows = findInList(list.items, useDeferredValue(text), searched);
   const selected = list.items.find(({ id }) => id === selectedId);
   const isInView = selected !== undefined && rows.includes(selected);
@@ -73,6 +74,18 @@ export function PickerWindow<Item extends { id: number | string }>(props: Picker
       {takenBy === 'confirmation' && <PickerFooter chosen={selected} onTake={onTake} />}
     </Window>
   );
+}
+
+/** Leaves a picker without a choice, once the key has nothing else to close. */
+export function useEscape(leave: () => void): void {
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key === 'Escape' && !event.defaultPrevented) leave();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => handleKey(event);
+    addEventListener('keydown', listener);
+    return () => removeEventListener('keydown', listener);
+  }, []);
 }
 
 interface PickerFooterProps<Item> {

@@ -5,7 +5,7 @@ import { matchesPartyType } from '../../../shared/accounts.ts';
 import { bridge } from '../../bridge.ts';
 import { Window } from '../../controls/window.tsx';
 import { Tree, useExpanded } from '../../kits/directory/tree.tsx';
-import { PickerFooter } from '../../kits/picker/picker-window.tsx';
+import { PickerFooter, useEscape } from '../../kits/picker/picker-window.tsx';
 import { SearchBar } from '../../kits/search-bar.tsx';
 import { NothingListed } from '../../kits/use-list.tsx';
 import { useLookupSearch } from '../../lookups.ts';
@@ -39,6 +39,7 @@ export function AccountPicker({ onClose }: ScreenProps) {
   const [search, setSearch] = useLookupSearch('account-picker');
   const [expanded, toggle] = useExpanded();
   const panel = useRef<HTMLElement>(null);
+  useEscape(onClose);
 
   const tree = useMemo(() => accountTree(nodes), [nodes]);
   const wanted = useDeferredValue(search).trim();
