@@ -114,6 +114,22 @@ it('leaves every window in its place when a field beyond the edge gets the keybo
   expect(await element.boundingBox()).toMatchObject({ x: -300, y: 770 });
 });
 
+it('ends only after a save that was asked for', async () => {
+  let saved = false;
+  const answer = async () => {
+    await new Promise((done) => setTimeout(done, 500));
+    saved = true;
+  };
+  const own = await startDesktop({ answer });
+  const page = await surface.context().newPage();
+  await page.goto(own.address);
+  const frame = await pageOf(page, await own.open('main'));
+  await frame.evaluate('void morvaneWindow.ask("save")');
+  await shortly();
+  await own.close();
+  expect(saved).toBe(true);
+});
+
 async function open2(route: string, options = {}) {
   const window = await test.open(route, options);
   return { window, frame: await pageOf(surface, window) };

@@ -33,12 +33,15 @@ const thisWorld: World = {
 
 /** Windows may close with an animation. */
 const farewellTime = 1000;
+/** So long the program's end waits for what windows still have asked for. */
+const savingTime = 10_000;
 
 export async function createDesktop(options: DesktopOptions, world: World = thisWorld): Promise<Desktop> {
   const folders = userFolders(options.name, options.userData);
   const storage = createPageStorage(join(folders.userData, 'page-storage.json'));
   const events = createEvents<DesktopEvents>();
   const copies = new Map<number, { done(html: string): void; fail(error: Error): void }>();
+  const working = new Set<Promise<void>>();
   let lastCopy = 0;
   let quitting = false;
 
@@ -133,8 +136,10 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       }
       case 'print':
         return void print(JSON.parse(data) as string, model.find(report.window));
-      case 'request':
-        return void answer(report, data);
+      case 'request': {
+        const work = answer(report, data).finally(() => working.delete(work));
+        return void working.add(work);
+      }
     }
   }
 
@@ -251,7 +256,9 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       events.raise('beforeQuit', undefined);
       for (const window of model.windows) window.destroy();
       channel.tell({ do: 'leave' });
-      void Promise.all([presence.stop(), closePrinter()])
+      // The user may have saved and closed in one go.
+      const saved = Promise.race([Promise.all(working), after(savingTime)]);
+      void Promise.all([presence.stop(), closePrinter(), saved])
         .then(() => channel.close())
         .finally(() => world.exit());
     },

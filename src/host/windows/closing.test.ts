@@ -161,8 +161,8 @@ test('waiting for a window ends when it is ready, gone, or 12 s have passed', as
   expect(ended).toEqual(['ready', 'gone', 'slow']);
 });
 
-test('windows move into a display that has shrunk', () => {
-  const window = open('sales-invoice');
+test.each(['workspace', 'related'] as const)('%s windows move into a display that has shrunk', (list) => {
+  const window = open('window', { list });
   window.setBounds({ x: 900, y: 400 });
   host.resize(1280, 720);
   fitAllWindowsToDisplays();
