@@ -5,6 +5,7 @@ import type { SqlServerClient } from '../../data/server/client.ts';
 import {
   decodeCell,
   stableStringify,
+  type BackupCell,
   type BackupManifest,
   type BackupRow,
   type SnapshotForeignKey,
@@ -152,8 +153,9 @@ WHERE s.name = N'dbo'`,
   }
 }
 
-export const MAX_INSERT_PARAMETERS = 1800;
-export const MAX_INSERT_ROWS = 500;
+/** Servers keep the plan of a statement that is not too long, and compile any other anew each time. */
+const MAX_INSERT_PARAMETERS = 900;
+const MAX_INSERT_ROWS = 500;
 
 export async function insertTableRows(
   client: Pick<SqlServerClient, 'query'>,
@@ -168,14 +170,13 @@ export async function insertTableRows(
   }
   let largest = 0;
   if (rowCount > 0) {
-    const together = Math.max(
-      1,
-      Math.min(MAX_INSERT_ROWS, Math.floor(MAX_INSERT_PARAMETERS / columns.length)),
-    );
+    const uniform = findUniformCells(table);
+    const varying = uniform.filter((cell) => !cell).length;
+    const together = Math.min(MAX_INSERT_ROWS, Math.ceil(MAX_INSERT_PARAMETERS / Math.max(1, varying)));
     if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} ON`);
     try {
       for (const rows of inBatches(table.readRows(), together)) {
-        await insertRows(client, table, rows);
+        await insertRows(client, table, rows, uniform);
         if (identity >= 0) {
           for (const row of rows) largest = Math.max(largest, Number(decodeCell(row[identity]!)) || 0);
         }
@@ -191,6 +192,23 @@ export async function insertTableRows(
 )
   DBCC CHECKIDENT (${literal(name)}, RESEED, ${largest})`);
 }
+
+/** By column: the cell that all rows have in common. Most columns are like that, and one parameter serves them. */
+function findUniformCells({ columns, readRows }: BackupTable): (BackupCell | undefined)[] {
+  let uniform: (BackupCell | undefined)[] | undefined;
+  for (const rows of readRows()) {
+    for (const row of rows) {
+      uniform ??= columns.map((_column, index) => row[index]);
+      uniform = uniform.map((cell, index) => (cell && isSameCell(cell, row[index]) ? cell : undefined));
+    }
+  }
+  return uniform ?? [];
+}
+
+const valueOf = (cell: BackupCell): unknown => ('value' in cell ? cell.value : null);
+
+const isSameCell = (one: BackupCell, other: BackupCell | undefined): boolean =>
+  one.type === other?.type && valueOf(one) === valueOf(other);
 
 function* inBatches(pieces: Iterable<BackupRow[]>, size: number): Generator<BackupRow[]> {
   let batch: BackupRow[] = [];
@@ -209,14 +227,17 @@ async function insertRows(
   client: Pick<SqlServerClient, 'query'>,
   table: TableHead,
   rows: readonly BackupRow[],
+  uniform: readonly (BackupCell | undefined)[],
 ): Promise<void> {
   const { columns } = table;
   const values: unknown[] = [];
+  const bind = (cell: BackupCell) => `$${values.push(asParameter(decodeCell(cell)))}`;
+  const shared = uniform.map((cell) => cell && bind(cell));
   const places = rows.map((row) => {
     if (!Array.isArray(row) || row.length !== columns.length) {
       throw new Error(`Backup row width does not match columns for ${tableKey(table)}`);
     }
-    return `(${row.map((cell) => `$${values.push(asParameter(decodeCell(cell)))}`).join(', ')})`;
+    return `(${row.map((cell, index) => shared[index] ?? bind(cell)).join(', ')})`;
   });
   const names = columns.map(({ name }) => quote(name)).join(', ');
   await client.query(`INSERT INTO ${quoteQualified(table)} (${names}) VALUES ${places.join(', ')}`, values);
