@@ -159,10 +159,14 @@ function viewSource(view: ViewInfo, source: Of<'table'>, scope: Scope): FromText
   }
   compilation.aliases = inner.compilation.aliases;
   compilation.exclusive ||= inner.compilation.exclusive;
-  const columns = query.columns.map((column, index) => ({
-    ...column,
-    name: view.columns[index]?.name ?? column.name,
-  }));
+  if (query.columns.length < view.columns.length) {
+    throw new SqlError(
+      4502,
+      `View or function '${view.name}' has more column names specified than columns defined.`,
+    );
+  }
+  // A star keeps the number of columns that it had when the view was made.
+  const columns = view.columns.map(({ name }, index) => ({ ...query.columns[index]!, name }));
   const result = derived(query.sql, columns, source.alias ?? view.name, scope);
   if (!source.alias) result.tables[0]!.qualifiers = [view.schema, view.database];
   return result;
