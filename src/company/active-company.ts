@@ -23,8 +23,13 @@ import { closeSession, createSession, type SignOutReason } from './sessions.ts';
 export function rememberActiveDatabase(company: CompanyFile): void {
   if (!company.database) return;
   session.activeDatabase = company;
-  session.lastOpenedDatabase = company;
   scheduleAccountingDocumentChangeListener(company.database);
+  offerNext(company);
+}
+
+/** First in the lists, and offered when the program starts again. */
+export function offerNext(company: CompanyFile): void {
+  session.lastOpenedDatabase = company;
   setCompanyCache([company, ...getCompanyCache().filter(({ database }) => database !== company.database)]);
   writeLocalStatePatch({ lastOpenedDatabase: company });
 }

@@ -1,7 +1,7 @@
 /** Company files, SQL Server and sign-in. What stands in src/company can't reach windows: notices are shown here. */
 import type { companyRequests, NewCompany, SignIn } from '../../contract/company.ts';
 import type { CompanyFile } from '../../contract/records.ts';
-import { openCompany, rememberActiveDatabase } from '../../company/active-company.ts';
+import { offerNext, openCompany } from '../../company/active-company.ts';
 import { readCompaniesFromDatabase } from '../../company/catalog.ts';
 import { createCompanyFile } from '../../company/creation.ts';
 import { deleteCompanyFile } from '../../company/deletion.ts';
@@ -56,8 +56,7 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
     'تعذر حذف ملف الشركة',
   ),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
-  // A company that was just created is known, but nobody has signed in to it yet.
-  hasActiveDatabase: () => session.activeDatabase !== null && session.activeUser !== null,
+  hasActiveDatabase: () => session.activeDatabase !== null,
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,
   async closeActiveDatabase(from) {
     const blocked = getCompanySwitchBlockedMessage(from);
@@ -139,7 +138,8 @@ async function createCompany(form: NewCompany, from: Caller): Promise<{ company:
   // The company before stays open when somebody has begun to work in it meanwhile.
   if (!getCompanySwitchBlockedMessage()) {
     await closeCompanyWithWindows('company_switched');
-    rememberActiveDatabase(company);
+    // It opens when somebody signs in to it.
+    offerNext(company);
   }
   await showRecoveryCode(from, recoveryCode, 'تم إنشاء الملف. احتفظ برمز الاسترداد في مكان آمن.');
   return { company };
