@@ -67,6 +67,16 @@ const unfinishedCompanies = table('morvane_unfinished_companies', {
   started_at: timestamp().default(now),
 });
 
+/**
+ * Their names are never given again: other desktops may still have such a company open, documents waiting for it, or
+ * its pinned accounts.
+ */
+const deletedCompanies = table('morvane_deleted_companies', {
+  id: identity(),
+  database_name: text().required(),
+  deleted_at: timestamp().default(now),
+});
+
 /** Brings the catalog to its present form, whatever version it comes from. Windows and desktops ask for it at once. */
 export const ensureAppSchema = (client: SqlServerClient): Promise<void> =>
   inTransaction(client, () => bringUpToDate(client));
@@ -76,7 +86,7 @@ async function bringUpToDate(client: SqlServerClient): Promise<void> {
     `EXEC sp_getapplock @Resource=N'morvane-catalog-schema', @LockMode='Exclusive', @LockOwner='Transaction'`,
   );
   await renameLegacyMorvaneTables(client);
-  await prepareTables(client, [companies, users, currencies, unfinishedCompanies]);
+  await prepareTables(client, [companies, users, currencies, unfinishedCompanies, deletedCompanies]);
   await client.query(`IF EXISTS (SELECT 1 FROM dbo.morvane_companies WHERE LOWER(LTRIM(RTRIM(currency_name))) = N'dollar')
   UPDATE dbo.morvane_companies SET currency_name = N'USD' WHERE LOWER(LTRIM(RTRIM(currency_name))) = N'dollar'`);
 }

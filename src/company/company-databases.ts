@@ -18,13 +18,13 @@ const NAMING_LOCK = 'morvane-company-database-create';
 /** Held for as long as a file is being made; free again when its maker has finished, failed or been killed. */
 const makingLock = (databaseName: string): string => `morvane-company-being-made:${databaseName}`;
 
-/** A number is taken by a company of the catalog, by any database of the server and by a data file left behind. */
+/** A number is taken by a company that the catalog lists or has listed, by any database and by a data file left behind. */
 export async function getNextDatabaseName(
   client: SqlServerClient,
   refused: readonly string[] = [],
 ): Promise<string> {
-  const { recordsets } =
-    await client.query(`SELECT database_name AS name FROM dbo.morvane_companies WHERE database_name LIKE N'MorDb%'
+  const { recordsets } = await client.query(`SELECT database_name AS name FROM dbo.morvane_companies
+UNION SELECT database_name FROM dbo.morvane_deleted_companies
 SELECT name FROM sys.databases WHERE name LIKE N'MorDb%'
 SELECT physical_name AS name FROM sys.master_files WHERE type_desc = N'ROWS'`);
   const [listed = [], databases = [], files = []] = recordsets.map((rows) =>

@@ -41,7 +41,7 @@ const startOther = () =>
 beforeEach(async () => {
   for (const name of await listDatabases()) await desktop.server.dropDatabase(String(name));
   await withCatalogClient(ensureAppSchema);
-  await desktop.catalog('DELETE FROM morvane_companies');
+  await desktop.catalog('DELETE FROM morvane_companies; DELETE FROM morvane_deleted_companies');
   session.activeDatabase = null;
 });
 
@@ -157,6 +157,8 @@ test('deleting backs up first, and refuses what the catalog does not list', asyn
   expect(readdirSync(join(desktop.userDataFolder, 'before-delete-backups'))).toEqual([
     expect.stringMatching(/^MorDb001-.*\.morvane-backup$/),
   ]);
+  // Another desktop may still have the deleted company open, and would save into the next one of that name.
+  expect((await createCompanyFile(newCompany())).company.database).toBe('MorDb002');
 });
 
 test('a company whose database is gone can be taken off the list', async () => {

@@ -24,7 +24,11 @@ export async function deleteCompanyFile(
   await withCatalogClient(async (client) => {
     await ensureAppSchema(client);
     await dropPhysicalCompanyDatabase(client, name);
-    await client.query('DELETE FROM morvane_companies WHERE database_name = $1', [name]);
+    await client.query(
+      `DELETE FROM morvane_companies
+OUTPUT DELETED.database_name INTO morvane_deleted_companies (database_name) WHERE database_name = $1`,
+      [name],
+    );
   });
   setCompanyCache(getCompanyCache().filter(({ database }) => database !== name));
   if (session.lastOpenedDatabase?.database === name) {
