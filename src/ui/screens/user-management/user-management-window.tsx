@@ -24,7 +24,7 @@ const UserStatusBadge = ({ isActive }: { isActive: boolean }) => (
 
 const UserRow = ({ user, isSelf }: { user: AppUser; isSelf: boolean }) => (
   <>
-    <span className="badge" aria-hidden="true">
+    <span className="badge users__initial" aria-hidden="true">
       {[...user.displayName][0]}
     </span>
     <span className="list__main users__names">
