@@ -1,5 +1,5 @@
 /** Conditions: both sides brought to one type, texts compared by their sort keys, SQLite text as the answer. */
-import { likeSql } from '../run/functions/sql.ts';
+import { likeSql } from '../values/sql.ts';
 import type { Condition, Expression } from '../tree/nodes.ts';
 import type { SqlType } from '../types.ts';
 import { comparedBy, comparedType, comparison, convertTo } from './conversion.ts';

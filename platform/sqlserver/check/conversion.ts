@@ -1,10 +1,10 @@
 /** Values brought to the type that a comparison or a column needs. */
-import { fits, parseDecimal, rescale, store } from '../run/functions/decimals.ts';
-import { convertSql, keySql } from '../run/functions/sql.ts';
+import { fits, parseDecimal, rescale, store } from '../values/decimals.ts';
+import { convertSql, keySql } from '../values/sql.ts';
 import type { Condition } from '../tree/nodes.ts';
 import type { SqlType } from '../types.ts';
 import type { Checked } from './scope.ts';
-import { asNumeric, assertConverts, commonType, isNumber, sameType } from './types.ts';
+import { asNumeric, assertConverts, commonType, isNumber, sameType } from '../values/types.ts';
 
 type Comparison = Extract<Condition, { kind: 'compare' }>['operator'];
 

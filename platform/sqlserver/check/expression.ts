@@ -3,8 +3,7 @@
  * walk. Texts hold literals as they are stored and variables by name, so they may be put together in any order.
  */
 import { findObject, missingObject } from './names.ts';
-import { nextValueSql } from '../run/counters.ts';
-import { aggregateSql, arithmeticSql, convertSql, negateSql, textSql } from '../run/functions/sql.ts';
+import { aggregateSql, arithmeticSql, convertSql, negateSql, textSql } from '../values/sql.ts';
 import type { Expression, Query, WindowFrame } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
 import { SqlError, type SqlType } from '../types.ts';
@@ -12,7 +11,14 @@ import { comparison, convertTo, equalityKey, orderKey, wholeSql } from './conver
 import { scalarFunction } from './functions.ts';
 import { resolveColumn, type Checked, type Scope } from './scope.ts';
 import { isVariantFunction, sessionFunction, sessionValue } from './session-functions.ts';
-import { aggregateType, arithmeticType, assertConverts, commonType, numberType, textType } from './types.ts';
+import {
+  aggregateType,
+  arithmeticType,
+  assertConverts,
+  commonType,
+  numberType,
+  textType,
+} from '../values/types.ts';
 import { variableSql } from './variables.ts';
 
 type Of<Kind extends Expression['kind']> = Extract<Expression, { kind: Kind }>;
@@ -221,8 +227,14 @@ function nextValue(expression: Of<'next-value'>, scope: Scope): Checked {
   const { context } = scope.compilation;
   const sequence = findObject(expression.sequence, context);
   if (sequence?.kind !== 'sequence') throw missingObject(expression.sequence);
+  if (sequence.database !== context.database.name) {
+    throw new SqlError(
+      11730,
+      `NEXT VALUE FOR can't reach the sequence '${sequence.name}' of another database.`,
+    );
+  }
   scope.compilation.exclusive = true; // the number given out is written down
-  return { type: sequence.type, nullable: false, sql: nextValueSql(sequence, context) };
+  return { type: sequence.type, nullable: false, sql: `next_value(${sequence.id})` };
 }
 
 // ── choices ──────────────────────────────────────────────────────────────────────────────────────────────────

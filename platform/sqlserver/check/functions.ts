@@ -1,9 +1,9 @@
 /** The scalar functions: how many arguments, of which types, what comes out, and the SQLite text that does it. */
-import { datePart, isTimePart } from '../run/functions/dates.ts';
-import { readPath } from '../run/functions/json.ts';
-import { convertSql, keySql } from '../run/functions/sql.ts';
+import { datePart, isTimePart } from '../values/dates.ts';
+import { readPath } from '../values/json.ts';
+import { convertSql, keySql } from '../values/sql.ts';
 import { SqlError, type SqlType } from '../types.ts';
-import { bytesOf, commonType, isDate, isNumber, isText } from './types.ts';
+import { bytesOf, commonType, isDate, isNumber, isText } from '../values/types.ts';
 
 export interface Argument {
   /** null: the bare NULL, or the part of a date. */

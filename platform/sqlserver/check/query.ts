@@ -13,7 +13,7 @@ import { convertTo, equalityKey } from './conversion.ts';
 import { listedColumn, orderedByColumns } from './order.ts';
 import type { CheckedColumn, CheckedQuery, Checks, QueryUse, Scope } from './scope.ts';
 import { checkSelect, isTable, type CheckedSelect } from './select.ts';
-import { commonType } from './types.ts';
+import { commonType } from '../values/types.ts';
 
 const checks: Checks = { condition: checkCondition, query: checkQuery };
 

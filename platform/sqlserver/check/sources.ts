@@ -19,7 +19,7 @@ import {
   type ScopeColumn,
   type ScopeTable,
 } from './scope.ts';
-import { commonType } from './types.ts';
+import { commonType } from '../values/types.ts';
 
 type Of<Kind extends Source['kind']> = Extract<Source, { kind: Kind }>;
 

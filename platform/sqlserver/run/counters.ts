@@ -3,8 +3,8 @@
  * that used it; a rollback takes the row back but not the memory, so the number is written once more afterwards.
  */
 import type Sqlite from 'better-sqlite3';
-import type { Catalogue, SequenceInfo, TableInfo } from '../check/catalogue.ts';
-import type { CompileContext, ExecutionContext, OpenDatabase } from '../context.ts';
+import type { Catalogue, TableInfo } from '../check/catalogue.ts';
+import type { ExecutionContext, OpenDatabase } from '../context.ts';
 import { SqlError, type SqlType } from '../types.ts';
 
 const limits: Partial<Record<SqlType['name'], bigint>> = {
@@ -45,17 +45,6 @@ export function noteIdentity(table: TableInfo, value: bigint, catalogue: Catalog
   if (last !== null && (increment > 0n ? value <= last : value >= last)) return;
   catalogue.counters.set(table.id, value);
   if (table.id > 0) catalogue.changedCounters.add(table.id);
-}
-
-/** Text of NEXT VALUE FOR. Only the sequences of the batch's own database are in reach. */
-export function nextValueSql(sequence: SequenceInfo, context: CompileContext): string {
-  if (sequence.database !== context.database.name) {
-    throw new SqlError(
-      11730,
-      `NEXT VALUE FOR can't reach the sequence '${sequence.name}' of another database.`,
-    );
-  }
-  return `next_value(${sequence.id})`;
 }
 
 /** Gives a database's own SQLite connection the function behind NEXT VALUE FOR. */

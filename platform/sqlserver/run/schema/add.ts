@@ -9,7 +9,7 @@ import type { AlterTableAction, ColumnDefinition } from '../../tree/nodes.ts';
 import { SqlError, type StoredValue } from '../../types.ts';
 import { bindings } from '../bindings.ts';
 import { noteIdentity, writeCounters } from '../counters.ts';
-import { textSql } from '../functions/sql.ts';
+import { textSql } from '../../values/sql.ts';
 import { withColumn, withConstraint } from './definition.ts';
 import { keepTable } from './indexes.ts';
 import { addKeyColumn, columnSql, createIndex, hasRows } from './physical.ts';

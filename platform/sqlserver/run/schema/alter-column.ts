@@ -1,12 +1,12 @@
 /** ALTER COLUMN: the rows must fit the new type; whatever holds the column fast refuses the change. */
 import { findColumn, keyColumn, quote, type ColumnInfo, type TableInfo } from '../../check/catalogue.ts';
 import { tableSql } from '../../check/names.ts';
-import { isWhole, sameType } from '../../check/types.ts';
+import { isWhole, sameType } from '../../values/types.ts';
 import type { ExecutionContext } from '../../context.ts';
 import type { AlterTableAction } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';
 import { bindings } from '../bindings.ts';
-import { convertSql } from '../functions/sql.ts';
+import { convertSql } from '../../values/sql.ts';
 import { replaceColumn } from './definition.ts';
 import { dependentsOf, refuseDependents } from './dependents.ts';
 import { keepTable } from './indexes.ts';

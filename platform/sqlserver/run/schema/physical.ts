@@ -9,10 +9,10 @@ import {
 } from '../../check/catalogue.ts';
 import { checkCondition } from '../../check/condition.ts';
 import { schemaSql, tableSql } from '../../check/names.ts';
-import { isWhole } from '../../check/types.ts';
+import { isWhole } from '../../values/types.ts';
 import type { CompileContext, ExecutionContext } from '../../context.ts';
 import { SqlError } from '../../types.ts';
-import { keySql } from '../functions/sql.ts';
+import { keySql } from '../../values/sql.ts';
 import { duplicateValues, isDuplicate } from '../writing/duplicates.ts';
 import { refuseLongStoredEntries } from '../writing/index-entries.ts';
 import { storedKey } from '../writing/keys.ts';

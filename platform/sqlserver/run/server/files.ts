@@ -2,8 +2,8 @@
 import { closeSync, fsyncSync, openSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import Sqlite from 'better-sqlite3';
-import { registerFunctions } from '../functions/register.ts';
-import { registerSessionFunctions } from '../functions/session.ts';
+import { registerFunctions } from '../../values/register.ts';
+import { registerSessionFunctions } from '../session-functions.ts';
 
 export function openFile(path: string, mustExist = true): Sqlite.Database {
   const sqlite = new Sqlite(path, { fileMustExist: mustExist, timeout: 1000 });

@@ -3,7 +3,7 @@ import { columnById, keyColumn, quote, type IndexInfo, type TableInfo } from '..
 import { tableSql } from '../../check/names.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
-import { decimalText } from '../functions/decimals.ts';
+import { decimalText } from '../../values/decimals.ts';
 import { storedKey } from './keys.ts';
 
 const codes = ['SQLITE_CONSTRAINT_UNIQUE', 'SQLITE_CONSTRAINT_PRIMARYKEY', 'SQLITE_CONSTRAINT_ROWID'];

@@ -1,7 +1,7 @@
 /** An index entry has a longest length on the server, which several texts or one wide text can pass. */
 import { columnById, quote, type IndexInfo, type TableInfo } from '../../check/catalogue.ts';
 import { tableSql } from '../../check/names.ts';
-import { bytesOf, isText } from '../../check/types.ts';
+import { bytesOf, isText } from '../../values/types.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
 import type { Row } from './effects.ts';

@@ -4,7 +4,7 @@ import { convertTo } from '../../check/conversion.ts';
 import { checkExpression } from '../../check/expression.ts';
 import { addCommonTables, checkQuery, newScope } from '../../check/query.ts';
 import type { Checked, Scope } from '../../check/scope.ts';
-import { commonType } from '../../check/types.ts';
+import { commonType } from '../../values/types.ts';
 import type { CompileContext, ExecutionContext, Plan } from '../../context.ts';
 import type { Expression, Insert } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';

@@ -1,5 +1,5 @@
 /** ISJSON and JSON_VALUE. Numbers come out as they were written, so an amount keeps its digits. */
-import { SqlError } from '../../types.ts';
+import { SqlError } from '../types.ts';
 
 type Json =
   | { kind: 'object'; members: Map<string, Json> }

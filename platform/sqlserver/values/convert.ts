@@ -1,6 +1,6 @@
 /** Turns values of one type into another, as CAST, CONVERT and storing do, with the server's errors. */
-import { fullTypeName, isText } from '../../check/types.ts';
-import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
+import { fullTypeName, isText } from './types.ts';
+import { SqlError, type SqlType, type StoredValue } from '../types.ts';
 import { isStoredDay, momentText, parseMoment, toDatetime, toUtc } from './dates.ts';
 import {
   decimalText,

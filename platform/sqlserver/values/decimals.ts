@@ -2,7 +2,7 @@
  * Exact decimals. A value is kept as value × 10^scale: a bigint while it fits 63 bits, else the text of its
  * digits. Everything is calculated on BigInt; storing and CAST round half away from zero, division cuts.
  */
-import { SqlError } from '../../types.ts';
+import { SqlError } from '../types.ts';
 
 export type StoredDecimal = bigint | string;
 

@@ -2,9 +2,9 @@
  * SQLite text for conversions, arithmetic, comparison and aggregates over stored values. Whatever SQLite does
  * exactly by itself is written out; the rest calls the functions that `register.ts` gives each connection.
  */
-import { arithmeticType, asNumeric, fullTypeName, isDate, isText, isWhole } from '../../check/types.ts';
-import type { AggregateName } from '../../tree/nodes.ts';
-import type { SqlType } from '../../types.ts';
+import { arithmeticType, asNumeric, fullTypeName, isDate, isText, isWhole } from './types.ts';
+import type { AggregateName } from '../tree/nodes.ts';
+import type { SqlType } from '../types.ts';
 import { describeConversion, type Conversion } from './convert.ts';
 import { packRule, powerOfTen, type DecimalOperator } from './decimals.ts';
 

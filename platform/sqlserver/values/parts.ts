@@ -1,5 +1,5 @@
 /** LEFT, RIGHT, SUBSTRING, REPLICATE and QUOTENAME, counted in UTF-16 units. */
-import { SqlError } from '../../types.ts';
+import { SqlError } from '../types.ts';
 
 function assertLength(count: number, name: string): void {
   if (count >= 0) return;

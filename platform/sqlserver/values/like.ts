@@ -1,5 +1,5 @@
 /** LIKE: % any letters, _ one letter, [a-f] [^a-f] one of a set; ESCAPE takes the next sign as it is. */
-import { SqlError } from '../../types.ts';
+import { SqlError } from '../types.ts';
 import { fold } from './texts.ts';
 
 type Part = 'any' | 'one' | { letter: string } | { set: [from: string, to: string][]; negated: boolean };

@@ -1,5 +1,5 @@
 /** Days and instants as texts: read, written in the server's styles, added to and counted between. */
-import { SqlError, type SqlType } from '../../types.ts';
+import { SqlError, type SqlType } from '../types.ts';
 
 /** Seconds since 1970 and the part below a second in steps of 100 ns. */
 interface Moment {

@@ -1,6 +1,6 @@
 /** Gives a SQLite connection every function that the texts made for it call. */
 import type Sqlite from 'better-sqlite3';
-import type { StoredValue } from '../../types.ts';
+import type { StoredValue } from '../types.ts';
 import { converter, fitsWhole, readConversion } from './convert.ts';
 import { addToDate, dateDifference, dateFromParts, lastDayOfMonth } from './dates.ts';
 import {
