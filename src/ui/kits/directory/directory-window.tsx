@@ -40,7 +40,13 @@ export function DirectoryWindow(props: DirectoryWindowProps) {
   const { resized, widthKey, tree, content, children } = props;
   const [width, setWidth] = useState(() => clampTreeWidth(readStored(localStorage, widthKey)));
   useEffect(() => writeStored(localStorage, widthKey, width), [widthKey, width]);
-  const pane = useRef<HTMLElement>(null);
+  const panes = useRef<HTMLDivElement>(null);
+  const focusTree = (pane: 'firstElementChild' | 'lastElementChild') =>
+    panes.current?.[pane]?.querySelector<HTMLElement>('[role="tree"]')?.focus();
+  // The contents may go while the keys are on them: with a deleted record.
+  useEffect(() => {
+    if (document.hasFocus() && document.activeElement === document.body) focusTree('firstElementChild');
+  });
   return (
     <Window title={title} onClose={onClose} end={caption && <span className="soft cut">{caption}</span>}>
       <SearchBar
@@ -48,7 +54,7 @@ export function DirectoryWindow(props: DirectoryWindowProps) {
         onSearch={search[1]}
         onDown={() => {
           onDown?.();
-          pane.current?.querySelector<HTMLElement>('[role="tree"]')?.focus();
+          focusTree('lastElementChild');
         }}
       >
         <div className="commandbar__group" role="group" aria-label={`أدوات ${title}`}>
@@ -56,7 +62,7 @@ export function DirectoryWindow(props: DirectoryWindowProps) {
         </div>
       </SearchBar>
       <div className="window__body">
-        <div className="row directory">
+        <div className="row directory" ref={panes}>
           <section className="panel" aria-label={treeLabel} style={{ inlineSize: width }}>
             {tree}
           </section>
@@ -65,7 +71,7 @@ export function DirectoryWindow(props: DirectoryWindowProps) {
             width={width}
             onWidth={(wanted) => setWidth(clampTreeWidth(wanted))}
           />
-          <section className="panel panel--grow" aria-label={contentLabel} ref={pane}>
+          <section className="panel panel--grow" aria-label={contentLabel}>
             {content}
           </section>
         </div>
