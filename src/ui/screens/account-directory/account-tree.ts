@@ -3,7 +3,6 @@
 import type { AccountCard } from '../../../contract/records.ts';
 import { matchesPartyType, resolvePartyType } from '../../../shared/accounts.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
-import { cleanText } from '../../../shared/values.ts';
 
 export interface AccountNode {
   id: string;
@@ -23,9 +22,9 @@ export interface AccountTree {
 export const accountNode = (account: AccountCard): AccountNode => ({
   id: String(account.id),
   account,
-  code: cleanText(account.accountNumber),
-  label: cleanText(account.accountName) || 'حساب بدون اسم',
-  parentName: cleanText(account.parentAccountName),
+  code: account.accountNumber,
+  label: account.accountName || 'حساب بدون اسم',
+  parentName: account.parentAccountName,
 });
 
 const searchText = ({ code, label, parentName, account }: AccountNode): string =>

@@ -1,0 +1,60 @@
+/**
+ * A page in a browser that only answers questions. What playwright notes of every message from the host takes longer
+ * than the message itself when it is large, and would count as the program's time.
+ */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { WebSocket } from 'ws';
+import { findBrowser } from '../platform/desktop/browser.ts';
+
+interface UnwatchedPage {
+  /** Runs a function that uses nothing but its argument. */
+  evaluate<Argument, Result>(
+    run: (argument: Argument) => Result | Promise<Result>,
+    argument: Argument,
+  ): Promise<Result>;
+  close(): Promise<void>;
+}
+
+export async function openUnwatchedPage(address: string): Promise<UnwatchedPage> {
+  const folder = mkdtempSync(join(tmpdir(), 'unwatched-'));
+  const options = ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', '--window-size=1366,768'];
+  const browser = spawn(findBrowser()!, [...options, `--user-data-dir=${folder}`, address]);
+  process.once('exit', () => browser.kill());
+  let port = '';
+  for await (const line of createInterface(browser.stderr)) {
+    port = /^DevTools listening on ws:\/\/[^:]+:(\d+)/.exec(line)?.[1] ?? '';
+    if (port) break;
+  }
+  browser.stderr.resume();
+  const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as {
+    type: string;
+    webSocketDebuggerUrl: string;
+  }[];
+  const socket = new WebSocket(targets.find(({ type }) => type === 'page')!.webSocketDebuggerUrl);
+  await once(socket, 'open');
+  let asked = 0;
+  return {
+    async evaluate(run, argument) {
+      const expression = `(${String(run)})(${JSON.stringify(argument)})`;
+      const answer = once(socket, 'message');
+      const params = { expression, awaitPromise: true, returnByValue: true };
+      socket.send(JSON.stringify({ id: (asked += 1), method: 'Runtime.evaluate', params }));
+      const [text] = (await answer) as [Buffer];
+      const { result } = JSON.parse(String(text)) as {
+        result: { result: { value: never }; exceptionDetails?: object };
+      };
+      if (result.exceptionDetails) throw new Error(JSON.stringify(result.exceptionDetails));
+      return result.result.value;
+    },
+    async close() {
+      socket.send(JSON.stringify({ id: 0, method: 'Browser.close' }));
+      await once(browser, 'exit');
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
