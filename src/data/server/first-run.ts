@@ -57,6 +57,8 @@ export function buildBootstrapSql(loginPassword: string, catalog = CATALOG_DATAB
   const password = `N'$(${PASSWORD_VARIABLE})'`;
   return [
     'SET NOCOUNT ON;',
+    // Desktops that start together prepare the server one after the other. The lock ends with the connection.
+    `EXEC sp_getapplock @Resource=N'morvane-first-run', @LockMode='Exclusive', @LockOwner='Session', @LockTimeout=20000;`,
     `IF CAST(SERVERPROPERTY('EngineEdition') AS int) <> 4 PRINT N'Morvane supports SQL Server Express and compatible SQL Server editions.';`,
     `IF SUSER_ID(N'${SQL_LOGIN}') IS NULL CREATE LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password}, CHECK_POLICY = ON, CHECK_EXPIRATION = OFF;`,
     `ELSE ALTER LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password} UNLOCK;`,
