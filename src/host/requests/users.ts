@@ -1,6 +1,7 @@
 /** The signed-in user, and what administrators ask about users and sessions. */
 import type { companyRequests } from '../../contract/company.ts';
 import { closeCompany } from '../../company/active-company.ts';
+import { readCompaniesFromDatabase } from '../../company/catalog.ts';
 import {
   assertAdmin,
   clearActiveIdentity,
@@ -40,6 +41,9 @@ export const userHandlers = {
       }
     } catch (error) {
       if (isOfflineNetworkError(error)) return { ok: true, offline: true };
+      // Another desktop may have deleted the company: the list forgets it then.
+      await readCompaniesFromDatabase().catch(() => undefined);
+      if (!session.activeDatabase) return { ok: false, signedOut: true };
       return { ok: false, error: (error as Error).message || 'تعذر تحديث الجلسة' };
     }
     // Somebody may have signed in again while the server was asked.
