@@ -105,6 +105,16 @@ it('gives keys to the active window alone, and lets no page take them', async ()
   await shortly();
   await surface.keyboard.press('c');
   expect(await valueOf(one.frame, '#second')).toBe('c');
+  two.window.focus();
+  await one.frame.evaluate(() => {
+    const field = document.querySelector<HTMLInputElement>('#second')!;
+    field.focus();
+    field.select();
+  });
+  one.window.focus();
+  await shortly();
+  await surface.keyboard.press('d');
+  expect(await valueOf(one.frame, '#second')).toBe('d');
 });
 
 it('leaves every window in its place when a field beyond the edge gets the keyboard', async () => {

@@ -49,10 +49,10 @@ export function guardKeyboard(place: Place) {
   }
 
   /** The browser forgets the field when another window gets the keyboard; its caret it remembers. */
-  function restore() {
-    if (!noted?.isConnected) return;
-    focusElement.call(noted as HTMLElement, { preventScroll: true });
-    if (selectNoted && 'select' in noted) (noted as HTMLInputElement).select();
+  function restore(field = noted, select = selectNoted) {
+    if (!field?.isConnected) return;
+    focusElement.call(field as HTMLElement, { preventScroll: true });
+    if (select && 'select' in field) (field as HTMLInputElement).select();
     selectNoted = false;
   }
 
@@ -85,10 +85,11 @@ export function guardKeyboard(place: Place) {
 
   return {
     takeKeyboard(again: boolean) {
-      if (!document.hasFocus() || document.activeElement === document.body) {
-        focusWindow();
-        if (again) restore();
-      }
+      if (document.hasFocus() && document.activeElement !== document.body) return;
+      // Before the window's own events note what had the keyboard last.
+      const [field, select] = [noted, selectNoted];
+      focusWindow();
+      if (again) restore(field, select);
     },
   };
 }
