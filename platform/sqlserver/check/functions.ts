@@ -336,11 +336,14 @@ function partOfDay(from: number, length: number): Rule {
   return {
     least: 1,
     most: 1,
-    find: ([date], name) => ({
-      type: int,
-      convert: [dateOf(date!, 1, name, datetime2)],
-      sql: ([value]) => `cast(substr(${value}, ${from}, ${length}) as integer)`,
-    }),
+    find: ([date], name) => {
+      dateOf(date!, 1, name, datetime2);
+      return {
+        type: int,
+        convert: [{ name: 'date' }],
+        sql: ([value]) => `cast(substr(${value}, ${from}, ${length}) as integer)`,
+      };
+    },
   };
 }
 

@@ -222,6 +222,13 @@ function converts(from: SqlType, to: SqlType): boolean {
 
 /** `implicit`: the server converts by itself. `explicit`: CAST and CONVERT. */
 export function assertConverts(from: SqlType, to: SqlType, way: 'implicit' | 'explicit'): void {
+  if (from.name === 'datetimeoffset' && to.name !== 'datetimeoffset') {
+    // A real server would tell the time of the place where it was written.
+    throw new SqlError(
+      529,
+      `Conversion from data type datetimeoffset to ${to.name} is not supported: only the instant is kept, and not its offset.`,
+    );
+  }
   if (converts(from, to)) return;
   if (way === 'explicit') {
     throw new SqlError(529, `Explicit conversion from data type ${from.name} to ${to.name} is not allowed.`);
