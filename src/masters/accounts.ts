@@ -8,13 +8,14 @@ import { getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.
 import { ensureAccountCardSchema, ensurePartyCardSchema } from '../schema/accounts.ts';
 import { inferAccountCardRelations } from '../shared/account-relations.ts';
 import { accountLabel } from '../shared/accounts.ts';
+import { canCarryMovements } from '../shared/cost-centers.ts';
 import { normalizeCurrencyCode } from '../shared/currencies.ts';
 import { formatDatabaseDate } from '../shared/dates.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { getAccountRenamePreviousNames } from '../shared/stored-references.ts';
 import { cleanText, isSetFlag, wholeNumber } from '../shared/values.ts';
 import { assertAccountCanBeDeleted, updateAccountReferencesForRename } from './account-references.ts';
-import { canCarryMovements, mapCostCenterRow } from './cost-centers.ts';
+import { mapCostCenterRow } from './cost-centers.ts';
 import {
   DEFAULT_ACCOUNT_CARDS,
   DEFAULT_ACCOUNTS_MARK,

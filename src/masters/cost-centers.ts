@@ -12,9 +12,6 @@ export const COST_CENTER_TYPES: readonly CostCenterType[] = ['main', 'child', 'd
 export const normalizeCostCenterType = (value: unknown): CostCenterType =>
   COST_CENTER_TYPES.find((type) => type === normalizeKey(value)) ?? 'child';
 
-export const canCarryMovements = ({ centerType }: Pick<CostCenter, 'centerType'>): boolean =>
-  centerType === 'main' || centerType === 'child';
-
 export async function readCostCentersFromDatabase(
   databaseName: string,
 ): Promise<{ count: number; costCenters: CostCenterWithBalances[] }> {

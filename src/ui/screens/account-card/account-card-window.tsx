@@ -2,7 +2,9 @@
 
 import { useEffect, useMemo, useState } from 'react';
 import type { CostCenter } from '../../../contract/records.ts';
+import { inferAccountCardRelations } from '../../../shared/account-relations.ts';
 import { partyTypeLabel, resolvePartyType } from '../../../shared/accounts.ts';
+import { canCarryMovements } from '../../../shared/cost-centers.ts';
 import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies.ts';
 import { accountCardFormSignature } from '../../../shared/form-signatures.ts';
 import { findLookupMatches } from '../../../shared/lookup.ts';
@@ -28,7 +30,6 @@ import {
   finalAccountOptions,
   newAccount,
   placeOfRequest,
-  relationsOfNumber,
 } from './account-form.ts';
 
 const texts = {
@@ -39,10 +40,6 @@ const texts = {
   edited: 'تم التعديل',
 };
 
-/** Lines can only be loaded on centres that hold no others. */
-const takesLines = (center: CostCenter) =>
-  center.isActive !== false && ['main', 'child'].includes(center.centerType);
-
 export default function AccountCardWindow({ onClose }: ScreenProps) {
   const [currencies, setCurrencies] = useState<CurrencyOptions>({
     defaultCurrencyName: 'USD',
@@ -52,7 +49,9 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
   useEffect(() => {
     void loadCurrencyOptions('USD').then(setCurrencies);
     void ask('listCostCenters').then(
-      (answer) => answer.ok && setCostCenters((answer.costCenters ?? []).filter(takesLines)),
+      ({ ok, costCenters }) =>
+        ok &&
+        setCostCenters((costCenters ?? []).filter((center) => center.isActive && canCarryMovements(center))),
     );
   }, []);
 
@@ -89,6 +88,12 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     const place = placeOfRequest(request, accounts);
     if (place !== undefined) card.show(place);
   });
+
+  /** The number decides where an account belongs, whatever was chosen before. */
+  const setNumber = (accountNumber: string) => {
+    const others = accounts.filter(({ id }) => id !== card.id);
+    set({ accountNumber, ...inferAccountCardRelations(accountNumber, {}, others) });
+  };
 
   const findParent = async () => {
     if (form.parentAccountName.trim() === '') return;
@@ -168,7 +173,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         kind="code"
         width={320}
         required
-        onText={(accountNumber) => set({ accountNumber, ...relationsOfNumber(accountNumber, accounts) })}
+        onText={setNumber}
       />
       <CardField card={card} field="accountName" label="اسم الحساب" required finds />
       <Field label="الحساب الرئيسي">

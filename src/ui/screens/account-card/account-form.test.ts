@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AccountCard } from '../../../contract/records.ts';
-import { accountChecks, accountForm, placeOfRequest, relationsOfNumber } from './account-form.ts';
+import { accountChecks, accountForm, placeOfRequest } from './account-form.ts';
 
 const account = (
   id: number,
@@ -26,18 +26,6 @@ const chart = [
   account(5, '501', 'رواتب', 'المصاريف', 'الأرباح والخسائر'),
   account(6, '509', 'Rent', 'المصاريف', 'الأرباح والخسائر'),
 ];
-
-test.each([
-  ['125', 'الاصول المتداولة', 'الميزانية'],
-  ['05', 'الميزانية', 'الميزانية'],
-  ['7', '', 'المتاجرة'],
-  ['', '', ''],
-])(
-  'the number %s decides the parent and the final account',
-  (number, parentAccountName, finalAccountName) => {
-    expect(relationsOfNumber(number, chart)).toEqual({ parentAccountName, finalAccountName });
-  },
-);
 
 describe('a request of another window leads to', () => {
   const nothing = {

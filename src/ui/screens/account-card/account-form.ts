@@ -2,11 +2,10 @@
 
 import type { AccountCardPrefill } from '../../../contract/events.ts';
 import type { AccountCard } from '../../../contract/records.ts';
-import { findParentAccountByNumber } from '../../../shared/account-relations.ts';
 import { accountLabel, suggestNextAccountNumber } from '../../../shared/accounts.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
-import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from '../../../shared/trial-balance.ts';
+import { FINAL_ACCOUNT_NAMES } from '../../../shared/trial-balance.ts';
 import { cleanText, isSetFlag } from '../../../shared/values.ts';
 import { fieldsOf, positionOf, required, unique, type Place } from '../../kits/record-card/records.ts';
 
@@ -42,15 +41,6 @@ export const accountChecks = [
   required<AccountForm>('accountName', 'اسم الحساب مطلوب'),
   unique<AccountCard, 'accountName'>('accountName', usedBy('اسم الحساب'), normalizeKey),
 ];
-
-/** The number decides where an account belongs, whatever was chosen before. */
-export function relationsOfNumber(accountNumber: string, accounts: readonly AccountCard[]) {
-  const parent = findParentAccountByNumber(accountNumber, accounts);
-  return {
-    parentAccountName: cleanText(parent?.accountName),
-    finalAccountName: cleanText(parent?.finalAccountName) || finalAccountByNumber(accountNumber),
-  };
-}
 
 /** A new account beside or under others, with the next free number. */
 export const newAccount = (
