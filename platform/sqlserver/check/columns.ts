@@ -9,11 +9,7 @@ export function namedColumns(
   names: string[] | null,
   table: string,
 ): CheckedColumn[] {
-  if (names && names.length !== columns.length) {
-    throw names.length > columns.length
-      ? new SqlError(8158, `'${table}' has more columns than were specified in the column list.`)
-      : new SqlError(8159, `'${table}' has fewer columns than were specified in the column list.`);
-  }
+  assertAllNamed(columns, names, table);
   const seen = new Set<string>();
   return columns.map((column, index) => {
     const name = names?.[index] ?? column.name;
@@ -25,6 +21,13 @@ export function namedColumns(
     seen.add(name.toLowerCase());
     return { ...column, name };
   });
+}
+
+export function assertAllNamed(columns: CheckedColumn[], names: string[] | null, table: string): void {
+  if (!names || names.length === columns.length) return;
+  throw columns.length > names.length
+    ? new SqlError(8158, `'${table}' has more columns than were specified in the column list.`)
+    : new SqlError(8159, `'${table}' has fewer columns than were specified in the column list.`);
 }
 
 /**

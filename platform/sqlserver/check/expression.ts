@@ -19,7 +19,7 @@ import {
   numberType,
   textType,
 } from '../values/types.ts';
-import { variableSql } from './variables.ts';
+import { undeclaredVariable, variableSql } from './variables.ts';
 
 type Of<Kind extends Expression['kind']> = Extract<Expression, { kind: Kind }>;
 
@@ -111,7 +111,7 @@ function realSql(value: number): string {
 function variable(name: string, scope: Scope): Checked {
   if (name.startsWith('@@')) return sessionValue(name);
   const found = scope.compilation.context.variables.get(name.toLowerCase());
-  if (!found) throw new SqlError(137, `Must declare the scalar variable "${name}".`, 15);
+  if (!found) throw undeclaredVariable(name);
   return { type: found.type, nullable: true, sql: variableSql(name) };
 }
 

@@ -5,7 +5,7 @@ import { sameName } from './catalogue.ts';
 import { asValues, listSql, needsNoKey } from './columns.ts';
 import { orderKey } from './conversion.ts';
 import { checkExpression } from './expression.ts';
-import type { Checked, CheckedColumn, Scope } from './scope.ts';
+import { ambiguousColumn, type Checked, type CheckedColumn, type Scope } from './scope.ts';
 
 export interface OrderTerm {
   /** Place in the select list, or null for another expression. */
@@ -56,7 +56,7 @@ function assertNamedOnce(expression: Expression, items: Listed[], index: number)
   const name = expression.path[0]!;
   const { sql } = items[index]!;
   if (items.some((item) => sameName(item.name, name) && item.sql !== sql)) {
-    throw new SqlError(209, `Ambiguous column name '${name}'.`);
+    throw ambiguousColumn(name);
   }
 }
 

@@ -154,7 +154,7 @@ export function resolveColumn(path: string[], scope: Scope): ScopeColumn {
   for (let place: Scope | null = scope; place; place = place.outer) {
     const tables = prefix.length ? place.tables.filter((table) => answersTo(table, prefix)) : place.tables;
     const found = tables.flatMap((table) => table.columns.filter((column) => sameName(column.name, name)));
-    if (found.length > 1) throw new SqlError(209, `Ambiguous column name '${name}'.`);
+    if (found.length > 1) throw ambiguousColumn(name);
     if (found[0]) {
       assertGrouped(found[0], path, place);
       return found[0];
@@ -162,9 +162,17 @@ export function resolveColumn(path: string[], scope: Scope): ScopeColumn {
     if (prefix.length && tables.length) throw missingColumn(name);
   }
   if (prefix.length) {
-    throw new SqlError(4104, `The multi-part identifier "${path.join('.')}" could not be bound.`);
+    throw unboundPath(path);
   }
   throw missingColumn(name);
+}
+
+export function unboundPath(path: string[]): SqlError {
+  return new SqlError(4104, `The multi-part identifier "${path.join('.')}" could not be bound.`);
+}
+
+export function ambiguousColumn(name: string): SqlError {
+  return new SqlError(209, `Ambiguous column name '${name}'.`);
 }
 
 export function missingColumn(name: string): SqlError {

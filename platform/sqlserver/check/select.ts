@@ -24,6 +24,7 @@ import {
 import { decidingGroups, namesOneRow } from './single-row.ts';
 import { checkSources } from './sources.ts';
 import { withSpools } from './spools.ts';
+import { undeclaredVariable } from './variables.ts';
 
 export interface CheckedSelect extends CheckedQuery {
   /** Holds an order or a limit of its own, so it needs brackets beside a UNION. */
@@ -180,7 +181,7 @@ function starItems(of: string[] | null, scope: Scope): Item[] {
 
 function assignedItem(variable: string, value: Checked, scope: Scope): Item {
   const found = scope.compilation.context.variables.get(variable.toLowerCase());
-  if (!found) throw new SqlError(137, `Must declare the scalar variable "${variable}".`, 15);
+  if (!found) throw undeclaredVariable(variable);
   return { ...convertTo(value, found.type), name: variable };
 }
 

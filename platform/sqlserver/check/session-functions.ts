@@ -4,7 +4,7 @@ import { serverProperties } from './catalogue-views.ts';
 import { convertTo } from './conversion.ts';
 import { definitionOf, nameParts } from './names.ts';
 import { noteRead, type Checked, type Scope } from './scope.ts';
-import { serverValues } from './variables.ts';
+import { serverValues, undeclaredVariable } from './variables.ts';
 
 const name: SqlType = { name: 'nvarchar', length: 128 };
 const text: SqlType = { name: 'nvarchar', length: 4000 };
@@ -102,6 +102,6 @@ const values: Record<string, { type: SqlType; sql: string }> = {
 
 export function sessionValue(called: string): Checked {
   const found = values[called.toUpperCase()];
-  if (!found) throw new SqlError(137, `Must declare the scalar variable "${called}".`, 15);
+  if (!found) throw undeclaredVariable(called);
   return { ...found, nullable: false };
 }

@@ -1,4 +1,9 @@
 /** How texts for SQLite name the variables of a batch, and the values that the server itself supplies. */
+import { SqlError } from '../types.ts';
+
+export function undeclaredVariable(name: string): SqlError {
+  return new SqlError(137, `Must declare the scalar variable "${name}".`, 15);
+}
 
 /** Parameter of SQLite for a variable: `@total`. Marks that SQLite refuses in names become `$` and their number. */
 export function variableSql(name: string): string {

@@ -4,6 +4,7 @@
  */
 import type { TableInfo } from '../check/catalogue.ts';
 import { findObject } from '../check/names.ts';
+import { undeclaredVariable } from '../check/variables.ts';
 import type { CompileContext, Variable } from '../context.ts';
 import type { ObjectName, Statement } from '../tree/nodes.ts';
 import { SqlError, type Parameter, type SqlType } from '../types.ts';
@@ -63,7 +64,7 @@ function newVariable(context: CompileContext, name: string): string {
 
 function requireVariable(context: CompileContext, name: string): Variable {
   const variable = context.variables.get(name.toLowerCase());
-  if (!variable) throw new SqlError(137, `Must declare the scalar variable "${name}".`, 15);
+  if (!variable) throw undeclaredVariable(name);
   return variable;
 }
 

@@ -6,6 +6,7 @@ import {
   type TableInfo,
   type ViewInfo,
 } from '../../check/catalogue.ts';
+import { assertAllNamed } from '../../check/columns.ts';
 import { databaseOf, findObject, missingObject } from '../../check/names.ts';
 import { checkQuery, newScope } from '../../check/query.ts';
 import type { ExecutionContext } from '../../context.ts';
@@ -55,11 +56,7 @@ function viewColumns(
   context: ExecutionContext,
 ): ColumnInfo[] {
   const { columns } = checkQuery(statement.query, newScope(context), 'view');
-  if (statement.columns && statement.columns.length !== columns.length) {
-    throw statement.columns.length > columns.length
-      ? new SqlError(8158, `'${view}' has more columns than were specified in the column list.`)
-      : new SqlError(8159, `'${view}' has fewer columns than were specified in the column list.`);
-  }
+  assertAllNamed(columns, statement.columns, view);
   const names: string[] = [];
   return columns.map((column, at) => {
     const name = statement.columns?.[at] ?? column.name;

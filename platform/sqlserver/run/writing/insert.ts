@@ -9,7 +9,7 @@ import type { CompileContext, ExecutionContext, Plan } from '../../context.ts';
 import type { Expression, Insert } from '../../tree/nodes.ts';
 import { SqlError } from '../../types.ts';
 import { assertWritable } from './options.ts';
-import { giveIdentities, identityColumn, namedColumns, newRowSql } from './new-rows.ts';
+import { giveIdentities, identityColumn, namedColumns, newRowSql, wrongColumnCount } from './new-rows.ts';
 import { planOutput } from './output.ts';
 import { reader } from '../reader.ts';
 import { finishWriting, startWriting } from './effects.ts';
@@ -69,7 +69,7 @@ function sourceSql(statement: Insert, table: TableInfo, columns: ColumnInfo[], s
     const query = checkQuery(source.query, scope);
     if (query.columns.length !== columns.length) {
       if (!statement.columns) {
-        throw new SqlError(213, 'Column name or number of supplied values does not match table definition.');
+        throw wrongColumnCount();
       }
       throw query.columns.length < columns.length
         ? new SqlError(
@@ -143,7 +143,7 @@ function checkValues(
 
 function wrongCount(values: number, columns: number, isListed: boolean): SqlError {
   if (!isListed) {
-    return new SqlError(213, 'Column name or number of supplied values does not match table definition.');
+    return wrongColumnCount();
   }
   return values < columns
     ? new SqlError(

@@ -9,7 +9,7 @@ import type { TableInfo } from '../../check/catalogue.ts';
 import type { CompileContext, Plan } from '../../context.ts';
 import type { Condition, Merge } from '../../tree/nodes.ts';
 import { SqlError, type StoredValue } from '../../types.ts';
-import { giveIdentities, namedColumns, newRowSql } from './new-rows.ts';
+import { giveIdentities, namedColumns, newRowSql, wrongColumnCount } from './new-rows.ts';
 import { assertWritable } from './options.ts';
 import { planOutput } from './output.ts';
 import { reader } from '../reader.ts';
@@ -104,7 +104,7 @@ function newValues(
     ? namedColumns(table, action.columns)
     : table.columns.filter((column) => !column.identity);
   if (columns.length !== action.values.length) {
-    throw new SqlError(213, 'Column name or number of supplied values does not match table definition.');
+    throw wrongColumnCount();
   }
   const given = new Map(
     action.values.flatMap((value, at): [number, string][] => {

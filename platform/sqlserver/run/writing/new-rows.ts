@@ -35,6 +35,10 @@ export function namedColumns(table: TableInfo, names: string[]): ColumnInfo[] {
   });
 }
 
+export function wrongColumnCount(): SqlError {
+  return new SqlError(213, 'Column name or number of supplied values does not match table definition.');
+}
+
 export function namedTwice(name: string): SqlError {
   return new SqlError(
     264,

@@ -8,7 +8,7 @@ import { missingColumn, type Checked, type ScopeTable } from '../../check/scope.
 import type { CompileContext, ExecutionContext } from '../../context.ts';
 import type { OutputClause } from '../../tree/nodes.ts';
 import { SqlError, type ResultColumn } from '../../types.ts';
-import { giveIdentities, newRowSql } from './new-rows.ts';
+import { giveIdentities, newRowSql, wrongColumnCount } from './new-rows.ts';
 import { rowBinder } from './checks.ts';
 import { finishWriting, startWriting, type Effect, type Row } from './effects.ts';
 import { insertRows } from './rows.ts';
@@ -146,7 +146,7 @@ function intoTable(into: NonNullable<OutputClause['into']>, items: Item[], conte
       })
     : table.columns.filter((column) => !column.identity);
   if (columns.length !== items.length) {
-    throw new SqlError(213, 'Column name or number of supplied values does not match table definition.');
+    throw wrongColumnCount();
   }
   const given = new Map(
     items.map((item, at) => {

@@ -10,11 +10,16 @@ import { fireTriggers } from './triggers.ts';
 
 export function writableTable(name: ObjectName, context: CompileContext): TableInfo {
   const found = requireSource(name, context);
-  if (found === context.changed?.inserted || found === context.changed?.deleted) {
-    throw new SqlError(286, 'The logical tables INSERTED and DELETED cannot be updated.');
+  if (found.kind === 'table') {
+    refuseImages(found, context);
+    return found;
   }
-  if (found.kind === 'table') return found;
   throw new SqlError(4405, `View or function '${found.name}' is not updatable here: name its table.`);
+}
+
+export function refuseImages(table: TableInfo, { changed }: CompileContext): void {
+  if (table !== changed?.inserted && table !== changed?.deleted) return;
+  throw new SqlError(286, 'The logical tables INSERTED and DELETED cannot be updated.');
 }
 
 /** Counters, triggers, then the count that the client sees. */

@@ -5,7 +5,13 @@ import { convertTo } from '../../check/conversion.ts';
 import { checkExpression } from '../../check/expression.ts';
 import { findObject, missingObject, tableSql } from '../../check/names.ts';
 import { addCommonTables, newScope } from '../../check/query.ts';
-import { missingColumn, type Scope, type ScopeColumn, type ScopeTable } from '../../check/scope.ts';
+import {
+  missingColumn,
+  unboundPath,
+  type Scope,
+  type ScopeColumn,
+  type ScopeTable,
+} from '../../check/scope.ts';
 import { checkSources } from '../../check/sources.ts';
 import type { CompileContext, Plan } from '../../context.ts';
 import type { Assignment, Delete, Source, Update } from '../../tree/nodes.ts';
@@ -16,7 +22,7 @@ import { planOutput } from './output.ts';
 import { reader } from '../reader.ts';
 import { finishWriting, startWriting, type Row } from './effects.ts';
 import { deleteRows, deletionReadsRows, updateReadsRows, updateRows } from './rows.ts';
-import { endStatement } from './statement.ts';
+import { endStatement, refuseImages } from './statement.ts';
 
 interface Target {
   scope: Scope;
@@ -47,9 +53,7 @@ function findTarget(statement: Update | Delete, context: CompileContext): Target
   if (!base) {
     throw new SqlError(4405, `View or function '${named.name}' is not updatable here: name its table.`);
   }
-  if (base.table === context.changed?.inserted || base.table === context.changed?.deleted) {
-    throw new SqlError(286, 'The logical tables INSERTED and DELETED cannot be updated.');
-  }
+  refuseImages(base.table, context);
   return { scope, from, named, table: base.table, row: base.row };
 }
 
@@ -171,7 +175,7 @@ function storedColumn(
   const found = target.columns.find((column) => column.name.toLowerCase() === name.toLowerCase());
   const isOther = prefix !== undefined && prefix.toLowerCase() !== target.name.toLowerCase();
   if (isOther && prefix.toLowerCase() !== table.name.toLowerCase()) {
-    throw new SqlError(4104, `The multi-part identifier "${path.join('.')}" could not be bound.`);
+    throw unboundPath(path);
   }
   if (!found) throw missingColumn(name);
   if (!found.base) {
