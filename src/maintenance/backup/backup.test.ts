@@ -145,7 +145,7 @@ test('a restore brings every row of every table back as it was', async () => {
   expect(readdirSync(folder)).toEqual(['company.morvane-backup']);
 }, 60_000);
 
-test('after a restore the next rows get the next numbers', async () => {
+test('after a restore the next rows get the next numbers, and every table counts as changed', async () => {
   await company.query('DELETE FROM audit_log; DELETE FROM material_groups');
   await company.query(
     'CREATE TABLE never_used (id BIGINT IDENTITY(1,1) PRIMARY KEY, note NVARCHAR(20) NULL)',
@@ -155,9 +155,19 @@ test('after a restore the next rows get the next numbers', async () => {
   const last = async (table: string) =>
     Number((await company.query(`SELECT MAX(id) AS id FROM ${table}`))[0]?.id);
   const third = await last('material_groups');
+  const readVersion = async () =>
+    Number(
+      (
+        await company.query(
+          "SELECT change_version FROM morvane_connector_table_versions WHERE table_name = 'journal_entries'",
+        )
+      )[0]?.change_version,
+    );
   await backUp();
   await company.query(addGroup, ['4']);
+  const seen = await readVersion();
   await restore();
+  expect(await readVersion()).toBeGreaterThan(seen);
   await company.query(addGroup, ['5']);
   expect(await last('material_groups')).toBe(third + 1);
   await company.query("INSERT INTO never_used (note) VALUES ('first')");

@@ -2,6 +2,7 @@
 import { inTransaction } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
 import {
   decodeCell,
   stableStringify,
@@ -39,6 +40,8 @@ export async function restoreDatabase(client: SqlServerClient, backup: OpenBacku
     const { rows } = await client.query<{ name: string }>(
       `SELECT table_name AS name FROM information_schema.tables WHERE table_schema = N'dbo' AND table_type = N'BASE TABLE' ORDER BY table_name`,
     );
+    const versions = `dbo.${connectorTableVersions.name}`;
+    const { rows: seen } = await client.query(`SELECT MAX(change_version) AS version FROM ${versions}`);
     const all = rows.map(({ name }) => quoteQualified({ schema: 'dbo', name }));
     await client.query(all.map((table) => `ALTER TABLE ${table} NOCHECK CONSTRAINT ALL;`).join('\n'));
     for (const table of ordered.toReversed()) await client.query(`DELETE FROM ${quoteQualified(table)}`);
@@ -46,6 +49,10 @@ export async function restoreDatabase(client: SqlServerClient, backup: OpenBacku
     await client.query(
       all.map((table) => `ALTER TABLE ${table} WITH CHECK CHECK CONSTRAINT ALL;`).join('\n'),
     );
+    // Those of the backup are older: whoever compares them has to find that everything has changed.
+    await client.query(`UPDATE ${versions} SET change_version = change_version + $1`, [
+      Number(seen[0]?.version) + 1,
+    ]);
     return countRows(client, tables);
   });
   return { ok: true, encrypted, manifest, restoredCounts };
