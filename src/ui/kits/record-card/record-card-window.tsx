@@ -109,7 +109,7 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
 }
 
 /** Names of the form's fields that hold a text. */
-type TextField<Form> = { [Name in keyof Form]: Form[Name] extends string ? Name : never }[keyof Form] &
+export type TextField<Form> = { [Name in keyof Form]: Form[Name] extends string ? Name : never }[keyof Form] &
   string;
 
 interface CardFieldProps<Form> {

@@ -7,16 +7,15 @@ import { partyTypeLabel, resolvePartyType } from '../../../shared/accounts.ts';
 import { canCarryMovements } from '../../../shared/cost-centers.ts';
 import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies.ts';
 import { accountCardFormSignature } from '../../../shared/form-signatures.ts';
-import { findLookupMatches } from '../../../shared/lookup.ts';
 import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from '../../../shared/trial-balance.ts';
 import { cleanText, wholeNumber } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Check } from '../../controls/check.tsx';
 import { Field } from '../../controls/field.tsx';
-import { PickerInput } from '../../controls/picker-input.tsx';
 import { AppSelect, InlineSelect } from '../../controls/selects.tsx';
 import { loadCurrencyOptions } from '../../documents.ts';
+import { LookupField } from '../../kits/record-card/lookup-field.tsx';
 import { CardField, RecordCardWindow } from '../../kits/record-card/record-card-window.tsx';
 import { useRecordCard } from '../../kits/record-card/use-record-card.ts';
 import { replyOf } from '../../kits/replies.ts';
@@ -40,6 +39,8 @@ const texts = {
   edited: 'تم التعديل',
 };
 
+const listAccounts = () => replyOf(ask('listAccountCards'), 'accounts');
+
 export default function AccountCardWindow({ onClose }: ScreenProps) {
   const [currencies, setCurrencies] = useState<CurrencyOptions>({
     defaultCurrencyName: 'USD',
@@ -61,7 +62,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     name: 'accountName',
     blank: blankAccount,
     toForm: accountForm,
-    list: () => replyOf(ask('listAccountCards'), 'accounts'),
+    list: listAccounts,
     kinds: ['account-card', 'party-card'],
     save: (account) =>
       replyOf(
@@ -95,24 +96,6 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     set({ accountNumber, ...inferAccountCardRelations(accountNumber, {}, others) });
   };
 
-  const findParent = async () => {
-    if (form.parentAccountName.trim() === '') return;
-    const answer = await ask('listAccountCards');
-    if (!answer.ok) return fail(answer.error || 'تعذر قراءة الحسابات');
-    const others = answer.accounts.filter(({ id }) => id !== card.id);
-    const matches = findLookupMatches(others, form.parentAccountName, [
-      (account) => account.accountName,
-      (account) => account.accountNumber,
-    ]);
-    if (matches.length === 0) return fail('لا توجد نتائج مطابقة');
-    if (matches.length > 1) return fail('يوجد أكثر من حساب رئيسي مطابق');
-    const parent = matches[0]!.record;
-    set({
-      parentAccountName: cleanText(parent.accountName),
-      ...(parent.finalAccountName && { finalAccountName: parent.finalAccountName }),
-    });
-    setStatus({});
-  };
   useHostEvent('onAccountSelected', (parent) => {
     if (String(parent.id) === String(card.id)) return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
     set({
@@ -176,15 +159,21 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         onText={setNumber}
       />
       <CardField card={card} field="accountName" label="اسم الحساب" required finds />
-      <Field label="الحساب الرئيسي">
-        <PickerInput
-          value={form.parentAccountName}
-          pickLabel="اختيار حساب رئيسي"
-          onChange={({ target }) => set({ parentAccountName: target.value })}
-          onKeyDown={(event) => event.key === 'Enter' && void findParent()}
-          onPick={() => void bridge().openAccountPickerWindow?.({ search: form.parentAccountName.trim() })}
-        />
-      </Field>
+      <LookupField
+        card={card}
+        field="parentAccountName"
+        label="الحساب الرئيسي"
+        pickLabel="اختيار حساب رئيسي"
+        records={texts.records}
+        list={listAccounts}
+        searched={['accountName', 'accountNumber']}
+        except={({ id }) => id === card.id}
+        onFound={({ accountName, finalAccountName }) =>
+          set({ parentAccountName: accountName, ...(finalAccountName && { finalAccountName }) })
+        }
+        onUnclear={(count) => fail(count ? 'يوجد أكثر من حساب رئيسي مطابق' : 'لا توجد نتائج مطابقة')}
+        onPick={(search) => void bridge().openAccountPickerWindow?.({ search })}
+      />
       <Field label="العملة">
         <InlineSelect
           value={currencyName}

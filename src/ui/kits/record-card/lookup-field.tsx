@@ -1,0 +1,56 @@
+/** A text on a card that names another record. It may also be a text that names none. */
+
+import { findLookupMatches } from '../../../shared/lookup.ts';
+import { Field } from '../../controls/field.tsx';
+import { PickerInput } from '../../controls/picker-input.tsx';
+import type { Reply } from '../replies.ts';
+import type { TextField } from './record-card-window.tsx';
+import type { RecordCard } from './use-record-card.ts';
+
+interface LookupFieldProps<Form, Item> {
+  card: Pick<RecordCard<never, Form>, 'form' | 'set' | 'setStatus'>;
+  field: TextField<Form>;
+  label: string;
+  pickLabel: string;
+  /** The records that may be meant, with their article: "المجموعات". */
+  records: string;
+  list: () => Promise<Reply<readonly Item[]>>;
+  searched: readonly (keyof Item)[];
+  /** Never meant: the card's own record. */
+  except?: (item: Item) => boolean;
+  /** Enter has found the only record that the text means. */
+  onFound: (item: Item) => void;
+  /** Enter has found several, or none. */
+  onUnclear: (count: number, text: string) => void;
+  /** The button and the arrow down. */
+  onPick: (search: string) => void;
+}
+
+export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
+  const { card, field, label, pickLabel, records, list, searched, except, onFound, onUnclear, onPick } =
+    props;
+  const value = card.form[field] as string;
+  const text = value.trim();
+  const find = async () => {
+    if (text === '') return;
+    const reply = await list();
+    if (!reply.ok) return card.setStatus({ state: 'error', message: reply.error || `تعذر قراءة ${records}` });
+    const accessors = searched.map((field) => (item: Item) => item[field]);
+    const items = (reply.value ?? []).filter((item) => !except?.(item));
+    const matches = findLookupMatches(items, text, accessors);
+    if (matches.length !== 1) return onUnclear(matches.length, text);
+    card.setStatus({});
+    onFound(matches[0]!.record);
+  };
+  return (
+    <Field label={label}>
+      <PickerInput
+        value={value}
+        pickLabel={pickLabel}
+        onChange={({ target }) => card.set({ [field]: target.value } as unknown as Partial<Form>)}
+        onKeyDown={(event) => event.key === 'Enter' && void find()}
+        onPick={() => onPick(text)}
+      />
+    </Field>
+  );
+}
