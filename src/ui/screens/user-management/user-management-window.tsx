@@ -1,7 +1,7 @@
 /** The people who may open the company file: who they are, what they may do, and new passwords for them. */
 
 import './user-management.css';
-import { useEffect, useEffectEvent, useState, type FormEvent, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type FormEvent, type ReactNode } from 'react';
 import type { AppUser } from '../../../contract/company.ts';
 import { formatDateTimeShort } from '../../../shared/dates.ts';
 import { ask } from '../../bridge.ts';
@@ -40,6 +40,7 @@ const UserRow = ({ user, isSelf }: { user: AppUser; isSelf: boolean }) => (
 );
 
 export default function UserManagementWindow({ onClose }: ScreenProps) {
+  const firstField = useRef<HTMLInputElement>(null);
   const [users, setUsers] = useState<readonly AppUser[]>([]);
   const [activeUserId, setActiveUserId] = useState(0);
   const [form, setForm] = useState(newUserForm);
@@ -77,9 +78,8 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     setStatus({});
   };
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
-    if (isSaving || isPasswordOpen) return;
+  const save = async () => {
+    if (isSaving) return;
     const fault = findUserFault(form);
     if (fault) return refuse(fault);
     setStatus({});
@@ -109,6 +109,11 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     setPasswordOpen(false);
     setStatus({ state: 'saved', message: 'تم تعيين كلمة المرور وإنهاء الجلسات الأخرى' });
     await load();
+  };
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void (isPasswordOpen ? setPassword() : save());
   };
 
   const text = (name: 'username' | 'displayName' | 'password' | 'passwordConfirmation') => ({
@@ -151,7 +156,13 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
           مديرو النظام <b>{users.filter(({ isActive, isAdmin }) => isActive && isAdmin).length}</b>
         </p>
         <div className="commandbar__end">
-          <Button icon="new" onClick={() => edit(newUserForm())}>
+          <Button
+            icon="new"
+            onClick={() => {
+              edit(newUserForm());
+              firstField.current?.focus();
+            }}
+          >
             مستخدم جديد
           </Button>
         </div>
@@ -188,11 +199,16 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
                 {isNew ? 'مستخدم جديد' : (selected?.displayName ?? 'بيانات المستخدم')}
               </span>
             </h2>
-            <form className="users__editor" onSubmit={(event) => void save(event)}>
+            <form className="users__editor" onSubmit={submit}>
               <div className="users__fields">
                 <div className="form">
                   <Field label="الاسم الظاهر">
-                    <TextInput placeholder="مثال: محاسب الفرع" {...text('displayName')} />
+                    <TextInput
+                      ref={firstField}
+                      autoFocus
+                      placeholder="مثال: محاسب الفرع"
+                      {...text('displayName')}
+                    />
                   </Field>
                   <Field label="اسم المستخدم">
                     <TextInput kind="code" placeholder="accountant" {...text('username')} />
@@ -216,7 +232,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
                     {isPasswordOpen && (
                       <div className="toolbar">
                         <Button onClick={() => setPasswordOpen(false)}>إلغاء</Button>
-                        <Button busy={isSaving} onClick={() => void setPassword()}>
+                        <Button busy={isSaving} type="submit">
                           تعيين وإنهاء الجلسات
                         </Button>
                       </div>

@@ -53,10 +53,10 @@ test('an administrator adds a user and gives him a new password', async () => {
   await button('إعادة تعيين كلمة المرور').click();
   await field('اسم المستخدم').fill('another'); // not saved: the password is for the user as listed
   await field('كلمة المرور').fill('secret');
-  await button('تعيين وإنهاء الجلسات').click();
+  await page.keyboard.press('Enter');
   await says('تأكيد كلمة المرور غير مطابق');
   await field('التأكيد').fill('secret');
-  await button('تعيين وإنهاء الجلسات').click();
+  await page.keyboard.press('Enter');
   await says('تم تعيين كلمة المرور وإنهاء الجلسات الأخرى');
   expect(requests.findLast(({ name }) => name === 'resetUserPassword')?.argument).toEqual({
     id: 2,
