@@ -108,7 +108,12 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
       to.end();
     });
   });
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 });
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: 512 * 1024 * 1024,
+    // What one report raises is heard before the next one, also when both arrive together.
+    allowSynchronousEvents: false,
+  });
   server.on('upgrade', (from: IncomingMessage, socket, head) => {
     const refuse = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
     socket.on('error', () => socket.destroy());

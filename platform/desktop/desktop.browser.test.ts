@@ -124,6 +124,22 @@ it('leaves every window in its place when a field beyond the edge gets the keybo
   expect(await element.boundingBox()).toMatchObject({ x: -300, y: 770 });
 });
 
+it('tells of the click on a window before what its page asks for with it', async () => {
+  const { window, frame } = await open2('clicked', { x: 0, y: 0 });
+  await open2('other', { x: 600, y: 0 });
+  let before: number | undefined;
+  window.on('focus', () => (before = test.requests.length));
+  await frame.evaluate(`
+    addEventListener('pointerdown', () => void morvaneWindow.ask('menu'));
+    const press = new PointerEvent('pointerdown', { bubbles: true, clientX: 200, clientY: 200 });
+    void setTimeout(() => document.body.dispatchEvent(press), 50);
+  `);
+  // A busy host finds both at once.
+  for (const start = Date.now(); Date.now() < start + 200;);
+  await expect.poll(() => test.requests.length).toBe(1);
+  expect(before).toBe(0);
+});
+
 it('ends only after a save that was asked for', async () => {
   let saved = false;
   const answer = async () => {
