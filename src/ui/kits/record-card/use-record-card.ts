@@ -119,11 +119,15 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     const message = item ? cleanText(item[kind.number]) || cleanText(item[kind.name]) : '';
     update({ ...shown, problem: null, status: { message } });
   };
-  const show = (place: Place<Form>) => showIn(latest.current.items, place);
+  const timesShown = useRef(0);
+  const show = (place: Place<Form>) => {
+    timesShown.current += 1;
+    showIn(latest.current.items, place);
+  };
   const hasTyped = () => latest.current.form !== latest.current.untouched;
 
   const isLoaded = useRef(false);
-  useFollowedRead(kind.kinds, async () => {
+  const readAgain = useFollowedRead(kind.kinds, async () => {
     const reply = await kind.list();
     const items = reply.value ?? [];
     if (isLoaded.current) {
@@ -133,8 +137,11 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     }
     if (!reply.ok) return update({ status: failed(reply.error || `تعذر قراءة ${texts.records}`) });
     isLoaded.current = true;
-    if (hasTyped()) update({ items, positionText: String(items.length + 1) });
-    else showIn(items, kind.start?.(items) ?? items.length + 1);
+    const { form, untouched, working } = latest.current;
+    if (working) return update({ items });
+    showIn(items, kind.start?.(items) ?? items.length + 1);
+    // Fast typists don't wait for the list.
+    if (form !== untouched) update({ form: keepTyped(latest.current.form, untouched, form) });
   });
 
   const find = (text: string) => {
@@ -172,8 +179,10 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     update({ working: mode, status: { state: 'saving' } });
     const reply = await kind.save({ ...sent, id: before.id });
     const now = latest.current;
-    if (!reply.ok || !reply.value)
-      return update({ working: null, status: failed(reply.error || `تعذر حفظ ${texts.record}`) });
+    if (!reply.ok || !reply.value) {
+      update({ working: null, status: failed(reply.error || `تعذر حفظ ${texts.record}`) });
+      return readAgain(); // another desktop may have been first
+    }
 
     const saved = reply.value;
     const { items, position } = withSaved(now.items, saved, (item) => item[kind.number]);
@@ -195,8 +204,8 @@ export function useRecordCard<Item extends Identified, Form extends object>(
 
   // Meanwhile another window may have called the card to another record: no answer is meant for that one.
   const ask = async (question: Question) => {
-    const { untouched } = latest.current;
-    return (await askUser(question)) && latest.current.untouched === untouched;
+    const before = timesShown.current;
+    return (await askUser(question)) && timesShown.current === before;
   };
 
   const askToSave = async (mode: SaveMode) => {

@@ -116,3 +116,23 @@ test('the parent is found by its name, or chosen in the picker', async () => {
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
   expect(await parent.inputValue()).toBe('');
 });
+
+test('whoever types before the list arrives still gets the number and the parent', async () => {
+  let answerList = () => {};
+  const { page } = await openPage(
+    'account-card&action=new&parentAccountName=الموردون',
+    {
+      ...host,
+      listAccountCards: () =>
+        new Promise((done) => (answerList = () => done(host.listAccountCards))) as never,
+    },
+    size,
+  );
+  await page.keyboard.type('شركة الأمانة');
+  answerList();
+  await expect.poll(() => page.getByLabel('رقم الحساب').inputValue()).toBe('221002');
+  const values = ['اسم الحساب', 'الحساب الرئيسي'].map((label) =>
+    page.getByLabel(label, { exact: true }).inputValue(),
+  );
+  expect(await Promise.all(values)).toEqual(['شركة الأمانة', 'الموردون']);
+});
