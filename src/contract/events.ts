@@ -1,5 +1,6 @@
 /** What the host tells windows without being asked. Listeners treat a notice as a prompt to read again, and never count. */
 
+import type { PostingSourceType } from '../shared/posting-rules.ts';
 import type {
   AccountPickerSelection,
   CostCenterPickerSelection,
@@ -22,7 +23,6 @@ import type {
   DocumentPatternSettings,
   MaterialCard,
   MaterialGroup,
-  PostingSourceType,
   WarehouseCard,
   WindowDocumentKind,
 } from './records.ts';

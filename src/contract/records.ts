@@ -1,4 +1,5 @@
 /** Records that more than one family of requests or events carries. A family's own records stand in its own file. */
+import type { PatternAccountSlot } from '../shared/invoice-calculation.ts';
 
 /** What the program saves and deletes as one piece. */
 export type DocumentKind =
@@ -27,20 +28,6 @@ export type WindowDocumentKind =
   | Exclude<DocumentKind, 'return-purchase-invoice' | 'return-sales-invoice'>
   | 'purchase-return'
   | 'sales-return';
-
-/** Where a posting, a currency lock, a settlement or a journal entry comes from. */
-export type PostingSourceType =
-  | 'purchase_invoice'
-  | 'sales_invoice'
-  | 'return_purchase_invoice'
-  | 'return_sales_invoice'
-  | 'realized_fx_settlement'
-  | 'receipt_voucher'
-  | 'payment_voucher'
-  | 'manufacturing'
-  | 'opening_entry'
-  | 'alvorta_journal'
-  | 'alvorta_payment';
 
 /** One company file of the catalog. `database` is its identity. */
 export interface CompanyFile {
@@ -157,8 +144,6 @@ export type DocumentPatternType =
   | 'receipt'
   | 'payment'
   | 'journal';
-
-export type PatternAccountSlot = 'main' | 'discount' | 'addition' | 'cash';
 
 /** A document type that the firm defined, or one of the twelve that come with the program. */
 export interface DocumentPattern {

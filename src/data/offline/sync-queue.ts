@@ -2,7 +2,7 @@
  * The queue window: operations that earlier releases queued on this desktop. Today every save goes straight to the
  * server, so nothing joins the queue and nothing leaves it by itself; the user tries again or cancels.
  */
-import type { DocumentKind, PostingSourceType } from '../../contract/records.ts';
+import type { DocumentKind } from '../../contract/records.ts';
 import type { OfflineQueueAnswer, OfflineSyncQueueRow } from '../../contract/sql-server.ts';
 import {
   deleteLocalDocumentCopies,
@@ -21,6 +21,7 @@ import {
 import { documentLabel, getOfflineDocumentDescriptor, isStockDocument } from '../saving/document-kinds.ts';
 import { getActiveDatabaseName } from '../session.ts';
 import { getOfflineSyncStatus, hasFailed, operationsOf, settleOfflineSyncState } from './sync-status.ts';
+import type { PostingSourceType } from '../../shared/posting-rules.ts';
 
 const NO_SAFE_COPY = 'هذه حركة قديمة ولا تتوفر نسخة آمنة لاستعادة البيانات قبل التعديل.';
 
