@@ -124,12 +124,12 @@ async function buildPrograms() {
   ]);
 }
 
-/** The shared parts of earlier builds. A program that still runs may load one of the last. */
+/** The shared parts of earlier builds. A program that has just started may still load some. */
 function removeOldParts() {
-  const aDayAgo = Date.now() - 24 * 60 * 60 * 1000;
+  const anHourAgo = Date.now() - 60 * 60 * 1000;
   for (const name of readdirSync(inProject('build'))) {
     const path = inProject('build', name);
-    if (/-[A-Z0-9]{8}\.js/.test(name) && statSync(path).mtimeMs < aDayAgo) rmSync(path, { force: true });
+    if (/-[A-Z0-9]{8}\.js/.test(name) && statSync(path).mtimeMs < anHourAgo) rmSync(path, { force: true });
   }
 }
 
