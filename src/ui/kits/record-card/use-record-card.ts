@@ -172,11 +172,18 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     return true;
   };
 
+  /** A save writes the whole record: what another desktop has changed since must not go back to what it was. */
+  const withOthersChanges = async (shown: State<Item, Form>): Promise<Form> => {
+    const { ok, value } = await kind.list();
+    return ok && value ? withFresh(shown, value, toForm).form : shown.form;
+  };
+
   const save = async ({ mode = 'save', fields, message }: SaveOptions<Form> = {}) => {
     if (!check()) return;
     const before = latest.current;
-    const sent = { ...before.form, ...fields };
     update({ working: mode, status: { state: 'saving' } });
+    const form = before.id === null ? before.form : await withOthersChanges(before);
+    const sent = { ...form, ...fields };
     const reply = await kind.save({ ...sent, id: before.id });
     const now = latest.current;
     if (!reply.ok || !reply.value) {
@@ -192,13 +199,13 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     const isElsewhere = now.untouched !== before.untouched;
     if (isElsewhere && hasTyped())
       return update({ ...end, positionText: now.id === null ? String(items.length + 1) : now.positionText });
-    const form = toForm({ ...sent, ...saved });
+    const untouched = toForm({ ...sent, ...saved });
     update({
       ...end,
       positionText: String(position),
       id: saved.id,
-      form: isElsewhere ? form : keepTyped(form, before.form, now.form),
-      untouched: form,
+      form: isElsewhere ? untouched : keepTyped(untouched, before.form, now.form),
+      untouched,
     });
   };
 

@@ -137,3 +137,21 @@ test('one can type on while a card is being saved, and go on to another', async 
   await page.getByText('تم الحفظ W-1').waitFor();
   expect([await position.inputValue(), await keeper.inputValue()]).toEqual(['4', 'هدى']);
 });
+
+test('a save keeps what another desktop has changed meanwhile', async () => {
+  const [main, ...others] = warehouses as [WarehouseCard, ...WarehouseCard[]];
+  let now = main;
+  const { page, requests } = await openPage('warehouse-card', {
+    listWarehouseCards: () => ({ ...listed, warehouses: [now, ...others] }),
+    saveWarehouseCard: (card) => ({ ...saved, warehouse: card as WarehouseCard }),
+  });
+  await page.getByLabel('رقم السجل').fill('1');
+  await page.getByLabel('رقم السجل').press('Enter');
+  now = { ...main, warehouseName: 'المستودع الكبير' };
+  await page.getByLabel('أمين المستودع').fill('ليلى');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
+  await page.getByText('تم الحفظ').waitFor();
+  expect(requests.at(-1)!.argument).toEqual({ ...now, keeperName: 'ليلى' });
+  expect(await page.getByLabel('اسم المستودع', { exact: true }).inputValue()).toBe('المستودع الكبير');
+});
