@@ -5,7 +5,9 @@ import {
   startTestDesktop as connect,
   type TestDesktop as Connection,
 } from '../../../tests/desktop.ts';
+import { getOfflineLoginIdentity } from '../../company/offline-sign-in.ts';
 import type { CompanyFile } from '../../contract/records.ts';
+import { withCompanyClient } from '../../data/clients.ts';
 import { session } from '../../data/session.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { getOpenWindow } from '../windows/children.ts';
@@ -53,6 +55,25 @@ test('an open work window keeps its company, but not its user', async () => {
   expect(session.activeDatabase).toEqual(first);
   expect(await signIn(first)).toMatchObject({ ok: true });
   expect(getOpenWindow('user-management')).not.toBeNull();
+});
+
+test('who was signed out elsewhere gets in again through the server alone; a deleted company closes', async () => {
+  getOpenWindow('user-management')?.destroy();
+  const signedOut = { ok: false, signedOut: true };
+  const { database } = session.activeDatabase!;
+  await withCompanyClient(database, (client) =>
+    client.query('UPDATE user_sessions SET signed_out_at = NOW()'),
+  );
+  expect(await ask('heartbeatActiveSession')).toEqual(signedOut);
+  expect(getOfflineLoginIdentity(database, 'مدير')).toBeNull();
+
+  const credentials = { database: { database }, username: 'مدير', password: 'secret-1' };
+  expect(await ask('verifyPassword', credentials)).toMatchObject({ ok: true });
+  await connection.server.dropDatabase(database);
+  expect(await ask('heartbeatActiveSession')).toMatchObject({ ok: false, error: expect.any(String) });
+  await connection.catalog('DELETE FROM morvane_companies WHERE database_name = $1', [database]);
+  expect(await ask('heartbeatActiveSession')).toEqual(signedOut);
+  expect(session.activeDatabase).toBeNull();
 });
 
 test('the password window grows around its middle, and not above the screen', () => {
