@@ -1,8 +1,9 @@
 /** The card of one warehouse. */
 
+import { normalizeKey } from '../../../shared/lookup.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { CardField, RecordCardWindow } from '../../kits/record-card/record-card-window.tsx';
-import { required } from '../../kits/record-card/records.ts';
+import { required, unique } from '../../kits/record-card/records.ts';
 import { useRecordCard } from '../../kits/record-card/use-record-card.ts';
 import { replyOf } from '../../kits/replies.ts';
 import type { ScreenProps } from '../../routes.ts';
@@ -36,6 +37,8 @@ export default function WarehouseCardWindow({ onClose }: ScreenProps) {
     checks: [
       required('warehouseNumber', 'رقم المستودع مطلوب'),
       required('warehouseName', 'اسم المستودع مطلوب'),
+      unique('warehouseNumber', () => 'رقم المستودع مستخدم بالفعل', normalizeKey),
+      unique('warehouseName', () => 'اسم المستودع مستخدم بالفعل', normalizeKey),
     ],
     searched: ['warehouseName', 'warehouseNumber', 'keeperName', 'address'],
     severalFound: (search) => void bridge().openWarehouseDirectoryWindow?.({ search }),

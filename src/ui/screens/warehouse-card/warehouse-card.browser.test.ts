@@ -86,18 +86,22 @@ test('what was typed stays when the list comes late, a save fails or a delete wa
   let answerList = () => {};
   const { page } = await openPage('warehouse-card', {
     listWarehouseCards: () => new Promise((done) => (answerList = () => done(listed))) as never,
-    saveWarehouseCard: { ok: false, error: 'رقم المستودع مستخدم' },
+    saveWarehouseCard: { ok: false, error: 'تعذر الاتصال بالخادم' },
     deleteWarehouseCard: { ok: false, error: 'المستودع مستخدم', nativeAlertShown: true },
   });
   const number = page.getByLabel('رقم المستودع');
-  await number.fill('W-4');
+  await number.fill('w-9');
   await page.getByLabel('اسم المستودع', { exact: true }).fill('جديد');
   answerList();
   await expect.poll(() => page.getByLabel('رقم السجل').inputValue()).toBe('4');
   await page.getByRole('button', { name: 'حفظ', exact: true }).press('Enter');
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.locator('.status').innerText()).toBe('رقم المستودع مستخدم');
-  expect(await number.inputValue()).toBe('W-4');
+  await expect.poll(() => page.locator('.status').innerText()).toBe('رقم المستودع مستخدم بالفعل');
+  await number.fill('W-5');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).press('Enter');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.status').innerText()).toBe('تعذر الاتصال بالخادم');
+  expect(await number.inputValue()).toBe('W-5');
 
   await page.getByRole('button', { name: 'السابق', exact: true }).click();
   await page.getByRole('button', { name: 'حذف' }).click();
