@@ -56,10 +56,9 @@ export const isDuplicateKeyError = (error: unknown): boolean =>
 
 /** Without the server's answer nobody knows whether it committed. Whoever simply saves again may have the document twice. */
 export function describeFailedCommit(error: unknown): unknown {
-  if (!isOfflineNetworkError(error)) {
-    nameLostConnection(error);
-    return error;
-  }
+  const wasSent = fieldsOf(error).code !== 'EINVALIDSTATE';
+  nameLostConnection(error);
+  if (!wasSent || !isOfflineNetworkError(error)) return error;
   const message = 'انقطع الاتصال بالخادم لحظة الحفظ، وقد يكون الحفظ تم. تحقق من ذلك قبل أن تعيد المحاولة.';
   return Object.assign(new Error(message, { cause: error }), { code: 'ECONNRESET' });
 }

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -5,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServer } from '../../../platform/sqlserver/listen.ts';
 import { SqlServerPool } from './client.ts';
+import type { SqlServerPoolOptions } from './connection-url.ts';
 import { setLocalSignIn } from './driver.ts';
 import { isOfflineNetworkError } from './failures.ts';
 
@@ -59,25 +61,38 @@ test('when the server goes away every request says so at once, and work goes on 
   await holder.query('COMMIT');
 });
 
-test('a server that was unplugged is given up soon, though it says nothing', async () => {
+/** A way to the server that can fall silent without closing. */
+async function openRoad(options: SqlServerPoolOptions) {
   const ends: Socket[] = [];
-  const cable = createServer((desktop) => {
+  const road = createServer((desktop) => {
     const far = connect(server.port, '127.0.0.1');
     ends.push(desktop, far);
     for (const end of [desktop, far]) end.on('error', () => undefined);
     desktop.pipe(far).pipe(desktop);
   }).listen(0, '127.0.0.1');
-  await new Promise((resolve) => cable.once('listening', resolve));
-  const { port } = cable.address() as AddressInfo;
-  const remote = new SqlServerPool(
-    `mssql://localhost/master?server=${encodeURIComponent(`tcp:127.0.0.1,${port}`)}`,
-    { connectionTimeoutMillis: 1000 },
-  );
-  const [reading, saving] = [await remote.connect(), await remote.connect()];
+  await once(road, 'listening');
+  const { port } = road.address() as AddressInfo;
+  const address = encodeURIComponent(`tcp:127.0.0.1,${port}`);
+  const remote = new SqlServerPool(`mssql://localhost/master?server=${address}`, options);
+  return {
+    remote,
+    refuseNew: () => road.close(),
+    fallSilent: () => ends.forEach((end) => end.unpipe().pause()),
+    async close() {
+      road.close();
+      for (const end of ends) end.destroy();
+      await remote.end();
+    },
+  };
+}
+
+test('a server that was unplugged is given up soon, though it says nothing', async () => {
+  const road = await openRoad({ connectionTimeoutMillis: 1000 });
+  const [reading, saving] = [await road.remote.connect(), await road.remote.connect()];
   for (const client of [reading, saving]) await client.query('BEGIN');
 
-  cable.close();
-  for (const end of ends) end.unpipe().pause();
+  road.refuseNew();
+  road.fallSilent();
   const start = performance.now();
   const commit = saving.query('COMMIT').catch((error: unknown) => error);
   await expect(reading.query('SELECT 1 AS one')).rejects.toEqual(lost);
@@ -85,6 +100,14 @@ test('a server that was unplugged is given up soon, though it says nothing', asy
   expect(await commit).toMatchObject({ message: expect.stringContaining('قد يكون الحفظ تم') as unknown });
   expect(performance.now() - start).toBeLessThan(5000);
   await reading.query('ROLLBACK').catch(() => undefined);
-  for (const end of ends) end.destroy();
-  await remote.end();
+  await road.close();
+});
+
+test('a server that hangs on a COMMIT may have saved, and the user is told so', async () => {
+  const road = await openRoad({ requestTimeoutMillis: 200 });
+  const saving = await road.remote.connect();
+  await saving.query('BEGIN');
+  road.fallSilent();
+  await expect(saving.query('COMMIT')).rejects.toThrow('قد يكون الحفظ تم');
+  await road.close();
 });
