@@ -81,6 +81,31 @@ test('the directory is led by the keyboard, and its menu opens cards and deletes
   }
 });
 
+test('the keyboard stays in the directory when the contents go with a deleted account', async () => {
+  let accounts = chart;
+  const { page, emit } = await openPage('account-directory', {
+    listAccountCards: () => listOf(accounts),
+    deleteAccountCard: { ok: true, queued: false, offline: false, account: { accountNumber: '132' } },
+  });
+  const tree = page.getByRole('tree', { name: 'شجرة الحسابات' });
+  await tree.getByText('الاصول').click();
+  await page.keyboard.press('ArrowLeft');
+  await tree.getByText('الأموال الجاهزة').click();
+  await page.getByRole('tree', { name: 'محتوى دليل الحسابات' }).getByText('البنك').click();
+  await page.getByRole('button', { name: 'حذف' }).press('Enter');
+  accounts = chart.filter(({ id }) => id !== 4);
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+  await page.getByText('لا توجد حسابات في هذا الحساب').waitFor();
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'account-card',
+    database: '',
+    action: 'delete',
+  });
+  await expect.poll(() => tree.evaluate((element) => element === document.activeElement)).toBe(true);
+  await tree.getByText('الأموال الجاهزة').click();
+  expect(await page.getByText('البنك').count()).toBe(0);
+});
+
 test('the picker takes the only account that is found, and any other by keyboard', async () => {
   const { page, requests, emit } = await openPage(
     'account-picker',
