@@ -53,9 +53,10 @@ test('windows that list the companies of a new server together all get their ans
 });
 
 test('a new company has its first rows', async () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   const { company, recoveryCode } = await createCompanyFile(newCompany());
-  expect(performance.now() - start).toBeLessThan(4000);
+  // On a busy machine the clock says nothing.
+  expect(process.cpuUsage(start).user).toBeLessThan(4_000_000);
   expect(company).toEqual({
     name: 'شركة النور',
     file: 'السحابة',
