@@ -8,6 +8,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import { WebSocket } from 'ws';
 import { findBrowser } from '../platform/desktop/browser.ts';
 
@@ -25,18 +26,17 @@ export async function openUnwatchedPage(address: string): Promise<UnwatchedPage>
   const options = ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', '--window-size=1366,768'];
   const browser = spawn(findBrowser()!, [...options, `--user-data-dir=${folder}`, address]);
   process.once('exit', () => browser.kill());
-  let port = '';
-  for await (const line of createInterface(browser.stderr)) {
-    port = /^DevTools listening on ws:\/\/[^:]+:(\d+)/.exec(line)?.[1] ?? '';
-    if (port) break;
-  }
-  browser.stderr.resume();
-  const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as {
-    type: string;
-    webSocketDebuggerUrl: string;
-  }[];
-  const socket = new WebSocket(targets.find(({ type }) => type === 'page')!.webSocketDebuggerUrl);
-  await once(socket, 'open');
+  const end = async () => {
+    if (browser.exitCode === null && browser.signalCode === null) {
+      browser.kill();
+      await once(browser, 'exit');
+    }
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  };
+  const socket = await connect(browser.stderr).catch(async (error: unknown) => {
+    await end();
+    throw error;
+  });
   let asked = 0;
   return {
     async evaluate(run, argument) {
@@ -54,7 +54,22 @@ export async function openUnwatchedPage(address: string): Promise<UnwatchedPage>
     async close() {
       socket.send(JSON.stringify({ id: 0, method: 'Browser.close' }));
       await once(browser, 'exit');
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      await end();
     },
   };
+}
+
+/** The browser names the port on which it answers. */
+async function connect(output: Readable): Promise<WebSocket> {
+  let port: string | undefined;
+  for await (const line of createInterface(output)) {
+    port = /^DevTools listening on ws:\/\/[^:]+:(\d+)/.exec(line)?.[1];
+    if (port) break;
+  }
+  output.resume();
+  const answer = await fetch(`http://127.0.0.1:${port}/json`);
+  const targets = (await answer.json()) as { type: string; webSocketDebuggerUrl: string }[];
+  const socket = new WebSocket(targets.find(({ type }) => type === 'page')!.webSocketDebuggerUrl);
+  await once(socket, 'open');
+  return socket;
 }
