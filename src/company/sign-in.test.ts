@@ -8,6 +8,7 @@ import * as runtime from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { closeCompany, openCompany } from './active-company.ts';
 import { createCompanyFile } from './creation.ts';
+import { confirmOfflineSignIn, keepForConfirmation } from './offline-confirmation.ts';
 import { createPasswordHash, normalizeRecoveryCode, verifyPasswordHash } from './passwords.ts';
 import { changeActiveCompanyPassword, recoverCompanyPassword, rotateActiveRecoveryCode } from './recovery.ts';
 import { createSafetyBackupForDatabase, getBackupEncryptionPassword } from './safety-backups.ts';
@@ -103,6 +104,27 @@ test('without the server, who signed in within 30 days gets in with the same pas
   await expect(signIn('secret-1')).rejects.toThrow(REFUSED);
   await query('UPDATE app_users SET is_active = 1 WHERE id = 1');
   await withoutServer(() => expect(signIn('secret-1')).rejects.toThrow('Failed to connect'));
+});
+
+test('who signed in without the server is checked when it answers again', async () => {
+  await signIn('secret-1');
+  const typed = { username: 'مدير', password: 'secret-1' };
+  const workOffline = async () => {
+    const { user } = await withoutServer(() => signIn('secret-1'));
+    await openCompany(company, user, true);
+    keepForConfirmation(typed);
+  };
+  await workOffline();
+  await withoutServer(() => expect(confirmOfflineSignIn()).rejects.toThrow('Failed to connect'));
+  expect(session.localReadOnlyMode).toBe(true);
+  await query('UPDATE app_users SET is_active = 0 WHERE id = 1');
+  expect(await confirmOfflineSignIn()).toBe(false);
+  await query('UPDATE app_users SET is_active = 1 WHERE id = 1');
+  expect(await confirmOfflineSignIn()).toBe(true);
+  expect(session).toMatchObject({ activeUserName: 'مدير', localReadOnlyMode: false });
+  expect(await query('SELECT user_id FROM user_sessions WHERE signed_out_at IS NULL')).toHaveLength(1);
+  await closeCompany();
+  await query('DELETE FROM audit_log; DELETE FROM user_sessions');
 });
 
 test('a session follows its user from one company to the next, and nothing changes when it can not start', async () => {

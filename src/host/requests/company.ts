@@ -6,6 +6,7 @@ import { readCompaniesFromDatabase } from '../../company/catalog.ts';
 import { createCompanyFile } from '../../company/creation.ts';
 import { deleteCompanyFile } from '../../company/deletion.ts';
 import { fallbackDatabase } from '../../company/fallback-database.ts';
+import { keepForConfirmation } from '../../company/offline-confirmation.ts';
 import {
   changeActiveCompanyPassword,
   recoverCompanyPassword,
@@ -164,6 +165,7 @@ async function signIn(request: SignIn, from: Caller) {
   if (from?.destroyed) return null;
   const isSwitch = company.database !== getActiveDatabaseName();
   await openCompany(company, user, offline);
+  keepForConfirmation(offline ? request : null);
   if (isSwitch) closeWorkspaceWindows();
   if (!offline) {
     createSafetyBackupForDatabase(company.database).catch((error: unknown) =>

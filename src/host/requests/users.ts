@@ -7,7 +7,9 @@ import {
   clearActiveIdentity,
   getActiveUserSession,
   getIdentityContext,
+  type IdentityContext,
 } from '../../company/identity.ts';
+import { confirmOfflineSignIn } from '../../company/offline-confirmation.ts';
 import { forgetOfflineLoginVerifier, rememberOfflineLoginVerifier } from '../../company/offline-sign-in.ts';
 import {
   disconnectSession,
@@ -18,6 +20,7 @@ import {
 import { createUser, listUsers, resetUserPassword, updateUser } from '../../company/users.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { sendEvent } from '../../data/notices.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
 import { isOfflineNetworkError } from '../../data/server/failures.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -32,13 +35,14 @@ export const userHandlers = {
   }),
 
   async heartbeatActiveSession() {
-    if (session.localReadOnlyMode) return { ok: true, offline: true };
     const handle = getActiveUserSession();
-    if (!handle || !session.activeDatabase) return { ok: false, signedOut: true };
+    const isOffline = session.localReadOnlyMode;
+    if (!(handle || isOffline) || !session.activeDatabase) return { ok: false, signedOut: true };
     try {
-      if (await withActiveCompanyClient((client) => touchSession(client, handle))) {
-        return { ok: true, offline: false };
-      }
+      const mayStay = isOffline
+        ? await confirmOfflineSignIn()
+        : await withActiveCompanyClient((client) => touchSession(client, handle));
+      if (mayStay) return { ok: true, offline: false };
     } catch (error) {
       if (isOfflineNetworkError(error)) return { ok: true, offline: true };
       // Another desktop may have deleted the company: the list forgets it then.
@@ -57,22 +61,19 @@ export const userHandlers = {
 
   listUsers: answer(
     async () => {
-      assertAdmin(session.activeUser);
-      const users = await withActiveCompanyClient(listUsers);
+      const users = await asAdmin(listUsers);
       return { users, activeUserId: Number(session.activeUser?.id) };
     },
     'تعذر قراءة المستخدمين',
     { users: [] },
   ),
   createUser: answer(
-    async (form) => ({
-      user: await withActiveCompanyClient((client) => createUser(client, form, getIdentityContext())),
-    }),
+    async (form) => ({ user: await asAdmin((client, context) => createUser(client, form, context)) }),
     'تعذر إنشاء المستخدم',
   ),
   updateUser: answer(async (form) => {
     const databaseName = getActiveDatabaseName();
-    const user = await withActiveCompanyClient((client) => updateUser(client, form, getIdentityContext()));
+    const user = await asAdmin((client, context) => updateUser(client, form, context));
     const previousName = cleanText(form.previousUsername);
     if (previousName && previousName !== user.username) {
       forgetOfflineLoginVerifier(databaseName, previousName);
@@ -87,7 +88,7 @@ export const userHandlers = {
   }, 'تعذر تحديث المستخدم'),
   resetUserPassword: answer(async (form) => {
     const databaseName = getActiveDatabaseName();
-    await withActiveCompanyClient((client) => resetUserPassword(client, form, getIdentityContext()));
+    await asAdmin((client, context) => resetUserPassword(client, form, context));
     forgetOfflineLoginVerifier(databaseName, cleanText(form.username));
     if (session.activeUser?.id === Number(form.id)) {
       const { activeUser } = session;
@@ -98,25 +99,33 @@ export const userHandlers = {
 
   listActiveUserSessions: answer(
     async () => {
-      assertAdmin(session.activeUser);
-      const handle = getActiveUserSession();
-      const sessions = await withActiveCompanyClient(async (client) => {
-        await touchSession(client, handle);
-        return listActiveSessions(client, handle?.id ?? 0);
-      });
+      const sessions = await asAdmin((client, context) =>
+        listActiveSessions(client, context.activeSessionId),
+      );
       return { sessions };
     },
     'تعذر قراءة الجلسات',
     { sessions: [] },
   ),
   disconnectUserSession: answer(async (sessionId) => {
-    const ended = await withActiveCompanyClient((client) =>
-      disconnectSession(client, sessionId, getIdentityContext()),
-    );
+    const ended = await asAdmin((client, context) => disconnectSession(client, sessionId, context));
     if (ended.isCurrent) signOut();
     return ended;
   }, 'تعذر إنهاء الجلسة'),
 } satisfies Partial<Handlers<typeof companyRequests>>;
+
+/** Whoever is no longer an administrator has had his session ended, which this desktop may not have noticed yet. */
+function asAdmin<Result>(
+  work: (client: SqlServerClient, context: IdentityContext) => Promise<Result>,
+): Promise<Result> {
+  assertAdmin(session.activeUser);
+  return withActiveCompanyClient(async (client) => {
+    if (!(await touchSession(client, getActiveUserSession()))) {
+      throw new Error('انتهت جلستك. سجّل الدخول من جديد.');
+    }
+    return work(client, getIdentityContext());
+  });
+}
 
 /** Nothing more is saved. The company stays on the screen while windows are open, and closes with the last of them. */
 function signOut(): void {
