@@ -160,8 +160,7 @@ WHERE s.name = N'dbo'`,
   }
 }
 
-/** Servers keep the plan of a statement that is not too long, and compile any other anew each time. */
-const MAX_INSERT_PARAMETERS = 900;
+const MAX_INSERT_PARAMETERS = 1800;
 const MAX_INSERT_ROWS = 500;
 
 export async function insertTableRows(
@@ -178,8 +177,8 @@ export async function insertTableRows(
   let largest = 0;
   if (rowCount > 0) {
     const uniform = findUniformCells(table);
-    const varying = uniform.filter((cell) => !cell).length;
-    const together = Math.min(MAX_INSERT_ROWS, Math.ceil(MAX_INSERT_PARAMETERS / Math.max(1, varying)));
+    // Not more for fewer parameters: a server keeps no plan of a text that is too long.
+    const together = Math.min(MAX_INSERT_ROWS, Math.ceil(MAX_INSERT_PARAMETERS / columns.length));
     if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} ON`);
     try {
       for (const rows of inBatches(table.readRows(), together)) {
