@@ -12,8 +12,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { Refusal, explain, inProject, root, run } from './common.mjs';
+import { setTimeout as wait } from 'node:timers/promises';
+import { Refusal, explain, inProject, isStarted, root, run } from './common.mjs';
 
 /** Every `*.worker.ts` of the host becomes build/<name>.worker.js as well. */
 const programs = {
@@ -157,17 +157,29 @@ async function buildPages() {
     },
   });
   const pages = inProject('build/pages');
-  rmSync(pages, { recursive: true, force: true });
+  rmSync(pages, { recursive: true, force: true, maxRetries: 10 });
   try {
-    renameSync(fresh, pages);
+    await moveFolder(fresh, pages);
   } catch (error) {
     // The program was started twice, and the other build has just put its pages there.
-    rmSync(fresh, { recursive: true, force: true });
+    rmSync(fresh, { recursive: true, force: true, maxRetries: 10 });
     if (!existsSync(pages)) throw error;
   }
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+/** Windows moves no folder of which a file is open, and virus scanners open new files for a moment. */
+async function moveFolder(from, to) {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (process.platform !== 'win32' || existsSync(to) || attempt === 50) throw error;
+      await wait(100);
+    }
+  }
+}
+
+if (isStarted(import.meta.url)) {
   await buildChanged().catch((error) => {
     const isReported = Array.isArray(error.errors);
     const isInPage = 'watchFiles' in error;

@@ -1,8 +1,7 @@
 /** npm run check: types, lint, formatting and layers at the same time. */
 
 import os from 'node:os';
-import { pathToFileURL } from 'node:url';
-import { Refusal, command, runPackage } from './common.mjs';
+import { Refusal, command, isStarted, runPackage } from './common.mjs';
 import { installPackages } from './install.mjs';
 
 const checks = [
@@ -42,7 +41,7 @@ export async function check() {
   return results.filter(({ code }) => code !== 0).map(({ name }) => name);
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+if (isStarted(import.meta.url)) {
   await command(async () => {
     await installPackages();
     const failed = await check();

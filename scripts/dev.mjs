@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { build, hostOptions, hostPrograms, pagesOptions, surfaceOptions } from './build.mjs';
 import { command, inProject, root } from './common.mjs';
 import { installBrowser, installPackages, noBrowser } from './install.mjs';
+import { environment } from './program.mjs';
 
 await command(async () => {
   await installPackages();
@@ -11,7 +12,7 @@ await command(async () => {
   if (!(await installBrowser())) console.error(noBrowser);
 
   const pages = await servePages();
-  await watchHost(keepHostRunning({ ...process.env, MORVANE_PAGES: pages }));
+  await watchHost(keepHostRunning({ ...environment, MORVANE_PAGES: pages }));
 });
 
 /** The desktop fetches the pages from here, and passes them on through its own address. */

@@ -3,13 +3,15 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { Refusal, inProject, run } from './common.mjs';
+import { Refusal, inProject, noRight, run } from './common.mjs';
 
 const isWindows = process.platform === 'win32';
 const canInstallSystemPackages = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 
 /** Only Windows reaches SQL Server over ODBC. The package brings what others compile when they install it. */
 const windowsDriver = 'msnodesqlv8@5.5.0';
+/** What its compiled part is made for. A Node.js with less doesn't refuse it: the program would end without a word. */
+const windowsDriverInterface = 10;
 
 export async function installPackages() {
   requireNodeVersion();
@@ -33,6 +35,11 @@ function requireNodeVersion() {
   const [ownMajor, ownMinor] = process.versions.node.split('.').map(Number);
   if (ownMajor < major || (ownMajor === major && ownMinor < minor)) {
     throw new Refusal(`Node.js ${process.versions.node} is too old: install Node.js ${wanted} or later.`);
+  }
+  if (isWindows && Number(process.versions.napi) < windowsDriverInterface) {
+    throw new Refusal(
+      `Node.js ${process.versions.node} is too old for SQL Server on Windows: install Node.js 22.14 or later.`,
+    );
   }
 }
 
@@ -78,9 +85,7 @@ export function explainNpm(output, missing = missingTools()) {
   if (/ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|ERR_SOCKET_TIMEOUT/.test(output)) {
     return 'No way to the npm registry: connect this computer to the network, or set its proxy, and try again.';
   }
-  if (/EACCES|EPERM|EROFS/.test(output)) {
-    return `No right to write ${inProject('node_modules')}: allow this user to write there, or move the project elsewhere.`;
-  }
+  if (/EACCES|EPERM|EBUSY|EROFS/.test(output)) return noRight(inProject('node_modules'));
   if (output.includes('ENOSPC')) return 'The disk is full: free some space and try again.';
   return 'The packages could not be installed: the reason stands above.';
 }
