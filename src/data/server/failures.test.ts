@@ -7,7 +7,12 @@ const failures: { name: string; error: unknown; offline?: true; deadlock?: true 
   { name: 'a message of the driver', error: new Error('Failed to connect to HOST:1433'), offline: true },
   {
     name: 'a lost connection that ODBC numbers',
-    error: { number: 10054, state: '08S01', message: 'TCP: network' },
+    error: { number: 10054, state: '08S01', message: 'أغلق المضيف البعيد اتصالا قائما' },
+    offline: true,
+  },
+  {
+    name: 'a COMMIT whose connection ODBC lost',
+    error: { message: 'Communication link failure', originalError: { number: 0, state: '08S01' } },
     offline: true,
   },
   {

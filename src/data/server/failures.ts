@@ -13,11 +13,17 @@ interface FailureFields {
 const fieldsOf = (error: unknown): FailureFields =>
   typeof error === 'object' && error !== null ? (error as FailureFields) : {};
 
-/** An error of the server itself, not of the road to it. ODBC numbers the lost connections too, with a state 08…. */
+/** ODBC gives lost connections a state 08…. Their texts are in the language of Windows, and some have a number. */
+function isLostOverOdbc(error: unknown): boolean {
+  const { state, originalError } = fieldsOf(error);
+  return String(state ?? fieldsOf(originalError).state).startsWith('08');
+}
+
+/** An error of the server itself, not of the road to it. */
 function isServerError(error: unknown): boolean {
-  const { number, code, state } = fieldsOf(error);
+  const { number, code } = fieldsOf(error);
   if (code === 'ELOGIN') return true;
-  return Number(number) > 0 && !(typeof state === 'string' && state.startsWith('08'));
+  return Number(number) > 0 && !isLostOverOdbc(error);
 }
 
 const networkCodes = new Set([
@@ -36,6 +42,7 @@ const networkWords = /connect|network|timeout|getaddrinfo|database provider url/
 export function isOfflineNetworkError(error: unknown): boolean {
   // Table names travel in the server's messages, and some of them hold these words.
   if (isServerError(error)) return false;
+  if (isLostOverOdbc(error)) return true;
   const { code, message } = fieldsOf(error);
   if (networkCodes.has(String(code ?? '').toUpperCase())) return true;
   return networkWords.test(String(message ?? error).toLowerCase());
@@ -45,7 +52,8 @@ export function isOfflineNetworkError(error: unknown): boolean {
 export function nameLostConnection(error: unknown): void {
   if (!(error instanceof Error) || isServerError(error)) return;
   const { code } = fieldsOf(error);
-  if (code === 'EINVALIDSTATE' || error.message.startsWith('Failed to cancel request')) {
+  const isUnnamed = code === 'EINVALIDSTATE' || error.message.startsWith('Failed to cancel request');
+  if (isUnnamed || isLostOverOdbc(error)) {
     error.message = `SQL Server connection lost: ${error.message}`;
   }
 }
