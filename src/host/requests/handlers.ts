@@ -6,6 +6,7 @@ import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { AnswerOf, ArgumentOf, BridgeResult, ListResult, RequestForm } from '../../contract/forms.ts';
 import type { DocumentKind } from '../../contract/records.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { isOfflineNetworkError } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 
 /** The calling window; null when it has closed since. */
@@ -33,9 +34,16 @@ async function attempt<Result>(
     const result = await work();
     return (result ? { ok: true, ...result } : { ok: false, canceled: true, ...empty }) as Result;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    return { ok: false, error: message || fallback, ...empty } as Result;
+    return { ok: false, error: describeFailure(error, fallback), ...empty } as Result;
   }
+}
+
+/** Services speak to the user. A lost server doesn't: each driver says it in English words of its own. */
+function describeFailure(error: unknown, fallback: string): string {
+  const message = error instanceof Error ? error.message : String(error);
+  const isFromDriver = error instanceof Error && 'code' in error && !/\p{Script=Arabic}/u.test(message);
+  if (isFromDriver && isOfflineNetworkError(error)) return `${fallback}: تعذر الاتصال بالخادم`;
+  return message || fallback;
 }
 
 /** Any work that can fail: the fields of its result stand beside `ok`. Null: the user has canceled it. */

@@ -20,6 +20,7 @@ test('pages see a request only when somebody answers it', () => {
 });
 
 const refuse = (message: string) => () => Promise.reject(new Error(message));
+const lostServer = Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' });
 const read = { count: 1, warehouses: [{ id: 7 }] };
 
 test.each([
@@ -28,6 +29,11 @@ test.each([
     'a list that fails',
     listRecords('warehouses', refuse(''), 'تعذر قراءة المستودعات'),
     { ok: false, error: 'تعذر قراءة المستودعات', count: 0, warehouses: [] },
+  ],
+  [
+    'a list whose server is gone',
+    listRecords('warehouses', () => Promise.reject(lostServer), 'تعذر قراءة المستودعات'),
+    { ok: false, error: 'تعذر قراءة المستودعات: تعذر الاتصال بالخادم', count: 0, warehouses: [] },
   ],
   ['a record', readRecord('entry', () => Promise.resolve(null), 'تعذر'), { ok: true, entry: null }],
   [
