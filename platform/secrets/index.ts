@@ -9,7 +9,7 @@ import { dirname, join } from 'node:path';
 import { systemProtection, type SystemProtection } from './system.ts';
 
 export interface ProtectedStorage {
-  /** False where nothing can be protected: the system refuses, or the key is damaged or can't be written. */
+  /** False where nothing can be protected: the system refuses, or the key can't be written. */
   isAvailable(): boolean;
   protect(text: string): Buffer;
   unprotect(bytes: Buffer): string;
@@ -64,13 +64,31 @@ export function createProtectedStorage(
   };
 }
 
-/** A key that can't be read is never replaced: everything protected with it would be lost for good. */
 function openKey(path: string, system: SystemProtection): Buffer {
   if (!fs.existsSync(path)) writeOnce(path, system.protect(randomBytes(keyLength)));
   if (fs.statSync(path).mode & 0o077 && process.platform !== 'win32') fs.chmodSync(path, 0o600);
-  const key = system.unprotect(fs.readFileSync(path));
-  if (key.length !== keyLength) throw new Error(`The key in ${path} is damaged`);
-  return key;
+  const stored = fs.readFileSync(path);
+  const open = (bytes: Buffer): Buffer => {
+    const key = system.unprotect(bytes);
+    if (key.length !== keyLength) throw new Error(`The key in ${path} is damaged`);
+    return key;
+  };
+  try {
+    return open(stored);
+  } catch (reason) {
+    const next = system.protect(randomBytes(keyLength));
+    open(next);
+    // The system does its work, so this key is lost for good: the file is damaged, or the user's password was reset.
+    try {
+      return open(stored);
+    } catch {
+      const keptAs = `${path}.damaged-${Date.now()}`;
+      console.warn(`The key of protected secrets can't be opened and was kept as ${keptAs}:`, reason);
+      fs.renameSync(path, keptAs);
+      writeOnce(path, next);
+      return open(fs.readFileSync(path));
+    }
+  }
 }
 
 /** The file appears whole or not at all, and of two programs that start together the first one's key stays. */

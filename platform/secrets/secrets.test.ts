@@ -1,7 +1,7 @@
 import { chmodSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createProtectedStorage } from './index.ts';
 import type { SystemProtection } from './system.ts';
 
@@ -35,12 +35,13 @@ test.skipIf(process.platform === 'win32')('only the user can read the key, even 
   expect(readdirSync(folder)).toEqual(['secrets.key']);
 });
 
-test('a damaged key makes the storage unavailable and stays as it is', () => {
+test('a damaged key is kept aside, and secrets are protected with a new one', () => {
   writeFileSync(keyFile(), 'short');
-  const storage = createProtectedStorage(folder);
-  expect(storage.isAvailable()).toBe(false);
-  expect(() => storage.protect('text')).toThrow('damaged');
-  expect(readFileSync(keyFile(), 'utf8')).toBe('short');
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const bytes = createProtectedStorage(folder).protect('text');
+  expect(createProtectedStorage(folder).unprotect(bytes)).toBe('text');
+  const kept = readdirSync(folder).filter((name) => name.startsWith('secrets.key.damaged-'));
+  expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(['short']);
 });
 
 test('where the system protects, the key never stands in the file, and its refusal counts', () => {
