@@ -35,7 +35,7 @@ export function createPageStorage(file: string) {
 
 function read(file: string): Record<string, string> {
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, string>;
+    return (JSON.parse(readFileSync(file, 'utf8')) ?? {}) as Record<string, string>;
   } catch {
     return {};
   }
