@@ -2,7 +2,8 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { withCompanyClient, withCompanyTransaction } from '../clients.ts';
 import { createSqlServerRequestQueue } from './client.ts';
-import { isSqlServerDeadlockError } from './failures.ts';
+import { openInTime } from './driver.ts';
+import { isOfflineNetworkError, isSqlServerDeadlockError } from './failures.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -152,4 +153,14 @@ test('the queue runs tasks one at a time, in order, and outlives a failure', asy
   const results = await Promise.allSettled(['first', 'second', 'third'].map((name) => enqueue(task(name))));
   expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled']);
   expect(steps).toEqual(['first', 'second', 'third'].flatMap((name) => [`${name} starts`, `${name} ends`]));
+});
+
+test('a server that never answers the call counts as out of reach, and a late connection is closed', async () => {
+  const close = vi.fn(() => Promise.resolve());
+  let answer: (pool: unknown) => void = () => undefined;
+  const pool = { close, connect: () => new Promise((resolve) => (answer = resolve)) };
+  const error: unknown = await openInTime(pool as never, 10).catch((reason: unknown) => reason);
+  expect(isOfflineNetworkError(error)).toBe(true);
+  answer(pool);
+  await vi.waitFor(() => expect(close).toHaveBeenCalled());
 });

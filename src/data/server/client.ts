@@ -8,7 +8,7 @@ import {
   type SqlServerConfiguration,
   type SqlServerPoolOptions,
 } from './connection-url.ts';
-import { bindValue, driverConfiguration, loadDriver, type Driver } from './driver.ts';
+import { bindValue, driverConfiguration, loadDriver, openInTime, type Driver } from './driver.ts';
 import { describeFailedCommit, nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
 
 export type SqlRow = Record<string, unknown>;
@@ -67,7 +67,7 @@ export class SqlServerPool {
     const driver = await loadDriver();
     const pool = new driver.ConnectionPool(driverConfiguration(this.configuration));
     pool.on('error', (error: Error) => this.#events.emit('error', error));
-    return pool.connect();
+    return openInTime(pool, this.configuration.connectionTimeout);
   }
 }
 

@@ -67,7 +67,10 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
     // Costs nothing in the JavaScript driver; over ODBC it is one short question before each request.
     validateConnection: 'socket' as const,
   };
-  if (connectionString) return { ...shared, server, connectionString } as sql.config;
+  if (connectionString) {
+    const pool = { ...shared.pool, createTimeoutMillis: rest.connectionTimeout };
+    return { ...shared, pool, server, connectionString } as sql.config;
+  }
   const address = readServerAddress(server);
   const port = address.port ?? (address.local ? Number(process.env.MSSQL_TCP_PORT) || undefined : undefined);
   return {
@@ -83,6 +86,24 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
         watchForSilence(connection, rest.connectionTimeout);
       }),
   };
+}
+
+/** Over ODBC nothing else ends the wait for a server that takes the call and then says nothing. */
+export async function openInTime(pool: sql.ConnectionPool, limit: number): Promise<sql.ConnectionPool> {
+  const opening = pool.connect();
+  let timer: NodeJS.Timeout | undefined;
+  const timeUp = new Promise<never>((_, reject) => {
+    const error = new Error(`SQL Server connection timeout: no answer within ${limit} ms`);
+    timer = setTimeout(() => reject(Object.assign(error, { code: 'ETIMEDOUT' })), limit);
+  });
+  try {
+    return await Promise.race([opening, timeUp]);
+  } catch (error) {
+    opening.then((late) => late.close()).catch(() => undefined);
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 /**

@@ -2,6 +2,7 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { SqlServerSettings } from '../../contract/sql-server.ts';
 import type { ProtectedStorage } from '../../local/protected-storage.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -42,11 +43,19 @@ export interface SqlCmdRun {
 
 export type SqlCmdExecutor = (run: SqlCmdRun) => Promise<{ stdout: string; stderr: string }>;
 
-export const findSqlCmdPath = (environment: NodeJS.ProcessEnv): string => {
+/** Its installation names the folder in the PATH, but only to programs and consoles that start later. */
+const sqlCmdFolders = ['180', '170', '130', '110'].map((version) =>
+  join('Microsoft SQL Server', 'Client SDK', 'ODBC', version, 'Tools', 'Binn'),
+);
+
+export function findSqlCmdPath(environment: NodeJS.ProcessEnv): string {
   const configured = environment.SQLCMD_PATH;
   if (configured && existsSync(configured)) return configured;
-  return process.platform === 'win32' ? 'sqlcmd.exe' : 'sqlcmd';
-};
+  if (process.platform !== 'win32') return 'sqlcmd';
+  const programs = environment.ProgramFiles ?? 'C:\\Program Files';
+  const installed = sqlCmdFolders.map((folder) => join(programs, folder, 'SQLCMD.EXE'));
+  return installed.find((path) => existsSync(path)) ?? 'sqlcmd.exe';
+}
 
 /** The fixed ends give every password the four classes of characters that a server may ask for. */
 export const generateSqlPassword = (): string => `M!${randomBytes(30).toString('base64url')}7a`;
@@ -122,7 +131,9 @@ export const defaultSqlCmdExecutor: SqlCmdExecutor = (run) =>
       (error, stdout, stderr) => {
         if (!error) return resolve({ stdout, stderr });
         // Node.js would name the whole command, and with it the batch.
-        if (error.killed) error.message = 'sqlcmd did not finish within 30 seconds';
+        if (String(error.code) === 'ENOENT') {
+          error.message = 'sqlcmd was not found: install the command line utilities of SQL Server';
+        } else if (error.killed) error.message = 'sqlcmd did not finish within 30 seconds';
         else if (typeof error.code === 'number') error.message = `sqlcmd ended with exit code ${error.code}`;
         reject(Object.assign(error, { stdout, stderr }));
       },

@@ -66,8 +66,19 @@ export function writeSqlServerSettings(
   settings: Partial<SqlServerSettings>,
 ): SqlServerSettings {
   const normalized = normalizeSqlServerSettings(settings);
-  replaceFile(join(userDataFolder, SETTINGS_FILE), `${JSON.stringify(normalized, null, 2)}\n`);
+  const path = join(userDataFolder, SETTINGS_FILE);
+  const text = `${JSON.stringify(normalized, null, 2)}\n`;
+  if (!holds(text, () => readFileSync(path, 'utf8'))) replaceFile(path, text);
   return normalized;
+}
+
+/** Each start sets the server up again. What stands already is left alone, or a full disk would keep the user out. */
+function holds(text: string, read: () => string): boolean {
+  try {
+    return read() === text;
+  } catch {
+    return false;
+  }
 }
 
 function assertAvailable(protectedStorage: ProtectedStorage): void {
@@ -84,7 +95,9 @@ function readPassword(path: string, protectedStorage: ProtectedStorage): string 
 
 function writePassword(folder: string, name: string, protectedStorage: ProtectedStorage, text: string): void {
   assertAvailable(protectedStorage);
-  replaceFile(join(folder, name), protectedStorage.protect(text));
+  const path = join(folder, name);
+  if (!holds(text, () => readPassword(path, protectedStorage)))
+    replaceFile(path, protectedStorage.protect(text));
 }
 
 /** Of the program's own login. */
