@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -80,7 +80,10 @@ test('from an empty folder to a ready server, and from the stored settings the n
     "SELECT DB_NAME() AS name, IS_SRVROLEMEMBER(N'dbcreator', N'morvane_app') AS can_create",
   );
   expect(rows).toEqual([{ name: 'MorConfig', can_create: 1 }]);
+  const credential = join(place.userDataFolder, 'sqlserver-credential.bin');
+  const before = readFileSync(credential);
   expect(await initializeLocalSqlServerRuntime({ force: true })).toMatchObject({ ok: true });
+  expect(readFileSync(credential)).toEqual(before);
 });
 
 test('a failed start says why and refuses the catalog; typed settings replace a damaged file', async () => {
