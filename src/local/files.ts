@@ -6,5 +6,22 @@ import { dirname } from 'node:path';
 export function replaceFile(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(`${path}.new`, content, { mode: 0o600, flush: true });
-  renameSync(`${path}.new`, path);
+  moveFile(`${path}.new`, path);
+}
+
+/** Windows moves no file that is open, and virus scanners open new files for a moment. */
+const tries = process.platform === 'win32' ? 50 : 1;
+const timeBetweenTries = 20;
+
+/** Puts a file in the place of the one that stands there. */
+export function moveFile(from: string, to: string): void {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException;
+      if (attempt === tries || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, timeBetweenTries);
+    }
+  }
 }

@@ -1,17 +1,8 @@
 /** Texts too large to be held: files, and a place on the disk for what is not yet finished. */
 import { createCipheriv, randomBytes, type Cipher } from 'node:crypto';
-import {
-  closeSync,
-  fsyncSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readSync,
-  renameSync,
-  rmSync,
-  writeSync,
-} from 'node:fs';
+import { closeSync, fsyncSync, fstatSync, mkdirSync, openSync, readSync, rmSync, writeSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { moveFile } from '../../local/files.ts';
 
 export const CHUNK = 1024 * 1024;
 
@@ -136,7 +127,7 @@ export function atomicWriteFile(targetPath: string, write: (file: OpenFile) => v
     fsyncSync(file);
     closeSync(file);
     file = null;
-    renameSync(temporary, target);
+    moveFile(temporary, target);
     return target;
   } catch (error) {
     try {
