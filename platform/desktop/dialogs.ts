@@ -6,6 +6,7 @@ import type { Folders } from './folders.ts';
 import type { Model } from './model.ts';
 import type { Command, FolderView, Panel, PanelAnswer } from './protocol.ts';
 import type { Desktop, DesktopWindow, FileQuestion } from './types.ts';
+import { drives, isRefusedName } from './windows.ts';
 
 const mostEntries = 500;
 
@@ -60,6 +61,9 @@ export function createDialogs(model: Model, tell: (command: Command) => void, fo
       { name: 'المستندات', path: folders.documents },
       { name: 'التنزيلات', path: folders.downloads },
     ].filter((place) => kindOf(place.path) === 'folder');
+    const placesKnown = drives().then((found) => {
+      places.push(...found.map((path) => ({ name: `القرص ${path[0]}`, path })));
+    });
     const start = question.path ? full(question.path) : join(folders.documents, sep);
 
     const view = (typed: string, path: string | null, note?: string): FolderView => {
@@ -82,7 +86,7 @@ export function createDialogs(model: Model, tell: (command: Command) => void, fo
         question.owner ?? null,
         (answer) => {
           if (answer && 'look' in answer) {
-            show(view(answer.look, null));
+            void placesKnown.then(() => show(view(answer.look, null)));
             return false;
           }
           if (!answer || !('choose' in answer)) {
@@ -99,6 +103,10 @@ export function createDialogs(model: Model, tell: (command: Command) => void, fo
           const missing = mode === 'open' ? kindOf(path) !== 'file' : kindOf(dirname(path)) !== 'folder';
           if (missing) {
             show(view(typed, null, mode === 'open' ? 'الملف غير موجود' : 'المجلد غير موجود'));
+            return false;
+          }
+          if (isRefusedName(path)) {
+            show(view(typed, null, 'لا يمكن أن يحتوي الاسم على أي من: < > : " | ? *'));
             return false;
           }
           done(path);

@@ -3,6 +3,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { movedFolders } from './windows.ts';
 
 export interface Folders {
   userData: string;
@@ -18,10 +19,18 @@ export function userFolders(name: string, userData?: string): Folders {
       : process.platform === 'darwin'
         ? join(home, 'Library', 'Application Support')
         : (process.env.XDG_CONFIG_HOME ?? join(home, '.config'));
+  // Windows takes a moment to tell them, and no start should wait for that.
+  let moved: ReturnType<typeof movedFolders> | undefined;
+  const onWindows = (which: 'documents' | 'downloads') =>
+    process.platform === 'win32' ? (moved ??= movedFolders())[which] : undefined;
   return {
     userData: userData ?? join(settings, name),
-    documents: ownFolder('XDG_DOCUMENTS_DIR', settings) ?? join(home, 'Documents'),
-    downloads: ownFolder('XDG_DOWNLOAD_DIR', settings) ?? join(home, 'Downloads'),
+    get documents() {
+      return onWindows('documents') ?? ownFolder('XDG_DOCUMENTS_DIR', settings) ?? join(home, 'Documents');
+    },
+    get downloads() {
+      return onWindows('downloads') ?? ownFolder('XDG_DOWNLOAD_DIR', settings) ?? join(home, 'Downloads');
+    },
   };
 }
 

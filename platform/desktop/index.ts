@@ -211,9 +211,13 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       channel.tell({ do: 'opened', what });
       return Promise.resolve();
     }
-    const program = { win32: 'explorer.exe', darwin: 'open' }[process.platform as string] ?? 'xdg-open';
+    const [program, ...given] = opener(what);
     return new Promise((done, fail) => {
-      const started = spawn(program, [what], { stdio: 'ignore', detached: true });
+      const started = spawn(program, given, {
+        stdio: 'ignore',
+        detached: true,
+        windowsVerbatimArguments: true,
+      });
       started.on('error', fail);
       started.on('spawn', () => {
         started.unref();
@@ -268,4 +272,13 @@ export async function createDesktop(options: DesktopOptions, world: World = this
 
   presence.start();
   return desktop;
+}
+
+/** The system's own way to open a file or an address. */
+function opener(what: string): [program: string, ...given: string[]] {
+  if (process.platform === 'darwin') return ['open', what];
+  if (process.platform !== 'win32') return ['xdg-open', what];
+  // Explorer takes an address with a question mark for a folder, and a path with a comma for two.
+  if (what.startsWith('https:')) return ['rundll32.exe', 'url.dll,FileProtocolHandler', what];
+  return ['explorer.exe', `"${what}"`];
 }

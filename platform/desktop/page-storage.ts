@@ -5,13 +5,18 @@ import { dirname } from 'node:path';
 
 export function createPageStorage(file: string) {
   const list = new Map<string, string>(Object.entries(read(file)));
-  let changed = false;
-  function write() {
-    if (!changed) return;
-    changed = false;
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(list)));
-    renameSync(`${file}.new`, file);
+  let isDue = false;
+  function write(triesLeft = 20) {
+    isDue = false;
+    try {
+      mkdirSync(dirname(file), { recursive: true });
+      writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(list)));
+      renameSync(`${file}.new`, file);
+    } catch (error) {
+      // Windows moves no file that is open, and virus scanners open new files for a moment.
+      if (triesLeft > 0) setTimeout(write, 50, triesLeft - 1);
+      else console.error('The settings of the pages could not be written', error);
+    }
   }
   return {
     all: () => Object.fromEntries(list),
@@ -20,15 +25,9 @@ export function createPageStorage(file: string) {
       if (key == null) list.clear();
       else if (value == null) list.delete(key);
       else list.set(key, value);
-      if (changed) return;
-      changed = true;
-      setImmediate(() => {
-        try {
-          write();
-        } catch (error) {
-          console.error('The settings of the pages could not be written', error);
-        }
-      });
+      if (isDue) return;
+      isDue = true;
+      setImmediate(write);
     },
   };
 }

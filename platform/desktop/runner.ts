@@ -42,6 +42,8 @@ export function createRunner(userData: string, appId: string): Runner {
       '--disable-background-timer-throttling',
       '--disable-features=Translate',
       '--hide-crash-restore-bubble',
+      // Or Edge on Windows may start itself anew, and its end would be unseen.
+      '--edge-skip-compat-layer-relaunch',
       ...(process.platform === 'linux' ? [`--class=${appId}`] : []),
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ];
