@@ -38,11 +38,17 @@ async function attempt<Result>(
   }
 }
 
+/** Windows lets nobody write a file that another program shows. */
+const fileRefusals = new Set<unknown>(['EBUSY', 'EPERM', 'EACCES']);
+
 /** Services speak to the user. A lost server doesn't: each driver says it in English words of its own. */
 function describeFailure(error: unknown, fallback: string): string {
   const message = error instanceof Error ? error.message : String(error);
   const isFromDriver = error instanceof Error && 'code' in error && !/\p{Script=Arabic}/u.test(message);
   if (isFromDriver && isOfflineNetworkError(error)) return `${fallback}: تعذر الاتصال بالخادم`;
+  if (isFromDriver && fileRefusals.has(error.code)) {
+    return `${fallback}: الملف مفتوح في برنامج آخر، أو لا يُسمح بالكتابة في مكانه`;
+  }
   return message || fallback;
 }
 

@@ -35,6 +35,11 @@ test.each([
     listRecords('warehouses', () => Promise.reject(lostServer), 'تعذر قراءة المستودعات'),
     { ok: false, error: 'تعذر قراءة المستودعات: تعذر الاتصال بالخادم', count: 0, warehouses: [] },
   ],
+  [
+    'a file that another program shows',
+    answer(() => Promise.reject(Object.assign(new Error('EBUSY: resource busy'), { code: 'EBUSY' })), 'تعذر'),
+    { ok: false, error: expect.stringContaining('تعذر: الملف مفتوح') as unknown },
+  ],
   ['a record', readRecord('entry', () => Promise.resolve(null), 'تعذر'), { ok: true, entry: null }],
   [
     'a record that fails',
