@@ -55,6 +55,24 @@ test('a second pass finds nothing to change, and a current file costs one read',
   expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
 });
 
+test('an older program leaves the file of a newer one as it is', async () => {
+  const { databaseName } = company;
+  const columns = () =>
+    company.query(
+      `SELECT column_name FROM information_schema.columns WHERE table_name = 'morvane_inventory_balances_v'`,
+    );
+  await company.query('ALTER VIEW dbo.morvane_inventory_balances_v AS SELECT 1 AS newer');
+  const open = async (version: string) => {
+    await company.query('UPDATE morvane_file_versions SET fingerprint = $1', [`${version} other tables`]);
+    clearCompanySchemaState(databaseName);
+    return bringCompanyFileUpToDate(databaseName);
+  };
+  expect(await open('10.0.0')).toBe(false);
+  expect(await columns()).toEqual([{ column_name: 'newer' }]);
+  expect(await open('0.0.9')).toBe(true);
+  expect((await columns()).length).toBeGreaterThan(1);
+});
+
 test('entries carry the fiscal period of their date, and every change is counted', async () => {
   const counter = async (): Promise<unknown> => {
     const [row] = await company.query(
