@@ -27,6 +27,15 @@ export function createRunner(userData: string, appId: string): Runner {
   const isRoot = process.platform === 'linux' && process.getuid?.() === 0;
   let browser: ChildProcess | null = null;
 
+  /** Windows removes no file that a virus scanner has open. The next start replaces it, and its address ends with us. */
+  function forgetAddress() {
+    try {
+      rmSync(leadOn, { force: true });
+    } catch (error) {
+      console.warn('The address of the desktop could not be removed', error);
+    }
+  }
+
   function run(address: string): ChildProcess | null {
     const program = findBrowser();
     if (!program) return null;
@@ -40,21 +49,22 @@ export function createRunner(userData: string, appId: string): Runner {
       '--disable-background-networking',
       '--disable-component-update',
       '--disable-background-timer-throttling',
-      '--disable-features=Translate',
+      '--disable-features=Translate,msForceBrowserSignIn',
       '--hide-crash-restore-bubble',
       // Or Edge on Windows may start itself anew, and its end would be unseen.
       '--edge-skip-compat-layer-relaunch',
       ...(process.platform === 'linux' ? [`--class=${appId}`] : []),
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ];
-    return spawn(program, options, { stdio: 'ignore' });
+    // Windows ends all others with the program, and with them a print that the user still looks at.
+    return spawn(program, options, { stdio: 'ignore', detached: process.platform === 'win32' });
   }
 
   return {
     start(address, ended) {
       mkdirSync(profile, { recursive: true, mode: 0o700 });
       prepareProfile(profile);
-      rmSync(leadOn, { force: true });
+      forgetAddress();
       const script = `<script>location.replace(${JSON.stringify(address)})</script>`;
       const page = `<!doctype html><meta charset="utf-8"><body style="background:#e2eaed">${script}`;
       writeFileSync(leadOn, page, { mode: 0o600 });
@@ -73,7 +83,7 @@ export function createRunner(userData: string, appId: string): Runner {
     show(address) {
       run(address)?.on('error', (error) => console.error('The browser could not be started', error));
     },
-    settled: () => rmSync(leadOn, { force: true }),
+    settled: forgetAddress,
     end: (patience) =>
       new Promise((done) => {
         if (!browser) return done();
@@ -82,7 +92,7 @@ export function createRunner(userData: string, appId: string): Runner {
       }),
     async stop() {
       const last = browser;
-      rmSync(leadOn, { force: true });
+      forgetAddress();
       if (!last) return;
       const end = new Promise((done) => last.on('exit', done));
       last.kill('SIGKILL');

@@ -107,6 +107,7 @@ function writeOnce(path: string, bytes: Buffer): void {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   } finally {
-    fs.rmSync(draft);
+    // On Windows a virus scanner may have it open. Node.js tries again by itself, though only for `recursive`.
+    fs.rmSync(draft, { recursive: true, maxRetries: 10 });
   }
 }

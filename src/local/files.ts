@@ -1,5 +1,5 @@
 /** Small files that are read whole and must never be found half written. */
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /** Beside the old file and then in its place, so that a crash leaves one of the two. Readable by its owner alone. */
@@ -25,3 +25,7 @@ export function moveFile(from: string, to: string): void {
     }
   }
 }
+
+/** Node.js tries again by itself, though only where whole folders may go. */
+export const removeFile = (path: string): void =>
+  rmSync(path, { force: true, recursive: true, maxRetries: 10 });

@@ -1,9 +1,10 @@
 /** Backup files: written, checked and restored; and the folders of those that are made without being asked for. */
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { getLocalSignIn } from '../../data/server/driver.ts';
 import { clearCompanySchemaState } from '../../data/prepared.ts';
 import { getDatabaseConnectionString } from '../../data/server/runtime.ts';
+import { removeFile } from '../../local/files.ts';
 import type { BackupVerification, BackupWriteResult } from './jobs.ts';
 import type { RestoreResult } from './restore.ts';
 import { runBackupJob } from './run.ts';
@@ -107,7 +108,7 @@ export async function createAutomaticBackup({
 
 function trimFolder(folder: string, safeName: string, maxBackups: number): string[] {
   const kept = Math.max(1, Math.trunc(maxBackups) || 7);
-  const removed = readdirSync(folder, { withFileTypes: true })
+  const old = readdirSync(folder, { withFileTypes: true })
     .filter(
       (entry) => entry.isFile() && entry.name.startsWith(`${safeName}-`) && entry.name.endsWith(EXTENSION),
     )
@@ -115,6 +116,13 @@ function trimFolder(folder: string, safeName: string, maxBackups: number): strin
     .sort()
     .reverse()
     .slice(kept);
-  for (const name of removed) rmSync(join(folder, name), { force: true });
-  return removed;
+  return old.filter((name) => {
+    try {
+      removeFile(join(folder, name));
+      return true;
+    } catch {
+      // Windows keeps one that is open. The new backup is good all the same, and the next one removes it.
+      return false;
+    }
+  });
 }

@@ -1,8 +1,8 @@
 /** Texts too large to be held: files, and a place on the disk for what is not yet finished. */
 import { createCipheriv, randomBytes, type Cipher } from 'node:crypto';
-import { closeSync, fsyncSync, fstatSync, mkdirSync, openSync, readSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, fsyncSync, fstatSync, mkdirSync, openSync, readSync, writeSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { moveFile } from '../../local/files.ts';
+import { moveFile, removeFile } from '../../local/files.ts';
 
 export const CHUNK = 1024 * 1024;
 
@@ -61,7 +61,7 @@ export class Spool implements ByteSource {
   constructor(folder: string) {
     const path = join(folder, `.${process.pid}.${randomBytes(6).toString('hex')}.tmp`);
     this.#file = openSync(path, 'wx+', 0o600);
-    rmSync(path, { force: true });
+    removeFile(path);
   }
 
   append(bytes: Buffer): void {
@@ -135,7 +135,7 @@ export function atomicWriteFile(targetPath: string, write: (file: OpenFile) => v
     } catch {
       // The first error tells what went wrong.
     }
-    rmSync(temporary, { force: true });
+    removeFile(temporary);
     throw error;
   }
 }
