@@ -47,6 +47,7 @@ export function createRunner(userData: string, appId: string): Runner {
       '--no-default-browser-check',
       '--disable-sync',
       '--disable-background-networking',
+      '--disable-background-mode',
       '--disable-component-update',
       '--disable-background-timer-throttling',
       '--disable-features=Translate,msForceBrowserSignIn',
