@@ -20,6 +20,10 @@ const failures: { name: string; error: unknown; offline?: true; deadlock?: true 
     error: { number: 208, message: 'Invalid object morvane_connector_x' },
   },
   { name: 'a refused login', error: { code: 'ELOGIN', message: "Login failed for user 'connect'." } },
+  {
+    name: 'a login refused over ODBC',
+    error: { code: 18456, message: "Login failed for user 'NETWORK\\sami'." },
+  },
   { name: 'no data', error: new Error('لا يوجد') },
   { name: 'a deadlock', error: { number: 1205, message: 'x' }, deadlock: true },
   {

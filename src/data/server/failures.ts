@@ -19,10 +19,13 @@ function isLostOverOdbc(error: unknown): boolean {
   return String(state ?? fieldsOf(originalError).state).startsWith('08');
 }
 
+/** Over ODBC it is the server's number: for the database, the domain or the password. */
+const refusedLogins = new Set<unknown>(['ELOGIN', 4060, 18452, 18456]);
+
 /** An error of the server itself, not of the road to it. */
 function isServerError(error: unknown): boolean {
   const { number, code } = fieldsOf(error);
-  if (code === 'ELOGIN') return true;
+  if (refusedLogins.has(code)) return true;
   return Number(number) > 0 && !isLostOverOdbc(error);
 }
 
