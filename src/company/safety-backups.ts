@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import program from '../../package.json' with { type: 'json' };
-import { replaceFile } from '../local/files.ts';
+import { makeFileOnce } from '../local/files.ts';
 import { getLocalPlace } from '../local/protected-storage.ts';
 import { createAutomaticBackup, type AutomaticBackup } from '../maintenance/backup/files.ts';
 
@@ -18,13 +18,12 @@ export function getBackupEncryptionPassword(): string {
     throw new Error('Windows secure storage is unavailable; encrypted backups cannot be created safely');
   }
   const path = getBackupKeyPath();
-  if (existsSync(path)) {
-    const key = protectedStorage.unprotect(Buffer.from(readFileSync(path, 'utf8').trim(), 'base64'));
-    if (key.length < 20) throw new Error('The local backup encryption key is invalid');
-    return key;
+  if (!existsSync(path)) {
+    const key = randomBytes(32).toString('base64url');
+    makeFileOnce(path, protectedStorage.protect(key).toString('base64'));
   }
-  const key = randomBytes(32).toString('base64url');
-  replaceFile(path, protectedStorage.protect(key).toString('base64'));
+  const key = protectedStorage.unprotect(Buffer.from(readFileSync(path, 'utf8').trim(), 'base64'));
+  if (key.length < 20) throw new Error('The local backup encryption key is invalid');
   return key;
 }
 

@@ -1,12 +1,30 @@
 /** Small files that are read whole and must never be found half written. */
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /** Beside the old file and then in its place, so that a crash leaves one of the two. Readable by its owner alone. */
 export function replaceFile(path: string, content: string | Uint8Array): void {
+  moveFile(writeDraft(path, content), path);
+}
+
+/** Of several programs that make the file at the same moment the first one's stays, so read it afterwards. */
+export function makeFileOnce(path: string, content: string | Uint8Array): void {
+  const draft = writeDraft(path, content);
+  try {
+    linkSync(draft, path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  } finally {
+    removeFile(draft);
+  }
+}
+
+/** Each program writes its own. */
+function writeDraft(path: string, content: string | Uint8Array): string {
+  const draft = `${path}.${process.pid}.new`;
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.new`, content, { mode: 0o600, flush: true });
-  moveFile(`${path}.new`, path);
+  writeFileSync(draft, content, { mode: 0o600, flush: true });
+  return draft;
 }
 
 /** Windows moves no file that is open, and virus scanners open new files for a moment. */
