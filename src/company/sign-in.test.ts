@@ -1,6 +1,6 @@
 /** Who gets into a company file: with a password, with a recovery code, and without the server. */
-import { readFileSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { readFileSync, readdirSync, renameSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { CompanyFile } from '../contract/records.ts';
 import { withCompanyClient } from '../data/clients.ts';
@@ -211,6 +211,10 @@ test('safety backups are encrypted with a key of this user, and the newest seven
   const files = readdirSync(folder);
   expect(files).toHaveLength(7);
   expect(readFileSync(join(folder, files[0]!), 'utf8')).not.toContain('app_users');
+  for (const name of files) renameSync(join(folder, name), join(folder, name.replace(/-\d{4}-/, '-9999-')));
+  const { targetPath } = (await createSafetyBackupForDatabase(company.database))!;
+  expect(readdirSync(folder)).toHaveLength(7);
+  expect(readdirSync(folder)).toContain(basename(targetPath));
   expect(getBackupEncryptionPassword()).toMatch(/^[\w-]{43}$/);
   expect(getBackupEncryptionPassword()).toBe(getBackupEncryptionPassword());
 });

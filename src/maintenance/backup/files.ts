@@ -1,6 +1,6 @@
 /** Backup files: written, checked and restored; and the folders of those that are made without being asked for. */
 import { mkdirSync, readdirSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { getLocalSignIn } from '../../data/server/driver.ts';
 import { clearCompanySchemaState } from '../../data/prepared.ts';
 import { getDatabaseConnectionString } from '../../data/server/runtime.ts';
@@ -103,19 +103,23 @@ export async function createAutomaticBackup({
     appVersion,
     ...(password && { password }),
   });
-  return { ...written, automatic: true, removed: trimFolder(folder, getSafeName(databaseName), maxBackups) };
+  const removed = trimFolder(written.targetPath, getSafeName(databaseName), maxBackups);
+  return { ...written, automatic: true, removed };
 }
 
-function trimFolder(folder: string, safeName: string, maxBackups: number): string[] {
+/** The new one stays in any case: others seem newer when the computer's clock was ahead for a day. */
+function trimFolder(newest: string, safeName: string, maxBackups: number): string[] {
+  const folder = dirname(newest);
   const kept = Math.max(1, Math.trunc(maxBackups) || 7);
   const old = readdirSync(folder, { withFileTypes: true })
     .filter(
       (entry) => entry.isFile() && entry.name.startsWith(`${safeName}-`) && entry.name.endsWith(EXTENSION),
     )
     .map(({ name }) => name)
+    .filter((name) => name !== basename(newest))
     .sort()
     .reverse()
-    .slice(kept);
+    .slice(kept - 1);
   return old.filter((name) => {
     try {
       removeFile(join(folder, name));
