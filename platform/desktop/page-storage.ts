@@ -10,7 +10,7 @@ export function createPageStorage(file: string) {
     isDue = false;
     try {
       mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(list)));
+      writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(list)), { mode: 0o600 });
       renameSync(`${file}.new`, file);
     } catch (error) {
       // Windows moves no file that is open, and virus scanners open new files for a moment.
