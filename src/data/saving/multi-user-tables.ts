@@ -52,9 +52,12 @@ export async function ensureMultiUserDocumentTriggers(
   const table = documentTable(kind);
   if (!table || !(await tableExists(client, table))) return 0;
   if (!(await columnExists(client, table, 'revision'))) {
-    await client.query(
-      `ALTER TABLE ${quoteSqlServerIdentifier(table)} ADD revision BIGINT NOT NULL DEFAULT 1`,
-    );
+    await client
+      .query(`ALTER TABLE ${quoteSqlServerIdentifier(table)} ADD revision BIGINT NOT NULL DEFAULT 1`)
+      .catch(async (error: unknown) => {
+        // Another desktop may have added it in between.
+        if (!(await columnExists(client, table, 'revision'))) throw error;
+      });
   }
   return 1;
 }
