@@ -6,18 +6,26 @@ import {
   initializeLocalSqlServerRuntime,
   type RuntimeStart,
 } from '../data/server/runtime.ts';
-import { normalizeSqlServerSettings, readSqlServerSettings } from '../data/server/settings.ts';
+import { normalizeSqlServerSettings, readSqlServerSettings, serverTarget } from '../data/server/settings.ts';
 import { session } from '../data/session.ts';
 import { hydrateRuntimeCache } from '../data/start.ts';
+import { writeLocalStatePatch } from '../local/state-file.ts';
+import { closeCompanyWithWindows } from './requests/users.ts';
 import { getDesktop, state } from './state.ts';
+import { getCompanySwitchBlockedMessage } from './windows/company-guard.ts';
 
 let credentials: (() => LocalCredentials) | null = null;
 
 export const signInToLocalServer = (): LocalCredentials | null => credentials?.() ?? null;
 
-/** Ends in one of the states that the connection window shows. Throws only for typed settings that can't be right. */
+/**
+ * Ends in one of the states that the connection window shows. Throws only for typed settings that can't be right, and
+ * for another server while windows work on a company of this one.
+ */
 export async function connectSqlServer(start: RuntimeStart = {}): Promise<SqlServerStatus> {
-  const settings = start.settings ? normalizeSqlServerSettings(start.settings) : readStoredSettings();
+  const stored = readStoredSettings();
+  const settings = start.settings ? normalizeSqlServerSettings(start.settings) : stored;
+  if (settings) await leaveOtherServer(settings);
   state.startupError = '';
   try {
     credentials =
@@ -27,9 +35,27 @@ export async function connectSqlServer(start: RuntimeStart = {}): Promise<SqlSer
     return getSqlServerStatus();
   }
   const status = await initializeLocalSqlServerRuntime(start);
+  if (settings && status.ok) {
+    connectedTo = nameCatalog(settings);
+    // Who may work without the server was checked by another one.
+    if (stored && nameCatalog(stored) !== connectedTo) writeLocalStatePatch({ offlineLogins: {} });
+  }
   // What this desktop keeps belongs to a server, so it is recalled when that is known.
   if (!session.activeDatabase) hydrateRuntimeCache();
   return status;
+}
+
+let connectedTo = '';
+
+const nameCatalog = (settings: SqlServerSettings): string =>
+  `${serverTarget(settings)}/${settings.database}`.toLowerCase();
+
+/** Another server may have a company file of the same name: whoever works in this one must not end up in that. */
+async function leaveOtherServer(settings: SqlServerSettings): Promise<void> {
+  if (!session.activeDatabase || nameCatalog(settings) === connectedTo) return;
+  const blocked = getCompanySwitchBlockedMessage();
+  if (blocked) throw new Error(blocked);
+  await closeCompanyWithWindows('company_switched');
 }
 
 export function getSqlServerStatus(): SqlServerStatus {

@@ -52,6 +52,9 @@ test('an open work window keeps its company, but not its user', async () => {
   expect(await signIn(second)).toMatchObject(inUse);
   expect(await ask('createCompany', newCompany())).toMatchObject(inUse);
   expect(await ask('closeActiveDatabase')).toBe(false);
+  await expect(ask('initializeLocalSqlServer', { server: 'other' })).rejects.toThrow(
+    'أغلق نوافذ العمل المفتوحة',
+  );
   expect(session.activeDatabase).toEqual(first);
   expect(await signIn(first)).toMatchObject({ ok: true });
   expect(getOpenWindow('user-management')).not.toBeNull();
@@ -92,4 +95,10 @@ test('the password window grows around its middle, and not above the screen', ()
   expect(resize(true)).toMatchObject({ y: 0, height: 440 });
   window.destroy();
   expect(answerRequest(window, 'setPasswordRecoveryMode', true)).toBe(false);
+});
+
+test('a company closes before another server is asked: its own may have the same name', async () => {
+  session.activeDatabase = { name: '', file: '', provider: '', database: 'MorDb001' };
+  expect(await ask('initializeLocalSqlServer', { server: 'other' })).toMatchObject({ state: 'error' });
+  expect(session.activeDatabase).toBeNull();
 });
