@@ -47,8 +47,9 @@ test('create, sign in, back up in the background, and close when an administrato
   expect(await program.ask('heartbeatActiveSession')).toEqual({ ok: false, signedOut: true });
   expect(await program.ask('saveWarehouseCard', { warehouseName: 'الرئيسي' })).toMatchObject({
     ok: false,
-    error: 'انتهت جلستك. سجّل الدخول من جديد قبل الحفظ أو الحذف.',
+    error: 'انتهت جلستك. سجّل الدخول من جديد.',
   });
+  expect(await program.ask('listAccountCards')).toMatchObject({ ok: false, accounts: [] });
   expect(await program.ask('listUsers')).toMatchObject({
     ok: false,
     error: 'هذه العملية متاحة لمدير النظام فقط',

@@ -27,16 +27,13 @@ export const session: Session = {
 /** Empty while no company is open. */
 export const getActiveDatabaseName = (): string => session.activeDatabase?.database.trim() ?? '';
 
+/** For whoever reads or changes the books. An administrator can end a session while its windows are still open. */
 export function requireActiveDatabaseName(): string {
   const name = getActiveDatabaseName();
   if (!name) throw new Error('No open database');
+  if (!session.activeUserName) throw new Error('انتهت جلستك. سجّل الدخول من جديد.');
   return name;
 }
 
 /** In which the open company keeps its books. */
 export const getBaseCurrencyName = (): string => normalizeCurrencyCode(session.activeDatabase?.currencyName);
-
-/** An administrator can end a session while its windows are still open. */
-export function requireSignedInUser(): void {
-  if (!session.activeUserName) throw new Error('انتهت جلستك. سجّل الدخول من جديد قبل الحفظ أو الحذف.');
-}

@@ -6,12 +6,7 @@ import { normalizeCurrencyRatesForStorage } from '../../shared/currency-rates.ts
 import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
-import {
-  getActiveDatabaseName,
-  requireActiveDatabaseName,
-  requireSignedInUser,
-  session,
-} from '../session.ts';
+import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../session.ts';
 import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { getOfflineDocumentDescriptor, getWindowAccountingDocumentType } from './document-kinds.ts';
 import {
@@ -47,7 +42,6 @@ export async function saveSqlServerDocument(
 ): Promise<DocumentMutationResult> {
   const payload = { ...normalizeCurrencyRatesForStorage(documentType, record as DocumentRecord) };
   const databaseName = requireActiveDatabaseName();
-  requireSignedInUser();
   const requestedId = cleanText(payload.id ?? payload.accountId ?? payload.settingKey);
   const execution = await executeOfflineDocumentSave({
     id: newOperationId(),
@@ -76,7 +70,6 @@ export async function deleteSqlServerDocument(
   record: object = {},
 ): Promise<DocumentMutationResult> {
   const databaseName = requireActiveDatabaseName();
-  requireSignedInUser();
   const documentId = cleanText(targetId);
   const execution = await executeOfflineDocumentDelete({
     id: newOperationId(),

@@ -59,6 +59,7 @@ test.each([
   ],
 ])('%s', async (_name, handler, expected) => {
   session.activeDatabase = { name: '', file: '', database: 'MorDb001', provider: '' };
+  session.activeUserName = 'admin';
   expect(await (handler as (...given: unknown[]) => unknown)(undefined, null)).toEqual(expected);
   session.activeDatabase = null;
 });
