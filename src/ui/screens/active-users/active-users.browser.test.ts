@@ -27,6 +27,7 @@ test('ending a session of another desktop updates the list, ending the own one c
     closeActiveDatabase: true,
   });
   const row = page.getByRole('row', { name: 'سامر' });
+  await row.waitFor();
   expect(await row.getByRole('cell').allTextContents()).toEqual(
     expect.arrayContaining(['جهاز غير معروف', '05/08/2026, 09:03', '—']),
   );
