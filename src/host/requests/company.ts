@@ -15,6 +15,7 @@ import {
 import { createSafetyBackupForDatabase } from '../../company/safety-backups.ts';
 import { checkSignIn } from '../../company/sign-in.ts';
 import { sendEvent } from '../../data/notices.ts';
+import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { connectSqlServer, getSqlServerStatus } from '../sql-server.ts';
 import { getDesktop, state } from '../state.ts';
@@ -152,6 +153,7 @@ async function signIn(request: SignIn, from: Caller) {
     if (requested.database !== getActiveDatabaseName()) refuseWhileInUse();
   };
   refuseSwitch();
+  const server = getDatabaseRuntimeUrl();
   const { company, user, offline, recoveryCode } = await checkSignIn(requested, request);
   if (recoveryCode) {
     await showRecoveryCode(
@@ -160,9 +162,9 @@ async function signIn(request: SignIn, from: Caller) {
       'احتفظ برمز الاسترداد في مكان آمن.',
     );
   }
-  // A window may have been opened meanwhile, or this one closed: he has changed his mind.
+  // A window may have been opened meanwhile, this one closed, or another server chosen: he has changed his mind.
   refuseSwitch();
-  if (from?.destroyed) return null;
+  if (from?.destroyed || server !== getDatabaseRuntimeUrl()) return null;
   const isSwitch = company.database !== getActiveDatabaseName();
   await openCompany(company, user, offline);
   keepForConfirmation(offline ? request : null);
