@@ -62,14 +62,7 @@ export function replayMovingWeightedAverage(events: readonly StockCostEvent[]): 
   balances: StockCostBalance[];
 } {
   const sorted = [...events].sort(compareInventoryEvents);
-  const memory: Memory = {
-    costs: new Map(
-      events.filter((event) => event.originalCostKey).map((event) => [event.originalCostKey, undefined]),
-    ),
-    transfers: new Map(),
-    operations: new Map(),
-    outputs: sumOutputs(events),
-  };
+  const memory = prepareMemory(events);
   const movements: StockCostMovement[] = [];
   const balances: StockCostBalance[] = [];
   const byWarehouse = new Map<string, Map<string, StockCostBalance>>();
@@ -107,16 +100,22 @@ const openBalance = (event: StockCostEvent): StockCostBalance => ({
 });
 
 /** Outputs share their operation's cost, so their sums are needed before the first one is reached. */
-function sumOutputs(events: readonly StockCostEvent[]): Map<string, OutputTotals> {
-  const outputs = new Map<string, OutputTotals>();
+function prepareMemory(events: readonly StockCostEvent[]): Memory {
+  const memory: Memory = {
+    costs: new Map(),
+    transfers: new Map(),
+    operations: new Map(),
+    outputs: new Map(),
+  };
   for (const event of events) {
+    if (event.originalCostKey) memory.costs.set(event.originalCostKey, undefined);
     if (event.sourceType !== 'manufacturing_output' || !event.manufacturingGroupKey) continue;
-    const totals = outputs.get(event.manufacturingGroupKey) ?? { quantity: 0, percent: 0 };
+    const totals = memory.outputs.get(event.manufacturingGroupKey) ?? { quantity: 0, percent: 0 };
     totals.quantity += Math.abs(event.baseQuantity);
     totals.percent += Math.max(event.allocationPercent, 0);
-    outputs.set(event.manufacturingGroupKey, totals);
+    memory.outputs.set(event.manufacturingGroupKey, totals);
   }
-  return outputs;
+  return memory;
 }
 
 /** Applies one movement to its balance. */
@@ -212,7 +211,8 @@ function getRunningCost(balance: StockCostBalance, fallback: number): [unitCost:
 
 /** Keeps what later returns, incoming halves and outputs ask for. */
 function remember(event: StockCostEvent, movement: StockCostMovement, memory: Memory): void {
-  if (memory.costs.has(event.sourceCostKey)) memory.costs.set(event.sourceCostKey, movement.unitCostBase);
+  if (memory.costs.size > 0 && memory.costs.has(event.sourceCostKey))
+    memory.costs.set(event.sourceCostKey, movement.unitCostBase);
   if (event.sourceType === 'transfer_out' && event.transferGroupKey) {
     memory.transfers.set(event.transferGroupKey, movement.unitCostBase);
   }
