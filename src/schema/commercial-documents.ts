@@ -29,7 +29,8 @@ export const quotationLines = table('quotation_lines', {
   line_total: numeric(24, 4).default(0),
 });
 
-export const salesOrders = table('sales_orders', {
+/** Of sales and purchases alike; their lines count what was delivered, or received. */
+const order = {
   id: identity(),
   order_number: bigint().required().unique(),
   order_date: date().required(),
@@ -40,7 +41,9 @@ export const salesOrders = table('sales_orders', {
   status: text(30).default('draft'),
   total_amount: numeric(24, 4).default(0),
   notes: text(500),
-});
+};
+
+export const salesOrders = table('sales_orders', order);
 
 export const salesOrderLines = table('sales_order_lines', {
   id: identity(),
@@ -53,18 +56,7 @@ export const salesOrderLines = table('sales_order_lines', {
   line_total: numeric(24, 4).default(0),
 });
 
-export const purchaseOrders = table('purchase_orders', {
-  id: identity(),
-  order_number: bigint().required().unique(),
-  order_date: date().required(),
-  party_id: references(partyDetails).required(),
-  warehouse_id: references(warehouses),
-  currency_name: text(30).required(),
-  exchange_rate: numeric(24, 10).default(1),
-  status: text(30).default('draft'),
-  total_amount: numeric(24, 4).default(0),
-  notes: text(500),
-});
+export const purchaseOrders = table('purchase_orders', order);
 
 export const purchaseOrderLines = table('purchase_order_lines', {
   id: identity(),

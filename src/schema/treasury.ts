@@ -12,6 +12,7 @@ import {
   table,
   text,
   timestamp,
+  type Table,
 } from './engine/form.ts';
 import { journalEntries } from './journal.ts';
 
@@ -55,7 +56,8 @@ export const paymentMethods = table('payment_methods', {
   is_active: bit().default(true),
 });
 
-export const receiptVouchers = table('receipt_vouchers', {
+/** Receipts and payments are written down alike. */
+const voucher = {
   id: identity(),
   voucher_number: bigint().required().unique(),
   voucher_date: date().required(),
@@ -69,11 +71,10 @@ export const receiptVouchers = table('receipt_vouchers', {
   status: text(30).default('draft'),
   journal_entry_id: references(journalEntries),
   notes: text(500),
-});
-
-export const receiptVoucherLines = table('receipt_voucher_lines', {
+};
+const voucherLine = (vouchers: Table) => ({
   id: identity(),
-  voucher_id: references(receiptVouchers).required(),
+  voucher_id: references(vouchers).required(),
   account_id: references(accountCards).required(),
   amount: numeric(24, 4).required(),
   cost_center_id: references(costCenters),
@@ -81,31 +82,10 @@ export const receiptVoucherLines = table('receipt_voucher_lines', {
   statement: text(500),
 });
 
-export const paymentVouchers = table('payment_vouchers', {
-  id: identity(),
-  voucher_number: bigint().required().unique(),
-  voucher_date: date().required(),
-  party_id: references(partyDetails),
-  cashbox_id: references(cashboxes),
-  bank_account_id: references(bankAccounts),
-  payment_method_id: references(paymentMethods),
-  currency_name: text(30).required(),
-  exchange_rate: numeric(24, 10).default(1),
-  total_amount: numeric(24, 4).required(),
-  status: text(30).default('draft'),
-  journal_entry_id: references(journalEntries),
-  notes: text(500),
-});
-
-export const paymentVoucherLines = table('payment_voucher_lines', {
-  id: identity(),
-  voucher_id: references(paymentVouchers).required(),
-  account_id: references(accountCards).required(),
-  amount: numeric(24, 4).required(),
-  cost_center_id: references(costCenters),
-  project_id: references(projects),
-  statement: text(500),
-});
+export const receiptVouchers = table('receipt_vouchers', voucher);
+export const receiptVoucherLines = table('receipt_voucher_lines', voucherLine(receiptVouchers));
+export const paymentVouchers = table('payment_vouchers', voucher);
+export const paymentVoucherLines = table('payment_voucher_lines', voucherLine(paymentVouchers));
 
 export const bankTransactions = table(
   'bank_transactions',
