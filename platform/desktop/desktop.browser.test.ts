@@ -140,9 +140,10 @@ it('tells of the click on a window before what its page asks for with it', async
   expect(before).toBe(0);
 });
 
-it('ends only after a save that was asked for', async () => {
+it('ends only after a save that was asked for, also of a PDF that is still being made', async () => {
   let saved = false;
-  const answer = async () => {
+  const answer = async (from: DesktopWindow | null) => {
+    await from!.printToPdf();
     await new Promise((done) => setTimeout(done, 500));
     saved = true;
   };
@@ -150,8 +151,10 @@ it('ends only after a save that was asked for', async () => {
   const page = await surface.context().newPage();
   await page.goto(own.address);
   const frame = await pageOf(page, await own.open('main'));
-  await frame.evaluate('void morvaneWindow.ask("save")');
-  await shortly();
+  await frame.evaluate(
+    'new Promise((copied) => { addEventListener("afterprint", copied); void morvaneWindow.ask("save"); }).then(() => 0)',
+  );
+  await shortly(); // the browser that prints is starting
   await own.close();
   expect(saved).toBe(true);
 });

@@ -260,9 +260,9 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       events.raise('beforeQuit', undefined);
       for (const window of model.windows) window.destroy();
       channel.tell({ do: 'leave' });
-      // The user may have saved and closed in one go.
+      // The user may have saved, or made a PDF, and closed in one go.
       const saved = Promise.race([Promise.all(working), after(savingTime)]);
-      void Promise.all([presence.stop(), closePrinter(), saved])
+      void Promise.all([presence.stop(), saved.then(closePrinter)])
         .then(() => channel.close())
         .finally(() => world.exit());
     },
