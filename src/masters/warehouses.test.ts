@@ -76,3 +76,9 @@ test('only a saved warehouse can be deleted, once', async () => {
   await expect(deleteWarehouseCard(id)).rejects.toThrow('Warehouse was not found');
   await expect(deleteWarehouseCard('new')).rejects.toThrow('No saved warehouse to delete');
 });
+
+test('two users who delete the same warehouse at once: one has done it', async () => {
+  const { id } = await saveWarehouseCard({ warehouseNumber: '10', warehouseName: 'Older' });
+  const results = await Promise.allSettled([id, id].map(deleteWarehouseCard));
+  expect(results.map((result) => result.status).sort()).toEqual(['fulfilled', 'rejected']);
+});

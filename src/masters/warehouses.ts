@@ -100,7 +100,9 @@ export async function deleteWarehouseCard(
     const warehouse = await readWarehouse(client, id);
     if (!warehouse) throw new Error('Warehouse was not found');
     await assertWarehouseCanBeDeleted(client, warehouse);
-    await client.query('DELETE FROM warehouses WHERE id = $1', [id]);
+    const { rowCount } = await client.query('DELETE FROM warehouses WHERE id = $1', [id]);
+    // Another desktop may have deleted it since it was read.
+    if (!rowCount) throw new Error('Warehouse was not found');
     return { warehouseNumber: warehouse.warehouseNumber };
   });
 }
