@@ -113,6 +113,14 @@ export const manufacturingOrders = table('manufacturing_orders', {
   updated_at: timestamp().default(now),
 });
 
+/** For operations from when one warehouse was both. */
+export const splitWarehouse = `UPDATE dbo.manufacturing_operations SET
+  input_warehouse_id = COALESCE(input_warehouse_id, warehouse_id),
+  input_warehouse_name = COALESCE(NULLIF(input_warehouse_name, N''), warehouse_name),
+  output_warehouse_id = COALESCE(output_warehouse_id, warehouse_id),
+  output_warehouse_name = COALESCE(NULLIF(output_warehouse_name, N''), warehouse_name)
+WHERE input_warehouse_id IS NULL OR input_warehouse_name = N'' OR output_warehouse_id IS NULL OR output_warehouse_name = N'';`;
+
 /** Warehouses as the stock sees them: materials leave the output warehouse, products enter the input warehouse. */
 export const manufacturingOperations = table(
   'manufacturing_operations',
@@ -145,15 +153,7 @@ export const manufacturingOperations = table(
   },
   {
     indexes: { manufacturing_operations_report_date_idx: ['operation_date', 'id'] },
-    fill: [
-      ...linkWarehouses('manufacturing_operations'),
-      `UPDATE dbo.manufacturing_operations SET
-  input_warehouse_id = COALESCE(input_warehouse_id, warehouse_id),
-  input_warehouse_name = COALESCE(NULLIF(input_warehouse_name, N''), warehouse_name),
-  output_warehouse_id = COALESCE(output_warehouse_id, warehouse_id),
-  output_warehouse_name = COALESCE(NULLIF(output_warehouse_name, N''), warehouse_name)
-WHERE input_warehouse_id IS NULL OR input_warehouse_name = N'' OR output_warehouse_id IS NULL OR output_warehouse_name = N'';`,
-    ],
+    fill: [...linkWarehouses('manufacturing_operations'), splitWarehouse],
   },
 );
 

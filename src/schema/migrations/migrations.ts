@@ -23,7 +23,7 @@ import { branches, departments, fiscalPeriods, fiscalYears, projects } from '../
 import { classifyJournalEntries, replaceFiscalTrigger } from './fiscal-triggers.ts';
 import * as assets from '../fixed-assets.ts';
 import { int, moreColumns, now, someColumns, table, text, timestamp, type Table } from '../engine/form.ts';
-import { manufacturingOperations } from '../manufacturing.ts';
+import { manufacturingOperations, splitWarehouse } from '../manufacturing.ts';
 import { operationalColumns } from '../operational-columns.ts';
 import { purchaseOrderInbox, salesOrderInbox } from '../order-inbox.ts';
 import * as parties from '../party-records.ts';
@@ -94,12 +94,6 @@ FROM dbo.party_details AS p INNER JOIN dbo.account_cards AS a ON a.id = p.accoun
 
 const nameUsers = appUsers.fill.map(dynamicStatement);
 
-const splitManufacturingWarehouse = dynamicStatement(`UPDATE dbo.manufacturing_operations SET
-  input_warehouse_id = COALESCE(input_warehouse_id, warehouse_id),
-  input_warehouse_name = COALESCE(NULLIF(input_warehouse_name, N''), warehouse_name),
-  output_warehouse_id = COALESCE(output_warehouse_id, warehouse_id),
-  output_warehouse_name = COALESCE(NULLIF(output_warehouse_name, N''), warehouse_name);`);
-
 // prettier-ignore
 export const COMPANY_SCHEMA_MIGRATIONS: readonly Migration[] = [
   migration(1, 'enterprise-foundation', 'Fiscal structure, branches, dimensions and document control', [
@@ -156,7 +150,7 @@ export const COMPANY_SCHEMA_MIGRATIONS: readonly Migration[] = [
   migration(9, 'manufacturing-warehouse-flow', 'Persist source and destination warehouses for manufacturing', [
     moreColumns(manufacturingOperations, someColumns(manufacturingOperations,
       'input_warehouse_id', 'input_warehouse_name', 'output_warehouse_id', 'output_warehouse_name')),
-  ], [splitManufacturingWarehouse]),
+  ], [dynamicStatement(splitWarehouse)]),
   migration(CHANGE_COUNTERS, 'connector-change-markers', 'Track Morvane data changes for efficient connector sync', [],
     [changeCountersSql]),
   migration(11, 'sales-order-inbox', 'Stage sales orders for accountant review', [salesOrderInbox]),
