@@ -178,7 +178,7 @@ export async function insertTableRows(
   if (rowCount > 0) {
     const uniform = findUniformCells(table);
     // Not more for fewer parameters: a server keeps no plan of a text that is too long.
-    const together = Math.min(MAX_INSERT_ROWS, Math.ceil(MAX_INSERT_PARAMETERS / columns.length));
+    const together = Math.min(MAX_INSERT_ROWS, Math.floor(MAX_INSERT_PARAMETERS / columns.length));
     if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} ON`);
     try {
       for (const rows of inBatches(table.readRows(), together)) {
