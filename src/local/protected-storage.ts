@@ -50,9 +50,7 @@ function storageIdentity(address: string): string {
   return `${url.protocol}//${url.hostname.toLowerCase()}:${url.port || '5432'}`;
 }
 
-const PROTECTED_PREFIX = 'morvane-dpapi-v1:';
-
-export const isProtectedText = (text: string): boolean => text.startsWith(PROTECTED_PREFIX);
+export const PROTECTED_PREFIX = 'morvane-dpapi-v1:';
 
 export function serializeStoredJson(value: unknown): string {
   const { protectedStorage } = getLocalPlace();
@@ -64,7 +62,7 @@ export function serializeStoredJson(value: unknown): string {
 
 /** Texts of earlier releases are plain JSON. */
 export function readStoredJson(text: string): unknown {
-  if (!isProtectedText(text)) return JSON.parse(text);
+  if (!text.startsWith(PROTECTED_PREFIX)) return JSON.parse(text);
   const bytes = Buffer.from(text.slice(PROTECTED_PREFIX.length), 'base64');
   return JSON.parse(getLocalPlace().protectedStorage.unprotect(bytes));
 }

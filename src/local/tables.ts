@@ -1,6 +1,6 @@
 /** The tables of the local store, and what every write to them needs. */
 import type Database from 'better-sqlite3';
-import { isProtectedText, readStoredJson, serializeStoredJson } from './protected-storage.ts';
+import { parseStoredJson, PROTECTED_PREFIX, serializeStoredJson } from './protected-storage.ts';
 
 export type LocalDatabase = Database.Database;
 
@@ -98,23 +98,15 @@ function protectPlainValues(store: LocalDatabase): void {
   for (const [table, column] of protectedColumns) {
     const rows = store
       .prepare(
-        `SELECT rowid, ${column} AS text FROM ${table} WHERE ${column} NOT LIKE 'morvane-dpapi-v1:%' AND ${column} <> ''`,
+        `SELECT rowid, ${column} AS text FROM ${table} WHERE ${column} NOT LIKE '${PROTECTED_PREFIX}%' AND ${column} <> ''`,
       )
       .all() as { rowid: number; text: string }[];
     const update = store.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);
     for (const { rowid, text } of rows) {
-      if (isProtectedText(text) || !isJson(text)) continue; // What can't be read stays for someone who can.
-      update.run(serializeStoredJson(readStoredJson(text)), rowid);
+      const value = parseStoredJson(text, undefined);
+      // What can't be read stays for someone who can.
+      if (value !== undefined) update.run(serializeStoredJson(value), rowid);
     }
-  }
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
   }
 }
 
