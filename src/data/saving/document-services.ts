@@ -1,5 +1,6 @@
 /** Each kind's own service saves and deletes it. The folders of the kinds register them at start-up. */
 import type { DocumentKind } from '../../contract/records.ts';
+import { isOfflineLocalId } from '../../local/outbox-records.ts';
 import { cleanText, isRecord } from '../../shared/values.ts';
 import {
   getOfflineDocumentDescriptor,
@@ -105,7 +106,7 @@ export async function executeOfflineDocumentDeleteRaw(
 ): Promise<DocumentExecution> {
   const { documentType, targetId } = operation;
   const descriptor = getOfflineDocumentDescriptor(documentType, getOfflineDeleteDescriptorPayload(operation));
-  if (!targetId || String(targetId).startsWith('offline:')) return { descriptor, result: {} };
+  if (!targetId || isOfflineLocalId(targetId)) return { descriptor, result: {} };
   const remove = services.get(documentType)?.delete;
   if (!remove) throw new Error('Unsupported offline document');
   const answer = (await remove(targetId, descriptor.voucherType)) as DocumentRecord;

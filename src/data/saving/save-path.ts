@@ -7,12 +7,11 @@ import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../session.ts';
-import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
+import { runWithSqlServerDeadlockRetry } from '../server/deadlock-retry.ts';
 import { getOfflineDocumentDescriptor, getWindowAccountingDocumentType } from './document-kinds.ts';
 import {
   executeOfflineDocumentDeleteRaw,
   executeOfflineDocumentSaveRaw,
-  getOfflineDeleteDescriptorPayload,
   type DocumentExecution,
   type DocumentOperation,
   type DocumentRecord,
@@ -102,7 +101,7 @@ export async function executeConcurrentCloudMutation(
   work: () => Promise<DocumentExecution>,
 ): Promise<DocumentExecution> {
   const { databaseName, documentType } = operation;
-  getOfflineDocumentDescriptor(documentType, getOfflineDeleteDescriptorPayload(operation));
+  getOfflineDocumentDescriptor(documentType); // Refuses a kind that nobody knows.
   const hadTable = await withCompanyClient(databaseName, (client) =>
     ensureMultiUserDocumentSchema(client, databaseName, documentType),
   );

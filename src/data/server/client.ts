@@ -2,12 +2,12 @@
 import { EventEmitter } from 'node:events';
 import type sql from 'mssql';
 import { prepareSqlServerStatement } from '../dialect/prepare.ts';
-import { runWithSqlServerDeadlockRetry } from '../saving/deadlock-retry.ts';
 import {
   parseSqlServerUrl,
   type SqlServerConfiguration,
   type SqlServerPoolOptions,
 } from './connection-url.ts';
+import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { bindValue, driverConfiguration, loadDriver, openInTime, type Driver } from './driver.ts';
 import { describeFailedCommit, nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
 

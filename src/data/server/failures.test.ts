@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { runWithSqlServerDeadlockRetry } from '../saving/deadlock-retry.ts';
+import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { isOfflineNetworkError, isSqlServerDeadlockError } from './failures.ts';
 
 const failures: { name: string; error: unknown; offline?: true; deadlock?: true }[] = [

@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, resolve } from 'node:path';
-import { runWithSqlServerDeadlockRetry } from '../../data/saving/deadlock-retry.ts';
+import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.ts';
 import { SqlServerPool, type SqlServerClient } from '../../data/server/client.ts';
 import { setLocalSignIn, type SignIn } from '../../data/server/driver.ts';
 import { createManifest, type BackupManifest, type TableCount } from './format.ts';

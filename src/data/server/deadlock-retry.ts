@@ -1,6 +1,6 @@
 /** SQL Server ends one of two transactions that wait for each other. Run again, it goes through. */
 import { setTimeout as wait } from 'node:timers/promises';
-import { isSqlServerDeadlockError } from '../server/failures.ts';
+import { isSqlServerDeadlockError } from './failures.ts';
 
 const DEFAULT_DEADLOCK_RETRY_COUNT = 2;
 const DEFAULT_DEADLOCK_RETRY_BASE_DELAY_MS = 125;
