@@ -41,8 +41,9 @@ test('rows are applied in pages, in order, and only once', async () => {
   await log([
     ['sales-return', '7', 3, 'update'],
     ['currency', '9', 2, 'DELETE'],
+    ['kind of another program', '1', 1, 'delete'],
   ]);
-  await log(Array.from({ length: 998 }, (_, index) => ['currency', String(index + 100), 1, 'update']));
+  await log(Array.from({ length: 997 }, (_, index) => ['currency', String(index + 100), 1, 'update']));
   await pass();
   expect(company.events).toHaveLength(1000);
   expect(company.events[0]?.payload).toMatchObject({

@@ -14,6 +14,7 @@ import {
   DOCUMENT_TYPES,
   getStoredAccountingDocumentType,
   getWindowAccountingDocumentType,
+  isDocumentKind,
 } from './saving/document-kinds.ts';
 import { ensureMultiUserDocumentSchema } from './saving/multi-user-tables.ts';
 import type { SqlServerClient } from './server/client.ts';
@@ -146,7 +147,8 @@ export function handleAccountingDocumentChangeNotification(
   const kind = getStoredAccountingDocumentType(notice.documentType);
   const { documentId, revision, changeId } = notice;
   if (cleanText(documentId)) {
-    if (notice.action.toLowerCase() === 'delete') {
+    // Programs beside this one write the log, too: a kind that only they know must not hold up what follows it.
+    if (notice.action.toLowerCase() === 'delete' && isDocumentKind(kind)) {
       applyRemoteDocumentDeletion(databaseName, kind, documentId, revision);
     }
     if (plainNumber(revision)) recordRemoteRevision(databaseName, kind, documentId, revision, changeId);
