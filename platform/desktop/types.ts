@@ -55,7 +55,7 @@ export interface DesktopWindow {
   load(query: string): void; // page for 'window=<route>&...'; again at any time, the window stays as it is
   loadDocument(html: string): void; // a page made by the host, without scripts (splash)
   send(event: string, payload?: unknown): boolean; // false, never an error, when no page is there to receive it
-  printToPdf(): Promise<Uint8Array>; // as displayed: A4 landscape, no margins, colours on, the page's own paper ignored
+  printToPdf(): Promise<Uint8Array>; // as displayed: A4 landscape with the page's own margins, colours on
   show(): void; // on top of its kind, and focus
   showInactive(): void; // on top of its kind; the keyboard stays where it is
   hide(): void; // the page lives on and can be shown again at once

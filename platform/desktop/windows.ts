@@ -1,4 +1,4 @@
-/** What only Windows has: folders that OneDrive or the user moved, drives with letters, and its ways to open things. */
+/** What only Windows has: folders that OneDrive or the user moved, drives with letters, and names that it refuses. */
 
 import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
@@ -23,7 +23,8 @@ export function movedFolders(): { documents?: string; downloads?: string } {
   } catch {
     return {};
   } finally {
-    rmSync(file, { force: true });
+    // A virus scanner may have it open. Node.js tries again by itself, though only for `recursive`.
+    rmSync(file, { force: true, recursive: true, maxRetries: 10 });
   }
 }
 
