@@ -1,36 +1,9 @@
 /** Takes from the browser what would disturb a desktop program. Pages see every event as if nothing had happened. */
 
 const withControl = new Set([
-  ...[
-    'KeyD',
-    'KeyE',
-    'KeyF',
-    'KeyG',
-    'KeyH',
-    'KeyJ',
-    'KeyK',
-    'KeyL',
-    'KeyN',
-    'KeyO',
-    'KeyP',
-    'KeyR',
-    'KeyS',
-    'KeyT',
-  ],
-  ...[
-    'KeyU',
-    'KeyW',
-    'Equal',
-    'Minus',
-    'NumpadAdd',
-    'NumpadSubtract',
-    'Numpad0',
-    'F4',
-    'F5',
-    'PageUp',
-    'PageDown',
-  ],
-  ...Array.from({ length: 10 }, (_, digit) => `Digit${digit}`),
+  ...Array.from('DEFGHJKLNOPRSTUW', (letter) => `Key${letter}`),
+  ...Array.from('0123456789', (digit) => `Digit${digit}`),
+  ...['Equal', 'Minus', 'NumpadAdd', 'NumpadSubtract', 'Numpad0', 'F4', 'F5', 'PageUp', 'PageDown'],
 ]);
 const alone = new Set([
   'F1',
