@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startSecondDesktop } from '../../tests/second-desktop.ts';
 import type { CompanyFile } from '../contract/records.ts';
-import { withCompanyClient } from '../data/clients.ts';
+import { withCatalogClient, withCompanyClient } from '../data/clients.ts';
+import { resetDatabasePools } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import * as audit from '../schema/structure-audit.ts';
 import { openCompany } from './active-company.ts';
@@ -12,7 +13,6 @@ import { ensureAppSchema, readCompaniesFromDatabase } from './catalog.ts';
 import { createCompanyFile } from './creation.ts';
 import { getNextCompanyDatabaseName, moveDatabaseFirst } from './database-names.ts';
 import { deleteCompanyFile } from './deletion.ts';
-import { withCatalogClient } from '../data/clients.ts';
 import { newCompany, startTestDesktop, type TestDesktop } from '../../tests/desktop.ts';
 
 vi.mock(import('../schema/structure-audit.ts'), { spy: true });
@@ -139,11 +139,7 @@ test('a name that the server has is never seeded, whatever the lists say', async
 
 test('deleting backs up first, and refuses what the catalog does not list', async () => {
   const { company } = await createCompanyFile(newCompany());
-  await openCompany(
-    company,
-    { id: 1, username: 'مدير', displayName: '', isAdmin: true, isActive: true },
-    false,
-  );
+  await openCompany(company, { id: 1, username: 'مدير', displayName: '', isAdmin: true, isActive: true });
   for (const name of ['master', 'MorDb01', 'MorDb002']) {
     await expect(deleteCompanyFile(name)).rejects.toThrow();
   }
@@ -160,6 +156,13 @@ test('deleting backs up first, and refuses what the catalog does not list', asyn
   ]);
   // Another desktop may still have the deleted company open, and would save into the next one of that name.
   expect((await createCompanyFile(newCompany())).company.database).toBe('MorDb002');
+});
+
+test('another server that is chosen during a deletion keeps its company of the same name', async () => {
+  const { company } = await createCompanyFile(newCompany());
+  session.activeDatabase = company;
+  await expect(deleteCompanyFile(company.database, resetDatabasePools)).rejects.toThrow();
+  expect(await listDatabases()).toEqual([company.database]);
 });
 
 test('a company whose database is gone can be taken off the list', async () => {

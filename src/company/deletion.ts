@@ -16,13 +16,15 @@ export async function deleteCompanyFile(
   close: () => Promise<void> = closeCompany,
 ): Promise<CompanyFile[]> {
   const { database: name } = await findCompanyFile(databaseName);
-  // A deletion that broke off may have left the row of the catalog alone.
-  if (await databaseExists(name)) await createSafetyBackupForDatabase(name, 'before-delete');
-  if (getActiveDatabaseName() === name) await close();
-  await closeCompanyPool(name, 3000);
-  clearCompanySchemaState(name);
+  // One client for all of it: it fails when another server is chosen meanwhile, whose file of this name has no backup.
   await withCatalogClient(async (client) => {
     await ensureAppSchema(client);
+    const { rows } = await client.query('SELECT DB_ID($1) AS id', [name]);
+    // A deletion that broke off may have left the row of the catalog alone.
+    if (rows[0]?.id != null) await createSafetyBackupForDatabase(name, 'before-delete');
+    if (getActiveDatabaseName() === name) await close();
+    await closeCompanyPool(name, 3000);
+    clearCompanySchemaState(name);
     await dropPhysicalCompanyDatabase(client, name);
     await client.query(
       `DELETE FROM morvane_companies
@@ -37,9 +39,3 @@ OUTPUT DELETED.database_name INTO morvane_deleted_companies (database_name) WHER
   writeLocalStatePatch({ lastOpenedDatabase: session.lastOpenedDatabase });
   return getCompanyCache();
 }
-
-const databaseExists = (name: string): Promise<boolean> =>
-  withCatalogClient(async (client) => {
-    const { rows } = await client.query('SELECT DB_ID($1) AS id', [name]);
-    return rows[0]?.id != null;
-  });
