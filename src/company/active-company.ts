@@ -16,6 +16,7 @@ import {
   getIdentityContext,
   setActiveIdentity,
   type SessionHandle,
+  type TypedSignIn,
 } from './identity.ts';
 import { closeSession, createSession, type SignOutReason } from './sessions.ts';
 
@@ -34,11 +35,19 @@ export function offerNext(company: CompanyFile): void {
   writeLocalStatePatch({ lastOpenedDatabase: company });
 }
 
-/** The new session starts before anything else changes: a failure leaves the company before as it was. */
-export async function openCompany(company: CompanyFile, user: UserSummary, offline: boolean): Promise<void> {
+/**
+ * `unconfirmed` is what was typed when the server could not be asked. The new session starts before anything else
+ * changes: a failure leaves the company before as it was.
+ */
+export async function openCompany(
+  company: CompanyFile,
+  user: UserSummary,
+  unconfirmed: TypedSignIn | null = null,
+): Promise<void> {
+  const offline = unconfirmed !== null;
   const handle = offline ? null : await startActiveUserSession(company.database, user);
   await endActiveUserSession('company_switched').catch(() => undefined);
-  setActiveIdentity(user, handle);
+  setActiveIdentity(user, handle, unconfirmed);
   session.localReadOnlyMode = offline;
   updateOfflineSyncState({ state: offline ? 'offline' : 'synced', lastError: '' });
   rememberActiveDatabase(company);

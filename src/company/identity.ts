@@ -1,5 +1,6 @@
 /** Who is signed in on this desktop, and what only administrators may do. */
 import { hostname } from 'node:os';
+import type { SignIn } from '../contract/company.ts';
 import type { UserSummary } from '../contract/records.ts';
 import { session } from '../data/session.ts';
 
@@ -9,16 +10,27 @@ export interface SessionHandle {
   tokenHash: string;
 }
 
+export type TypedSignIn = Pick<SignIn, 'username' | 'password'>;
+
 let activeUserSession: SessionHandle | null = null;
+let unconfirmedSignIn: TypedSignIn | null = null;
 
 /** Null offline, and when nobody is signed in. */
 export const getActiveUserSession = (): SessionHandle | null => activeUserSession;
 
-export function setActiveIdentity(user: UserSummary, handle: SessionHandle | null): void {
+/** What the user has typed who signed in without the server; null after every other sign-in. */
+export const getUnconfirmedSignIn = (): TypedSignIn | null => unconfirmedSignIn;
+
+export function setActiveIdentity(
+  user: UserSummary,
+  handle: SessionHandle | null,
+  unconfirmed: TypedSignIn | null,
+): void {
   const { id, username, displayName, isAdmin, isActive } = user;
   session.activeUser = { id, username, displayName, isAdmin, isActive };
   session.activeUserName = username;
   activeUserSession = handle;
+  unconfirmedSignIn = unconfirmed;
 }
 
 /** Saves and deletes are refused from now on. */
@@ -26,6 +38,7 @@ export function clearActiveIdentity(): void {
   session.activeUser = null;
   session.activeUserName = '';
   activeUserSession = null;
+  unconfirmedSignIn = null;
 }
 
 /** Who administers users, and from where. */

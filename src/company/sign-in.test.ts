@@ -8,7 +8,8 @@ import * as runtime from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { closeCompany, openCompany } from './active-company.ts';
 import { createCompanyFile } from './creation.ts';
-import { confirmOfflineSignIn, keepForConfirmation } from './offline-confirmation.ts';
+import { clearActiveIdentity } from './identity.ts';
+import { confirmOfflineSignIn } from './offline-confirmation.ts';
 import { createPasswordHash, normalizeRecoveryCode, verifyPasswordHash } from './passwords.ts';
 import { changeActiveCompanyPassword, recoverCompanyPassword, rotateActiveRecoveryCode } from './recovery.ts';
 import { createSafetyBackupForDatabase, getBackupEncryptionPassword } from './safety-backups.ts';
@@ -111,8 +112,7 @@ test('who signed in without the server is checked when it answers again', async 
   const typed = { username: 'مدير', password: 'secret-1' };
   const workOffline = async () => {
     const { user } = await withoutServer(() => signIn('secret-1'));
-    await openCompany(company, user, true);
-    keepForConfirmation(typed);
+    await openCompany(company, user, typed);
   };
   await workOffline();
   await withoutServer(() => expect(confirmOfflineSignIn()).rejects.toThrow('Failed to connect'));
@@ -123,23 +123,28 @@ test('who signed in without the server is checked when it answers again', async 
   expect(await confirmOfflineSignIn()).toBe(true);
   expect(session).toMatchObject({ activeUserName: 'مدير', localReadOnlyMode: false });
   expect(await query('SELECT user_id FROM user_sessions WHERE signed_out_at IS NULL')).toHaveLength(1);
+  // Once he is signed out, what he typed lets nobody in.
+  await workOffline();
+  clearActiveIdentity();
+  expect(await confirmOfflineSignIn()).toBe(false);
+  expect(session.activeUser).toBeNull();
   await closeCompany();
   await query('DELETE FROM audit_log; DELETE FROM user_sessions');
 });
 
 test('a session follows its user from one company to the next, and nothing changes when it can not start', async () => {
   const checked = await signIn('secret-1');
-  await openCompany(company, checked.user, false);
+  await openCompany(company, checked.user);
   expect(session).toMatchObject({
     activeDatabase: company,
     activeUserName: 'مدير',
     localReadOnlyMode: false,
   });
   const before = { ...session };
-  await expect(openCompany({ ...company, database: 'MorDb078' }, checked.user, false)).rejects.toThrow();
+  await expect(openCompany({ ...company, database: 'MorDb078' }, checked.user)).rejects.toThrow();
   expect(session).toEqual(before);
 
-  await openCompany(company, checked.user, false);
+  await openCompany(company, checked.user);
   await closeCompany();
   expect(await query('SELECT signed_out_reason FROM user_sessions ORDER BY id')).toEqual([
     { signed_out_reason: 'company_switched' },
@@ -181,10 +186,10 @@ test('the signed-in user changes his password and his recovery code', async () =
     changeActiveCompanyPassword({ oldPassword, newPassword, newPasswordConfirmation });
   await expect(change('secret-4', 'secret-5')).rejects.toThrow('تعذر تحديد المستخدم الحالي.');
   const { user } = await signIn('secret-4');
-  await openCompany(company, user, true);
+  await openCompany(company, user, { username: 'مدير', password: 'secret-4' });
   await expect(change('secret-4', 'secret-5')).rejects.toThrow('دون اتصال');
   await expect(rotateActiveRecoveryCode('secret-4')).rejects.toThrow('دون اتصال');
-  await openCompany(company, user, false);
+  await openCompany(company, user);
   await expect(change('secret-4', 'secret-4', 'x')).rejects.toThrow('يجب أن تختلف');
   await expect(change('secret-4', 'secret-5', 'x')).rejects.toThrow('غير مطابق');
   await expect(change('secret-1', 'secret-5')).rejects.toThrow('كلمة المرور الحالية غير صحيحة.');

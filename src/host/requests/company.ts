@@ -6,7 +6,6 @@ import { readCompaniesFromDatabase } from '../../company/catalog.ts';
 import { createCompanyFile } from '../../company/creation.ts';
 import { deleteCompanyFile } from '../../company/deletion.ts';
 import { fallbackDatabase } from '../../company/fallback-database.ts';
-import { keepForConfirmation } from '../../company/offline-confirmation.ts';
 import {
   changeActiveCompanyPassword,
   recoverCompanyPassword,
@@ -166,8 +165,7 @@ async function signIn(request: SignIn, from: Caller) {
   refuseSwitch();
   if (from?.destroyed || server !== getDatabaseRuntimeUrl()) return null;
   const isSwitch = company.database !== getActiveDatabaseName();
-  await openCompany(company, user, offline);
-  keepForConfirmation(offline ? request : null);
+  await openCompany(company, user, offline ? request : null);
   if (isSwitch) closeWorkspaceWindows();
   if (!offline) {
     createSafetyBackupForDatabase(company.database).catch((error: unknown) =>
