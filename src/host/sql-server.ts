@@ -15,6 +15,7 @@ import { getDesktop, state } from './state.ts';
 import { getCompanySwitchBlockedMessage } from './windows/company-guard.ts';
 
 let credentials: (() => LocalCredentials) | null = null;
+let latestChoice: Promise<unknown> = Promise.resolve();
 
 export const signInToLocalServer = (): LocalCredentials | null => credentials?.() ?? null;
 
@@ -22,7 +23,16 @@ export const signInToLocalServer = (): LocalCredentials | null => credentials?.(
  * Ends in one of the states that the connection window shows. Throws only for typed settings that can't be right, and
  * for another server while windows work on a company of this one.
  */
-export async function connectSqlServer(start: RuntimeStart = {}): Promise<SqlServerStatus> {
+export function connectSqlServer(start: RuntimeStart = {}): Promise<SqlServerStatus> {
+  const status = connect(start);
+  latestChoice = status.catch(() => undefined);
+  return status;
+}
+
+/** Whoever signs in while a server is being chosen waits for it: it may take the place of the one that has checked him. */
+export const waitForChosenServer = (): Promise<unknown> => latestChoice;
+
+async function connect(start: RuntimeStart): Promise<SqlServerStatus> {
   const stored = readStoredSettings();
   const settings = start.settings ? normalizeSqlServerSettings(start.settings) : stored;
   if (settings) await leaveOtherServer(settings);
@@ -35,11 +45,11 @@ export async function connectSqlServer(start: RuntimeStart = {}): Promise<SqlSer
     return getSqlServerStatus();
   }
   const status = await initializeLocalSqlServerRuntime(start);
-  if (settings && status.ok) {
-    connectedTo = nameCatalog(settings);
-    // Who may work without the server was checked by another one.
-    if (stored && nameCatalog(stored) !== connectedTo) writeLocalStatePatch({ offlineLogins: {} });
-  }
+  if (settings && status.ok) connectedTo = nameCatalog(settings);
+  const kept = start.settings && readStoredSettings();
+  // Who may work without the server was checked by the one before.
+  if (stored && kept && nameCatalog(kept) !== nameCatalog(stored))
+    writeLocalStatePatch({ offlineLogins: {} });
   // What this desktop keeps belongs to a server, so it is recalled when that is known.
   if (!session.activeDatabase) hydrateRuntimeCache();
   return status;

@@ -1,5 +1,7 @@
 /** What the desktop adds to sign-in and company files: notices, and windows that keep a company in use. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
   newCompany,
   startTestDesktop as connect,
@@ -95,6 +97,19 @@ test('the password window grows around its middle, and not above the screen', ()
   expect(resize(true)).toMatchObject({ y: 0, height: 440 });
   window.destroy();
   expect(answerRequest(window, 'setPasswordRecoveryMode', true)).toBe(false);
+});
+
+test('nobody is signed in to a server while another one is being chosen', async () => {
+  const { company } = (await ask('createCompany', newCompany())) as { company: CompanyFile };
+  const slow = join(connection.userDataFolder, 'sqlcmd.mjs');
+  writeFileSync(slow, 'setTimeout(() => process.exit(1), 1500);');
+  vi.stubEnv('SQLCMD_PATH', slow);
+  const choosing = ask('initializeLocalSqlServer', { server: 'other' });
+  const signIn = await ask('verifyPassword', { database: company, username: 'مدير', password: 'secret-1' });
+  vi.unstubAllEnvs();
+  expect(await choosing).toMatchObject({ state: 'error' });
+  expect(signIn).toMatchObject({ ok: false });
+  expect(session.activeDatabase).toBeNull();
 });
 
 test('a company closes before another server is asked: its own may have the same name', async () => {

@@ -16,7 +16,7 @@ import { checkSignIn } from '../../company/sign-in.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
-import { connectSqlServer, getSqlServerStatus } from '../sql-server.ts';
+import { connectSqlServer, getSqlServerStatus, waitForChosenServer } from '../sql-server.ts';
 import { getDesktop, state } from '../state.ts';
 import {
   closeWorkspaceWindows,
@@ -161,6 +161,7 @@ async function signIn(request: SignIn, from: Caller) {
       'احتفظ برمز الاسترداد في مكان آمن.',
     );
   }
+  await waitForChosenServer();
   // A window may have been opened meanwhile, this one closed, or another server chosen: he has changed his mind.
   refuseSwitch();
   if (from?.destroyed || server !== getDatabaseRuntimeUrl()) return null;
