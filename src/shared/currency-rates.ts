@@ -2,6 +2,8 @@
  * Rate pairs. `equivalentRate` is the units of a currency for one unit of the base currency, `exchangeRate` the
  * base units for one unit of the currency: the two are reciprocal. A rate to base is the second.
  */
+import { parseRate } from './formats.ts';
+import { normalizeKey } from './lookup.ts';
 import { cleanNumber, cleanText, plainNumber, round } from './values.ts';
 
 export const RATE_DECIMALS = 10;
@@ -47,20 +49,14 @@ export function normalizeRatePair<RecordType extends object>(
   exchangeField = 'exchangeRate',
 ): RecordType {
   const fields = record as Record<string, unknown>;
-  const equivalent = readTypedRate(fields[equivalentField]);
-  const exchange = readTypedRate(fields[exchangeField]);
+  const equivalent = parseRate(fields[equivalentField]);
+  const exchange = parseRate(fields[exchangeField]);
   if (!isReciprocal(equivalent, exchange)) return { ...record };
   return {
     ...record,
     [equivalentField]: equivalent.toFixed(RATE_DECIMALS),
     [exchangeField]: (1 / equivalent).toFixed(RATE_DECIMALS),
   };
-}
-
-/** A comma counts as the decimal point here: rates never reach thousands with separators. */
-function readTypedRate(value: unknown): number {
-  const rate = Number.parseFloat(cleanText(value).replace(',', '.'));
-  return Number.isFinite(rate) && rate > 0 ? rate : 0;
 }
 
 /** Every pair of a request: its own, its lines' and its general discounts' and additions'. */
@@ -125,7 +121,7 @@ export interface InvoiceCurrencyLock {
 }
 
 export const isSameCurrency = (left: unknown, right: unknown): boolean =>
-  cleanText(left).toLowerCase() === cleanText(right).toLowerCase();
+  normalizeKey(left) === normalizeKey(right);
 
 export function buildInvoiceCurrencyLock(record: {
   nativeTotal: unknown;

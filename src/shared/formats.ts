@@ -55,24 +55,24 @@ export function formatRateText(value: unknown, maximumDecimals = 6): string {
   return Number.isFinite(number) ? show(number, 2, Math.max(2, maximumDecimals), false) : text;
 }
 
-/** In rate fields a comma is the decimal point. */
-const rateOf = (value: unknown): number => parseNumberOrZero(cleanText(value).replace(',', '.'));
+/** In rate fields a comma is the decimal point: rates never reach thousands with separators. */
+export const parseRate = (value: unknown): number => parseNumberOrZero(cleanText(value).replace(',', '.'));
 
 /** Rate fields: 5 decimals; what is no positive number stays as it was typed. */
 export function formatRate5Text(value: unknown, fallback = ''): string {
   const text = cleanText(value);
   if (text === '') return fallback;
-  const rate = rateOf(text);
+  const rate = parseRate(text);
   return rate > 0 ? show(rate, 5, 5, false) : text;
 }
 
 export function formatRate10(value: unknown, fallback = '0.00000'): string {
-  const rate = rateOf(value);
+  const rate = parseRate(value);
   return rate > 0 ? show(rate, 10, 10, false) : fallback;
 }
 
 /** The exchange rate that belongs to an equivalent rate, and the other way round. */
 export function formatInverseRate10(value: unknown, fallback = '0.00000'): string {
-  const rate = rateOf(value);
+  const rate = parseRate(value);
   return rate > 0 ? show(1 / rate, 10, 10, false) : fallback;
 }
