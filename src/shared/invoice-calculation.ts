@@ -9,7 +9,7 @@ import {
   type InvoiceFieldId,
   type InvoicePropertyId,
 } from './invoice-properties.ts';
-import { cleanNumber, cleanText, isRecord, parseStoredJsonObject, round } from './values.ts';
+import { cleanNumber, cleanText, isRecord, parseStoredJsonObject, round, wholeNumber } from './values.ts';
 
 export const QUANTITY_DECIMALS = 6;
 export const UNIT_PRICE_DECIMALS = 10;
@@ -50,7 +50,7 @@ export function normalizeInvoicePatternSnapshot(value: unknown): InvoicePatternS
     return { main: cut('main'), discount: cut('discount'), addition: cut('addition'), cash: cut('cash') };
   };
   return {
-    version: Math.max(Number.parseInt(cleanText(source.version), 10) || 1, 1),
+    version: Math.max(wholeNumber(source.version), 1),
     id: text('id', 100),
     documentType: text('documentType', 80),
     nameAr: text('nameAr', 120),

@@ -2,6 +2,7 @@
 
 import { rateToBase } from './currency-rates.ts';
 import { parseEntryDecimal } from './formats.ts';
+import { normalizeKey } from './lookup.ts';
 import { cleanText, round } from './values.ts';
 
 /** Base units for one unit of a line's currency, from the rates as people type them. */
@@ -71,7 +72,7 @@ export function inferCounterAccounts(
     return {
       id: line.id,
       account,
-      key: account.toLocaleLowerCase('ar'),
+      key: normalizeKey(account),
       isDebit: parseEntryDecimal(line.debit) > 0,
       isCredit: parseEntryDecimal(line.credit) > 0,
     };

@@ -2,7 +2,7 @@
 import { accountMatches, parseAccountLabel, type ParsedAccountLabel } from './accounts.ts';
 import { normalizeCurrencyCode } from './currencies.ts';
 import { parseNumberOrZero } from './formats.ts';
-import { normalizeKey } from './lookup.ts';
+import { normalizeKey, normalizeKeyText } from './lookup.ts';
 import { EPSILON } from './posting-rules.ts';
 import { cleanText, plainNumber, round } from './values.ts';
 
@@ -225,8 +225,7 @@ export function withRunningBalance<Row extends Pick<LedgerRow, 'debit' | 'credit
 export const lineDescription = (line: LedgerEntryLine): string =>
   cleanText(line.description) || cleanText(line.statement);
 
-const descriptionMatchKey = (line: LedgerEntryLine) =>
-  lineDescription(line).replace(/\s+/g, ' ').toLocaleLowerCase('ar');
+const descriptionMatchKey = (line: LedgerEntryLine) => normalizeKeyText(lineDescription(line));
 
 /** The lines that a line was booked against; the one of the same amount and words, where it stands out. */
 export function findCounterpartCandidates(

@@ -4,6 +4,12 @@ import { cleanText } from './values.ts';
 
 export const normalizeKey = (value: unknown): string => cleanText(value).toLowerCase();
 
+/** The same with runs of blanks made one: for names that people type anew in each document. */
+export const normalizeKeyText = (value: unknown): string => normalizeKey(value).replace(/\s+/g, ' ');
+
+/** The key under which names of materials and units are matched. */
+export const getBeginningInventoryMaterialKey = normalizeKey;
+
 export const isDigitsOnly = (value: unknown): boolean => /^\d+$/.test(cleanText(value));
 
 export interface LookupMatch<Item> {

@@ -1,6 +1,6 @@
 /** What manufacturing operations cost in the end, read back from their stock movements. */
 import { roundNumber, toNumber } from './stock-events.ts';
-import { readField } from './values.ts';
+import { readField, wholeNumber } from './values.ts';
 
 type ManufacturingSourceType = 'manufacturing_input' | 'manufacturing_output';
 
@@ -23,7 +23,7 @@ export function buildManufacturingCostSync(movements: readonly object[]): Manufa
   const lines: ManufacturingCostSync['lines'] = [];
   const operations = new Map<number, ManufacturingCostSync['operations'][number]>();
   for (const movement of movements) {
-    const whole = (column: string) => Number.parseInt(String(readField(movement, column)), 10) || 0;
+    const whole = (column: string) => wholeNumber(readField(movement, column));
     const amount = (column: string) => Math.abs(toNumber(readField(movement, column)));
     const operationId = whole('source_id');
     const lineId = whole('source_line_id');

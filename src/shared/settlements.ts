@@ -2,6 +2,7 @@
 import { isSameCurrency, RATE_DECIMALS, rateToBaseFromStored } from './currency-rates.ts';
 import { toIsoDate } from './dates.ts';
 import type { AutomaticPostingLine } from './invoice-posting.ts';
+import { normalizeKey } from './lookup.ts';
 import { EPSILON, type InvoiceSourceType, type LedgerAccount } from './posting-rules.ts';
 import { cleanText, compareTexts, plainNumber, readField, round } from './values.ts';
 
@@ -68,9 +69,7 @@ export interface ObligationBalance extends SettlementObligation {
 
 /** Names a party by its account, or by its name where the document names none. */
 export const partyKey = (accountId: Id | null | undefined, name: unknown): string =>
-  accountId != null && accountId !== ''
-    ? `id:${accountId}`
-    : `name:${cleanText(name).toLocaleLowerCase('ar')}`;
+  accountId != null && accountId !== '' ? `id:${accountId}` : `name:${normalizeKey(name)}`;
 
 // ── allocation ───────────────────────────────────────────────────────────────────────────────────────────────
 

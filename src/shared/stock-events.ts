@@ -2,8 +2,9 @@
  * What inventory costing works on: one event for each document line that moves stock, in one fixed order, with
  * its quantity in the material's base unit.
  */
+import { normalizeKeyText } from './lookup.ts';
 import { KILOGRAM_UNIT_SYNONYMS } from './units.ts';
-import { cleanNumber, cleanText, compareTexts, readField, round } from './values.ts';
+import { cleanNumber, cleanText, compareTexts, readField, round, wholeNumber } from './values.ts';
 
 /** Quantities, values and costs closer to zero than this are zero. */
 export const COSTING_EPSILON = 1e-9;
@@ -17,10 +18,6 @@ export function toNumber(value: unknown, fallback = 0): number {
   const number = Number(value);
   return Number.isFinite(number) ? number : fallback;
 }
-
-/** The form in which names of materials, units, currencies and warehouses are compared. */
-export const normalizeKeyText = (value: unknown): string =>
-  cleanText(value).toLowerCase().replace(/\s+/g, ' ');
 
 /** Factors are typed by people, thousands separators included. */
 const positiveFactor = (value: unknown): number => {
@@ -262,7 +259,7 @@ export function getWarehouseIdentity(
 
 /** Positive whole numbers, each once, in their first order. */
 export function normalizeMaterialIdList(ids: readonly unknown[]): number[] {
-  return [...new Set(ids.map((id) => Number.parseInt(cleanText(id), 10)))].filter((id) => id > 0);
+  return [...new Set(ids.map(wholeNumber))].filter((id) => id > 0);
 }
 
 /** A run must replay all inputs and outputs of each operation that touches its materials, and of theirs in turn. */

@@ -1,5 +1,6 @@
 /** Unit names, which people write in many ways. */
 
+import { normalizeKeyText } from './lookup.ts';
 import { cleanText } from './values.ts';
 
 export const KILOGRAM_UNIT_SYNONYMS = [
@@ -15,7 +16,7 @@ export const KILOGRAM_UNIT_SYNONYMS = [
 
 /** The form in which units are compared. */
 export function normalizeUnitName(name: unknown): string {
-  const unit = cleanText(name).toLowerCase().replace(/\s+/g, ' ');
+  const unit = normalizeKeyText(name);
   return KILOGRAM_UNIT_SYNONYMS.includes(unit) ? 'kg' : unit;
 }
 

@@ -1,7 +1,6 @@
 /** The value of stock under the seven policies that final accounts offer, from the stored movements. */
 import {
   COSTING_EPSILON as EPSILON,
-  normalizeKeyText,
   roundNumber,
   toNumber,
   toSortableSequenceKey,
@@ -113,10 +112,6 @@ export function replayInventoryValuationPolicy(
   }
   return { policy, balances: [...states.values()].map((state) => closeState(state, policy)) };
 }
-
-/** Names of warehouses are matched without letter case and extra blanks. */
-export const isWarehouseNamed = (balance: PolicyBalance, name: unknown): boolean =>
-  normalizeKeyText(balance.warehouseName) === normalizeKeyText(name);
 
 const openState = (warehouseKey: string, materialKey: string): PolicyBalanceState => ({
   warehouseKey,

@@ -60,6 +60,3 @@ export const compareTexts = (left: string, right: string): number =>
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date);
-
-/** The key under which names of materials and units are matched. */
-export const getBeginningInventoryMaterialKey = (value: unknown): string => cleanText(value).toLowerCase();
