@@ -1,4 +1,5 @@
 /** Where an account belongs: its number decides over what a person has chosen. */
+import { findParentAccountByNumberPrefix, indexFirst } from './account-tree.ts';
 import { finalAccountByNumber } from './trial-balance.ts';
 import { cleanText } from './values.ts';
 
@@ -14,18 +15,11 @@ export function findParentAccountByNumber<Account extends ChartAccount>(
   accounts: readonly Account[],
 ): Account | undefined {
   const number = cleanText(accountNumber);
-  let parent: Account | undefined;
-  let length = 0;
-  let root: Account | undefined;
-  for (const account of accounts) {
-    const candidate = cleanText(account.accountNumber);
-    if (candidate === '00') root ??= account;
-    if (candidate.length > length && candidate.length < number.length && number.startsWith(candidate)) {
-      parent = account;
-      length = candidate.length;
-    }
-  }
-  return parent ?? (number.startsWith('0') && number !== '00' ? root : undefined);
+  const byNumber = indexFirst(accounts, (account) => cleanText(account.accountNumber));
+  const hangsBelowRoot = number.startsWith('0') && number !== '00';
+  return (
+    findParentAccountByNumberPrefix(number, byNumber) ?? (hangsBelowRoot ? byNumber.get('00') : undefined)
+  );
 }
 
 export interface AccountRelations {

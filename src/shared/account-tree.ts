@@ -1,4 +1,5 @@
 /** The tree of accounts below one account, and its figures summed up to it. */
+import { normalizeKeyText } from './lookup.ts';
 import { EPSILON } from './posting-rules.ts';
 import { cleanText, plainNumber, round } from './values.ts';
 
@@ -22,12 +23,9 @@ export interface HierarchyBalanceRow extends AccountIdentity {
 type AccountRecord = object;
 type Fields = Record<string, unknown>;
 
-/** Arabic letters that people write for one another, made one. */
-export const foldArabicLetters = (text: string): string =>
-  text.replace(/[أإآ]/g, 'ا').replaceAll('ة', 'ه').replaceAll('ى', 'ي').replace(/\s+/g, ' ');
-
+/** Arabic letters that people write for one another are made one. */
 export const normalizeArabicName = (value: unknown): string =>
-  foldArabicLetters(cleanText(value).toLocaleLowerCase('ar'));
+  normalizeKeyText(value).replace(/[أإآ]/g, 'ا').replaceAll('ة', 'ه').replaceAll('ى', 'ي');
 
 function toAccountIdentity(record: AccountRecord): AccountIdentity {
   const fields = record as Fields;
@@ -59,13 +57,13 @@ export const compareAccountsByNumberAndName = (
     `${right.accountNumber ?? ''} ${right.accountName ?? ''}`,
   );
 
-/** The account whose number is the longest beginning of this one's. */
-function findParentAccountByNumberPrefix(
-  identity: AccountIdentity,
-  byNumber: ReadonlyMap<string, AccountIdentity>,
-): AccountIdentity | undefined {
-  for (let length = identity.accountNumber.length - 1; length > 0; length -= 1) {
-    const parent = byNumber.get(identity.accountNumber.slice(0, length));
+/** The account whose number is the longest beginning of this one. */
+export function findParentAccountByNumberPrefix<Account>(
+  accountNumber: string,
+  byNumber: ReadonlyMap<string, Account>,
+): Account | undefined {
+  for (let length = accountNumber.length - 1; length > 0; length -= 1) {
+    const parent = byNumber.get(accountNumber.slice(0, length));
     if (parent) return parent;
   }
   return undefined;
@@ -82,7 +80,11 @@ function accountMatchesIdentity(identity: AccountIdentity, filter: Fields): bool
   );
 }
 
-const indexFirst = <Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item> => {
+/** Of items with one key the first counts; those without a key are left out. */
+export const indexFirst = <Item>(
+  items: readonly Item[],
+  keyOf: (item: Item) => string,
+): Map<string, Item> => {
   const index = new Map<string, Item>();
   for (const item of items) {
     const key = keyOf(item);
@@ -146,7 +148,7 @@ function groupByParent(identities: readonly AccountIdentity[]): Map<AccountIdent
   for (const identity of identities) {
     const parent =
       byName.get(normalizeArabicName(identity.parentAccountName)) ??
-      findParentAccountByNumberPrefix(identity, byNumber);
+      findParentAccountByNumberPrefix(identity.accountNumber, byNumber);
     if (!parent) continue;
     const siblings = children.get(parent);
     if (siblings) siblings.push(identity);

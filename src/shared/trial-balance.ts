@@ -1,9 +1,11 @@
 /** Debit, credit and balance of every account of one currency in a period, from the posted entries. */
-import { compareAccountsByNumberAndName, foldArabicLetters } from './account-tree.ts';
+import { compareAccountsByNumberAndName, normalizeArabicName } from './account-tree.ts';
 import {
   accountMatchKeys,
   filterPostedEntries,
   parseAccountLabel,
+  toAccountRef,
+  type AccountLike,
   type ParsedAccountLabel,
 } from './accounts.ts';
 import { normalizeCurrencyCode } from './currencies.ts';
@@ -23,7 +25,8 @@ export const FINAL_ACCOUNT_NAMES = {
 
 export type FinalAccountName = (typeof FINAL_ACCOUNT_NAMES)[keyof typeof FINAL_ACCOUNT_NAMES];
 
-export const normalizeArabicKey = (value: unknown): string => foldArabicLetters(normalizeKey(value));
+/** Names of final accounts are written as freely as those of accounts. */
+export const normalizeArabicKey = normalizeArabicName;
 
 const holdsAny = (text: string, words: readonly string[]) => words.some((word) => text.includes(word));
 
@@ -70,27 +73,20 @@ export interface TrialBalanceFilter {
   currencyName?: unknown;
 }
 
-export interface AccountSource {
-  id?: unknown;
-  accountNumber?: unknown;
-  code?: unknown;
-  accountName?: unknown;
-  label?: unknown;
+export interface AccountSource extends AccountLike {
   parentAccountName?: unknown;
   finalAccountName?: unknown;
-  currencyName?: unknown;
 }
 
 export function newAccountBalanceRow(account: AccountSource): AccountBalanceRow {
-  const accountNumber = cleanText(account.accountNumber) || cleanText(account.code);
-  const accountName = cleanText(account.accountName) || cleanText(account.label);
+  const { accountNumber, accountName, currencyName } = toAccountRef(account);
   return {
     id: cleanText(account.id) || `${accountNumber}-${accountName}`,
     accountNumber,
     accountName,
     parentAccountName: cleanText(account.parentAccountName),
     finalAccountName: cleanText(account.finalAccountName),
-    currencyName: cleanText(account.currencyName),
+    currencyName,
     debit: 0,
     credit: 0,
     balance: 0,
