@@ -185,13 +185,6 @@ function contextOf(view: ViewInfo, context: CompileContext): CompileContext {
 function checkValues(source: Of<'values'>, scope: Scope): { sql: string; columns: CheckedColumn[] } {
   const inner = innerScope(scope);
   const rows = source.rows.map((row) => row.map((value) => checkExpression(value, inner)));
-  const width = rows[0]!.length;
-  if (rows.some((row) => row.length !== width)) {
-    throw new SqlError(
-      10709,
-      'The number of columns for each row in a table value constructor must be the same.',
-    );
-  }
   const types = rows[0]!.map((_, index): SqlType | null => {
     const own = rows.map((row) => row[index]!.type);
     return own.every((type) => type === null) ? null : commonType(own);

@@ -47,24 +47,16 @@ function asCondition(reader: Reader, node: Either): Condition {
   );
 }
 
-function parseOr(reader: Reader): Either {
-  const at = reader.at;
-  let node = parseAnd(reader);
-  while (reader.sees('OR')) {
-    const left = asCondition(reader, node);
-    reader.take();
-    node = { kind: 'or', at, left, right: asCondition(reader, parseAnd(reader)) };
-  }
-  return node;
-}
+const parseOr = (reader: Reader): Either => parseJoined(reader, 'or', parseAnd);
+const parseAnd = (reader: Reader): Either => parseJoined(reader, 'and', parseNot);
 
-function parseAnd(reader: Reader): Either {
+function parseJoined(reader: Reader, kind: 'and' | 'or', parsePart: (reader: Reader) => Either): Either {
   const at = reader.at;
-  let node = parseNot(reader);
-  while (reader.sees('AND')) {
+  let node = parsePart(reader);
+  while (reader.sees(kind.toUpperCase())) {
     const left = asCondition(reader, node);
     reader.take();
-    node = { kind: 'and', at, left, right: asCondition(reader, parseNot(reader)) };
+    node = { kind, at, left, right: asCondition(reader, parsePart(reader)) };
   }
   return node;
 }

@@ -191,7 +191,16 @@ function parseDerived(reader: Reader): Source {
 function parseValuesTable(reader: Reader): Source {
   const at = reader.at;
   reader.expect('(', 'VALUES');
-  const rows = reader.list(() => reader.group(() => parseExpression(reader)));
+  const rows = parseRows(reader, () => parseExpression(reader));
+  reader.expect(')');
+  const alias = parseAlias(reader) ?? reader.refuse();
+  const columns = reader.group(() => reader.name());
+  return { kind: 'values', at, rows, alias, columns };
+}
+
+export function parseRows<Value>(reader: Reader, parseValue: () => Value): Value[][] {
+  const { at } = reader;
+  const rows = reader.list(() => reader.group(parseValue));
   if (rows.some((row) => row.length !== rows[0]!.length)) {
     reader.fail(
       10709,
@@ -199,10 +208,7 @@ function parseValuesTable(reader: Reader): Source {
       at,
     );
   }
-  reader.expect(')');
-  const alias = parseAlias(reader) ?? reader.refuse();
-  const columns = reader.group(() => reader.name());
-  return { kind: 'values', at, rows, alias, columns };
+  return rows;
 }
 
 const hints: Record<string, TableHint> = {

@@ -16,6 +16,7 @@ import {
   parseHints,
   parseItem,
   parseQuery,
+  parseRows,
   parseTop,
   parseWhere,
 } from './parse-query.ts';
@@ -64,18 +65,11 @@ function parseInsertSource(reader: Reader): Insert['source'] {
   if (reader.accept('DEFAULT', 'VALUES')) return { kind: 'default-values' };
   if (reader.accept('VALUES')) {
     const at = reader.at;
-    const rows = reader.list(() => reader.group(() => parseValueOrDefault(reader)));
+    const rows = parseRows(reader, () => parseValueOrDefault(reader));
     if (rows.length > 1000) {
       reader.fail(
         10738,
         'The number of row value expressions in the INSERT statement exceeds the maximum allowed number of 1000 row values.',
-        at,
-      );
-    }
-    if (rows.some((row) => row.length !== rows[0]!.length)) {
-      reader.fail(
-        10709,
-        'The number of columns for each row in a table value constructor must be the same.',
         at,
       );
     }

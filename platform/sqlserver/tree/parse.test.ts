@@ -43,6 +43,8 @@ const refused: [text: string, number: number, part: string][] = [
   ['SELECT CAST(a AS VARCHAR(20)) FROM t', 102, 'Write NVARCHAR'],
   ['SELECT CAST(a AS MONEY) FROM t', 243, 'MONEY'],
   [`SELECT ${'('.repeat(50_000)}`, 191, 'nested too deeply'],
+  ['INSERT t VALUES (1, 2), (3)', 10709, 'must be the same'],
+  ['SELECT a FROM (VALUES (1), (2, 3)) AS v (a)', 10709, 'must be the same'],
   [`INSERT t VALUES ${Array(1001).fill('(1)').join()}`, 10738, 'maximum allowed number of 1000'],
 ];
 

@@ -1,4 +1,4 @@
-/** INSERT from values, from a query or of defaults alone, and SELECT … INTO. */
+/** INSERT from values, from a query or of defaults alone. */
 import type { ColumnInfo, TableInfo } from '../../check/catalogue.ts';
 import { convertTo } from '../../check/conversion.ts';
 import { checkExpression } from '../../check/expression.ts';
@@ -15,8 +15,6 @@ import { reader } from '../reader.ts';
 import { finishWriting, startWriting } from './effects.ts';
 import { insertRows } from './rows.ts';
 import { endStatement, writableTable } from './statement.ts';
-
-const mostRows = 1000;
 
 export function planInsert(statement: Insert, context: CompileContext): Plan {
   const scope = addCommonTables(statement.with, newScope(context));
@@ -111,23 +109,8 @@ function checkValues(
   isListed: boolean,
   scope: Scope,
 ): (Checked | null)[][] {
-  if (rows.length > mostRows) {
-    throw new SqlError(
-      10738,
-      `The number of row value expressions in the INSERT statement exceeds the maximum allowed number of ${mostRows} row values.`,
-      15,
-    );
-  }
-  for (const row of rows) {
-    if (row.length !== rows[0]!.length) {
-      throw new SqlError(
-        10709,
-        'The number of columns for each row in a table value constructor must be the same.',
-        15,
-      );
-    }
-    if (row.length !== columns.length) throw wrongCount(row.length, columns.length, isListed);
-  }
+  const width = rows[0]!.length;
+  if (width !== columns.length) throw wrongCount(width, columns.length, isListed);
   const values = rows.map((row) =>
     row.map((value) => (value === 'default' ? null : checkExpression(value, scope))),
   );
