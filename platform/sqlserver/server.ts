@@ -5,7 +5,6 @@ import { openDatabases, type Databases } from './run/server/databases.ts';
 
 export interface LiveSession {
   readonly id: number;
-  readonly login: string;
   readonly database: OpenDatabase;
   /** Cuts the connection; the session rolls back. */
   drop(): void;

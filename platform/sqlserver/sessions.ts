@@ -122,7 +122,6 @@ export function newSession(server: Server, login: string, database: OpenDatabase
 
   server.sessions.set(id, {
     id,
-    login,
     database,
     drop() {
       session.close();

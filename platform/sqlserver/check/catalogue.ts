@@ -113,7 +113,7 @@ export interface SequenceInfo {
 
 export type CatalogueObject = TableInfo | ViewInfo | SequenceInfo;
 
-/** The objects of one database. `resolve` in names.ts finds what a name means inside a batch. */
+/** The objects of one database. `findObject` in names.ts finds what a name means inside a batch. */
 export interface Catalogue {
   /** Raised by every change of the schema and by its undoing; part of the key of a kept plan. */
   readonly version: number;

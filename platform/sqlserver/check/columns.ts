@@ -1,5 +1,6 @@
 /** Columns of a checked query, called c1, c2 … in SQLite whatever their names outside. */
 import { SqlError } from '../types.ts';
+import { isText } from '../values/types.ts';
 import { equalityKey, orderKey } from './conversion.ts';
 import type { Checked, CheckedColumn } from './scope.ts';
 
@@ -37,8 +38,7 @@ export function assertAllNamed(columns: CheckedColumn[], names: string[] | null,
 export function keyed(columns: CheckedColumn[]): CheckedColumn[] {
   return columns.map((column, index) => {
     const { type } = column;
-    const isText = type?.name === 'nvarchar' || type?.name === 'varchar';
-    return isText && type.length !== 'max' ? { ...column, key: `k${index + 1}` } : column;
+    return type && isText(type) && type.length !== 'max' ? { ...column, key: `k${index + 1}` } : column;
   });
 }
 

@@ -1,5 +1,6 @@
 /** Conditions: both sides brought to one type, texts compared by their sort keys, SQLite text as the answer. */
 import { likeSql } from '../values/sql.ts';
+import { isText } from '../values/types.ts';
 import type { Condition, Expression } from '../tree/nodes.ts';
 import type { SqlType } from '../types.ts';
 import { comparedBy, comparedType, comparison, convertTo } from './conversion.ts';
@@ -71,7 +72,7 @@ function inQuery(condition: Of<'in-query'>, scope: Scope): string {
 function like(condition: Of<'like'>, scope: Scope): string {
   const text = (expression: Expression) => {
     const value = checkExpression(expression, scope);
-    if (value.type?.name === 'nvarchar' || value.type?.name === 'varchar') return value.sql;
+    if (value.type && isText(value.type)) return value.sql;
     const type: SqlType = { name: 'nvarchar', length: 4000 };
     return convertTo(value, type).sql;
   };

@@ -1,13 +1,6 @@
 /** The two messages that open a connection. */
+import type { Credentials } from '../sign-in.ts';
 import { ByteReader, ByteWriter, ProtocolError } from './bytes.ts';
-
-export interface Login {
-  host: string;
-  user: string;
-  password: string;
-  program: string;
-  database: string;
-}
 
 const encryptionNotSupported = 2;
 
@@ -31,7 +24,7 @@ export function preloginAnswer(): Buffer {
   return Buffer.from([...head, 0xff, ...values]);
 }
 
-export function readLogin(data: Buffer): Login {
+export function readLogin(data: Buffer): Credentials {
   const fixedLength = 94;
   if (data.length < fixedLength || data.readUInt32LE(0) > data.length) {
     throw new ProtocolError('The login message is incomplete.');
@@ -47,10 +40,8 @@ export function readLogin(data: Buffer): Login {
     password[i] = ((byte << 4) | (byte >> 4)) & 0xff;
   }
   return {
-    host: text(36),
     user: text(40),
     password: password.toString('utf16le'),
-    program: text(48),
     database: text(68),
   };
 }

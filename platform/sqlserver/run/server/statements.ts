@@ -12,7 +12,7 @@ import { missingDatabase } from './failures.ts';
 
 const texts = { name: 'nvarchar', length: 'max' } as const;
 
-export function textOf(expression: Expression, { context }: Running): string {
+function textOf(expression: Expression, { context }: Running): string {
   return String(planValue(expression, context, texts).value(context) ?? '');
 }
 
