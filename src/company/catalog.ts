@@ -17,10 +17,11 @@ import {
   timestamp,
 } from '../schema/engine/form.ts';
 import { prepareTables } from '../schema/engine/prepare-tables.ts';
+import { isCompanyDatabaseName } from '../shared/company-files.ts';
 import { normalizeCurrencyCode } from '../shared/currencies.ts';
 import { cleanText } from '../shared/values.ts';
 import { removeAbandonedDatabases } from './company-databases.ts';
-import { isCompanyDatabaseName, moveDatabaseFirst } from './database-names.ts';
+import { moveDatabaseFirst } from './database-names.ts';
 
 const companies = table(
   'morvane_companies',

@@ -5,7 +5,8 @@ import { clearCompanySchemaState } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { tableExists } from '../data/server/probes.ts';
 import { closeCompanyPool } from '../data/server/runtime.ts';
-import { getNextCompanyDatabaseName, isCompanyDatabaseName } from './database-names.ts';
+import { isCompanyDatabaseName } from '../shared/company-files.ts';
+import { getNextCompanyDatabaseName } from './database-names.ts';
 
 const takeLock = (client: SqlServerClient, name: string, timeout = -1) =>
   client.query(

@@ -2,9 +2,6 @@
 import type { CompanyFile } from '../contract/records.ts';
 import { cleanText } from '../shared/values.ts';
 
-/** Only databases of this form may be opened, created or dropped. */
-export const isCompanyDatabaseName = (name: string): boolean => /^MorDb\d{3,}$/.test(name);
-
 /** Empty for log files and files of other databases. */
 export function getCompanyDatabaseNameFromPhysicalPath(path: string): string {
   const digits = /(?:^|[\\/])MorDb(\d+)\.[mn]df$/i.exec(path.trim())?.[1];

@@ -4,9 +4,9 @@ import type { CompanyFile, UserSummary } from '../contract/records.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { isOfflineNetworkError } from '../data/server/failures.ts';
 import { bringCompanyFileUpToDate } from '../schema/complete.ts';
+import { isCompanyDatabaseName } from '../shared/company-files.ts';
 import { cleanText } from '../shared/values.ts';
 import { findCompanyFile } from './catalog.ts';
-import { isCompanyDatabaseName } from './database-names.ts';
 import {
   forgetOfflineLoginVerifier,
   getOfflineLoginIdentity,

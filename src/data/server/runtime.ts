@@ -1,6 +1,7 @@
 /** The one SQL Server that the program works with: its state, and the pools to the catalog and to company files. */
 import type { SqlServerSettings, SqlServerStatus } from '../../contract/sql-server.ts';
 import { getLocalPlace } from '../../local/protected-storage.ts';
+import { isCompanyDatabaseName } from '../../shared/company-files.ts';
 import { clearAllSchemaState } from '../prepared.ts';
 import { instrumentSqlServerPool } from '../saving/stock-safety.ts';
 import { SqlServerPool } from './client.ts';
@@ -139,7 +140,7 @@ export function getCompanyPool(databaseName: string): SqlServerPool {
   const name = databaseName.trim();
   if (!name) throw new Error('Database name is required');
   // Names reach this point from windows; any other database of the server is not theirs to open.
-  if (!/^MorDb\d{3,}$/.test(name)) throw new Error('Invalid database name');
+  if (!isCompanyDatabaseName(name)) throw new Error('Invalid database name');
   let pool = companyPools.get(name);
   if (!pool) {
     pool = new SqlServerPool(getDatabaseConnectionString(name), {
