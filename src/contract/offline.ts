@@ -2,7 +2,30 @@
 
 import type { OfflineSyncStatus } from './events.ts';
 import { withArgument, withoutArgument } from './forms.ts';
-import type { OfflineQueueAnswer } from './sql-server.ts';
+import type { DocumentKind } from './records.ts';
+
+/** One row of the queue window. */
+export interface OfflineSyncQueueRow {
+  id: string;
+  databaseName: string;
+  documentType: DocumentKind;
+  documentLabel: string;
+  kind: 'save' | 'delete';
+  actionLabel: string;
+  status: 'pending' | 'syncing' | 'failed' | 'conflict';
+  reference: string;
+  name: string;
+  documentDate: string;
+  createdAt: string;
+  updatedAt: string;
+  lastError: string;
+  canCancel: boolean;
+  canRetry: boolean;
+  cancelBlockedReason: string;
+}
+
+export type OfflineQueueAnswer =
+  { ok: true; status: OfflineSyncStatus; operations: OfflineSyncQueueRow[] } | { ok: false; error: string };
 
 /** Of the open company. */
 export const offlineRequests = {

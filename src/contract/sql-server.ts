@@ -1,6 +1,4 @@
-/** The SQL Server that the program works with, and what this desktop still has to send to it. */
-import type { OfflineSyncStatus } from './events.ts';
-import type { DocumentKind } from './records.ts';
+/** The SQL Server that the program works with. */
 
 export interface SqlServerSettings {
   server: string;
@@ -23,26 +21,3 @@ export interface SqlServerStatus extends SqlServerSettings {
   details?: string;
   error: string;
 }
-
-/** One row of the queue window. */
-export interface OfflineSyncQueueRow {
-  id: string;
-  databaseName: string;
-  documentType: DocumentKind;
-  documentLabel: string;
-  kind: 'save' | 'delete';
-  actionLabel: string;
-  status: 'pending' | 'syncing' | 'failed' | 'conflict';
-  reference: string;
-  name: string;
-  documentDate: string;
-  createdAt: string;
-  updatedAt: string;
-  lastError: string;
-  canCancel: boolean;
-  canRetry: boolean;
-  cancelBlockedReason: string;
-}
-
-export type OfflineQueueAnswer =
-  { ok: true; status: OfflineSyncStatus; operations: OfflineSyncQueueRow[] } | { ok: false; error: string };

@@ -2,8 +2,8 @@
  * The queue window: operations that earlier releases queued on this desktop. Today every save goes straight to the
  * server, so nothing joins the queue and nothing leaves it by itself; the user tries again or cancels.
  */
+import type { OfflineQueueAnswer, OfflineSyncQueueRow } from '../../contract/offline.ts';
 import type { DocumentKind } from '../../contract/records.ts';
-import type { OfflineQueueAnswer, OfflineSyncQueueRow } from '../../contract/sql-server.ts';
 import {
   deleteLocalDocumentCopies,
   safelyPersistLocalDocumentOperation,
