@@ -35,6 +35,22 @@ export async function connectToTestServer(port: number | string): Promise<void> 
   if (!status.ok) throw new Error(status.error);
 }
 
+/** For the program of a second desktop, which finds the server in its environment: see second-desktop.ts. */
+export async function connectSecondDesktop(): Promise<void> {
+  const { TEST_PORT = '', TEST_USER = '', TEST_PASSWORD = '', TEST_FOLDER = '' } = process.env;
+  startDataAccess({
+    userDataFolder: TEST_FOLDER,
+    protectedStorage: {
+      isAvailable: () => true,
+      protect: (text) => Buffer.from(text),
+      unprotect: (bytes) => bytes.toString(),
+    },
+    sendEvent: () => undefined,
+    localSignIn: () => ({ user: TEST_USER, password: TEST_PASSWORD }),
+  });
+  await connectToTestServer(TEST_PORT);
+}
+
 let last = 0;
 
 export async function openTestCompany({ complete = false } = {}): Promise<TestCompany> {

@@ -3,11 +3,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { withActiveCompanyClient } from '../src/data/clients.ts';
 import { registerDocumentServices } from '../src/data/saving/document-services.ts';
 import { saveSqlServerDocument } from '../src/data/saving/save-path.ts';
-import { initializeLocalSqlServerRuntime } from '../src/data/server/runtime.ts';
 import { session } from '../src/data/session.ts';
-import { startDataAccess } from '../src/data/start.ts';
+import { connectSecondDesktop } from './company.ts';
 
-const { TEST_PORT, TEST_USER = '', TEST_PASSWORD = '', TEST_DATABASE = '', TEST_FOLDER = '' } = process.env;
+const { TEST_PORT, TEST_DATABASE = '' } = process.env;
 
 export function registerCountingTransfer(halfWay: () => Promise<unknown> = () => wait(5)): void {
   registerDocumentServices('transfer-operation', {
@@ -30,20 +29,7 @@ export function registerCountingTransfer(halfWay: () => Promise<unknown> = () =>
 }
 
 if (TEST_PORT) {
-  startDataAccess({
-    userDataFolder: TEST_FOLDER,
-    protectedStorage: {
-      isAvailable: () => true,
-      protect: (text) => Buffer.from(text),
-      unprotect: (bytes) => bytes.toString(),
-    },
-    sendEvent: () => undefined,
-    localSignIn: () => ({ user: TEST_USER, password: TEST_PASSWORD }),
-  });
-  await initializeLocalSqlServerRuntime({
-    settings: { server: `127.0.0.1,${TEST_PORT}`, database: 'master' },
-    runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
-  });
+  await connectSecondDesktop();
   session.activeDatabase = { name: '', file: '', provider: '', database: TEST_DATABASE };
   session.activeUserName = 'other';
   process.on('message', (message: { saves?: number }) => {
