@@ -169,7 +169,7 @@ export function Table<Row>(props: TableProps<Row>) {
                     <td
                       key={column.id}
                       className={isNegative ? 'num num--negative' : column.kind}
-                      title={typeof value === 'string' && !column.kind ? value : undefined}
+                      title={typeof value === 'string' && column.kind !== 'num' ? value : undefined}
                     >
                       {value}
                     </td>

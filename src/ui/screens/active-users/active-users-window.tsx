@@ -90,15 +90,15 @@ export default function ActiveUsersWindow({ onClose }: ScreenProps) {
                 <tbody>
                   {sessions.map((session) => (
                     <tr key={session.id} aria-current={session.isCurrent || undefined}>
-                      <td title={session.displayName}>
+                      <td title={`${session.displayName}\n@${session.username}`}>
                         <span className="badge" aria-hidden="true">
                           {[...session.displayName][0]}
                         </span>{' '}
                         {session.displayName} <Code className="soft">@{session.username}</Code>{' '}
                         {session.isCurrent && <span className="badge badge--success">هذه الجلسة</span>}
                       </td>
-                      <td title={session.computerName}>
-                        {session.computerName ? <Code>{session.computerName}</Code> : 'جهاز غير معروف'}
+                      <td className={session.computerName && 'code'} title={session.computerName}>
+                        {session.computerName || 'جهاز غير معروف'}
                       </td>
                       <td className="code">{formatDateTimeShort(session.signedInAt)}</td>
                       <td className="code">{formatDateTimeShort(session.lastSeenAt)}</td>
