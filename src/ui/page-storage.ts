@@ -12,10 +12,10 @@ const ofCompany = (name: string) => (databaseName: string) =>
 
 export const quickActionsStorageKey = ofCompany('workspace-quick-actions');
 export const hotkeysStorageKey = ofCompany('workspace-keyboard-shortcuts');
-export const accountBalancesStorageKey = ofCompany('workspace-account-shortcut-balances-v5');
+export const workspaceBalanceCacheKey = ofCompany('workspace-account-shortcut-balances-v5');
 
-export const ACCOUNT_TREE_WIDTH_KEY = 'morvane.account-directory.tree-width';
-export const MATERIAL_TREE_WIDTH_KEY = 'morvane.material-directory.tree-width';
+export const ACCOUNT_TREE_WIDTH_STORAGE_KEY = 'morvane.account-directory.tree-width';
+export const MATERIAL_TREE_WIDTH_STORAGE_KEY = 'morvane.material-directory.tree-width';
 export const CUSTOMER_BALANCE_ROWS_KEY = 'morvane.customerBalanceRowsCache.v3';
 
 /** Null for whatever is missing or can't be read. */

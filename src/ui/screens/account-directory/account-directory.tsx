@@ -12,10 +12,10 @@ import { DirectoryWindow } from '../../kits/directory/directory-window.tsx';
 import { Tree, useExpanded } from '../../kits/directory/tree.tsx';
 import { NothingListed } from '../../kits/use-list.tsx';
 import { useLookupSearch } from '../../lookups.ts';
-import { ACCOUNT_TREE_WIDTH_KEY } from '../../page-storage.ts';
+import { ACCOUNT_TREE_WIDTH_STORAGE_KEY } from '../../page-storage.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { AccountTools, treeOfAccounts, useAccounts, useRequestedParties } from './account-list.tsx';
-import { accountTree, findAccounts, isListedParty, type AccountNode } from './account-tree.ts';
+import { accountTree, findAccounts, matchesDirectoryPartyFilter, type AccountNode } from './account-tree.ts';
 
 function openCard({ account }: AccountNode): void {
   const { id, accountNumber, accountName, parentAccountName, finalAccountName, currencyName } = account;
@@ -56,7 +56,7 @@ export function AccountDirectory({ onClose }: ScreenProps) {
   const [isDeleting, setDeleting] = useState(false);
 
   const visible = useMemo(
-    () => (partyType === '' ? nodes : nodes.filter((node) => isListedParty(node, partyType))),
+    () => (partyType === '' ? nodes : nodes.filter((node) => matchesDirectoryPartyFilter(node, partyType))),
     [nodes, partyType],
   );
   const tree = useMemo(() => accountTree(nodes, visible), [nodes, visible]);
@@ -126,7 +126,7 @@ export function AccountDirectory({ onClose }: ScreenProps) {
       treeLabel={treeLabel}
       contentLabel={`محتوى ${title}`}
       resized="شجرة الحسابات"
-      widthKey={ACCOUNT_TREE_WIDTH_KEY}
+      widthKey={ACCOUNT_TREE_WIDTH_STORAGE_KEY}
       tree={
         <Tree
           {...shared}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AccountCard } from '../../../contract/records.ts';
 import { treeRows } from '../../kits/directory/tree-rows.ts';
-import { accountNode, accountTree, findAccounts, isListedParty } from './account-tree.ts';
+import { accountNode, accountTree, findAccounts, matchesDirectoryPartyFilter } from './account-tree.ts';
 
 const chart = (...accounts: [number: string, name: string, parent?: string, partyType?: string][]) =>
   accounts.map(([accountNumber, accountName, parentAccountName = '', partyType = ''], index) =>
@@ -48,7 +48,7 @@ test('customers and suppliers stand at the top when their parents are neither', 
   expect(
     drawn(
       nodes,
-      nodes.filter((node) => isListedParty(node, 'party-card')),
+      nodes.filter((node) => matchesDirectoryPartyFilter(node, 'party-card')),
     ),
   ).toBe('99 121 -121001');
 });

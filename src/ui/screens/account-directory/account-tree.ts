@@ -33,7 +33,7 @@ const searchText = ({ code, label, parentName, account }: AccountNode): string =
 export const hasPartyRole = ({ account }: AccountNode): boolean => matchesPartyType(account, 'party-card');
 
 /** Customers and suppliers are also those whose number or name says so. */
-export const isListedParty = ({ account }: AccountNode, filter: string): boolean =>
+export const matchesDirectoryPartyFilter = ({ account }: AccountNode, filter: string): boolean =>
   filter === 'party-card'
     ? ['customer', 'supplier', 'customer-supplier'].includes(resolvePartyType(account))
     : matchesPartyType(account, filter);
@@ -66,7 +66,7 @@ export function accountTree(
     nodesByLabel.set(node.label, node);
     if (node.code !== '') nodesByCode.set(node.code, node);
   }
-  const parentByCode = (node: AccountNode): AccountNode | undefined => {
+  const findTreeParentByCode = (node: AccountNode): AccountNode | undefined => {
     for (let length = node.code.length - 1; length > 0; length -= 1) {
       const parent = nodesByCode.get(node.code.slice(0, length));
       if (parent) return parent;
@@ -78,7 +78,8 @@ export function accountTree(
   const roots: AccountNode[] = [];
   const children = new Map<AccountNode, AccountNode[]>();
   for (const node of visible) {
-    const parent = (node.parentName !== '' && nodesByLabel.get(node.parentName)) || parentByCode(node);
+    const parent =
+      (node.parentName !== '' && nodesByLabel.get(node.parentName)) || findTreeParentByCode(node);
     if (!parent || parent === node || !shown.has(parent)) roots.push(node);
     else if (children.has(parent)) children.get(parent)!.push(node);
     else children.set(parent, [node]);
