@@ -1,30 +1,12 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { AccountCard } from '../../../contract/records.ts';
+import { accountCard } from '../../testing.ts';
 
-const account = (
-  id: number,
-  accountNumber: string,
-  accountName: string,
-  parentAccountName = '',
-): AccountCard => ({
-  id,
-  accountNumber,
-  accountName,
-  parentAccountName,
-  finalAccountName: 'الميزانية',
-  currencyName: 'USD',
-  requireCostCenter: false,
-  defaultCostCenterId: '',
-  defaultCostCenter: '',
-  partyType: '',
-  renewalDate: '2027-01-01',
-  notes: '',
-});
 const accounts = [
-  account(1, '2', 'المطاليب'),
-  account(2, '221', 'الموردون', 'المطاليب'),
-  account(7, '221001', 'مورد رقم 1', 'الموردون'),
+  accountCard(1, '2', 'المطاليب'),
+  accountCard(2, '221', 'الموردون', 'المطاليب'),
+  accountCard(7, '221001', 'مورد رقم 1', 'الموردون'),
 ];
 const size = { width: 760, height: 450 };
 const host = {

@@ -1,35 +1,22 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { AccountCard } from '../../../contract/records.ts';
+import { accountCard } from '../../testing.ts';
 
-const account = (
-  id: number,
-  accountNumber: string,
-  accountName: string,
-  parentAccountName = '',
-  partyType = '',
-): AccountCard => ({
-  id,
-  accountNumber,
-  accountName,
-  parentAccountName,
-  finalAccountName: 'الميزانية',
-  currencyName: 'USD',
-  requireCostCenter: false,
-  defaultCostCenterId: '',
-  defaultCostCenter: '',
-  partyType,
-  renewalDate: '',
-  notes: '',
-});
 const chart = [
-  account(1, '1', 'الاصول'),
-  account(2, '13', 'الأموال الجاهزة', 'الاصول'),
-  account(3, '131', 'الصندوق', 'الأموال الجاهزة'),
-  account(4, '132', 'البنك', 'الأموال الجاهزة'),
-  account(5, '2', 'المطاليب'),
-  account(6, '221', 'الموردون', 'المطاليب'),
-  account(7, '221001', 'شركة الأمانة والإخلاص للتجارة العامة والاستيراد والتصدير', 'الموردون', 'supplier'),
+  accountCard(1, '1', 'الاصول'),
+  accountCard(2, '13', 'الأموال الجاهزة', 'الاصول'),
+  accountCard(3, '131', 'الصندوق', 'الأموال الجاهزة'),
+  accountCard(4, '132', 'البنك', 'الأموال الجاهزة'),
+  accountCard(5, '2', 'المطاليب'),
+  accountCard(6, '221', 'الموردون', 'المطاليب'),
+  accountCard(
+    7,
+    '221001',
+    'شركة الأمانة والإخلاص للتجارة العامة والاستيراد والتصدير',
+    'الموردون',
+    'supplier',
+  ),
 ];
 const listOf = (accounts: AccountCard[]) => ({ ok: true as const, count: accounts.length, accounts });
 
@@ -136,8 +123,8 @@ test('a chart of 20,000 accounts opens at once and is searched as one types', as
   const accounts = Array.from({ length: 20_000 }, (_, index) => {
     const group = Math.floor(index / 100) + 100;
     return index % 100 === 0
-      ? account(index + 1, `${group}`, `مجموعة ${group}`)
-      : account(index + 1, `${group}${100 + (index % 100)}`, `حساب ${index}`, `مجموعة ${group}`);
+      ? accountCard(index + 1, `${group}`, `مجموعة ${group}`)
+      : accountCard(index + 1, `${group}${100 + (index % 100)}`, `حساب ${index}`, `مجموعة ${group}`);
   });
   const { page } = await openPage('account-directory', { listAccountCards: listOf(accounts) });
   await page.getByText('مجموعة 100').waitFor();

@@ -1,21 +1,12 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { WarehouseCard } from '../../../contract/records.ts';
+import { warehouseCard } from '../../testing.ts';
 
-const warehouse = (id: number, warehouseName: string, keeperName = ''): WarehouseCard => ({
-  id,
-  warehouseNumber: `W-${id}`,
-  warehouseName,
-  keeperName,
-  phone: '0944',
-  address: 'حلب',
-  notes: 'قديم',
-  isActive: true,
-});
 const warehouses = [
-  warehouse(1, 'الرئيسي', 'سامر'),
-  warehouse(4, 'الفرع الشمالي'),
-  warehouse(9, 'فرع الساحل'),
+  warehouseCard(1, 'الرئيسي', 'سامر'),
+  warehouseCard(4, 'الفرع الشمالي'),
+  warehouseCard(9, 'فرع الساحل'),
 ];
 const listed = { ok: true as const, count: 3, warehouses };
 const saved = { ok: true as const, queued: false as const, offline: false as const };

@@ -1,21 +1,12 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { WarehouseCard } from '../../../contract/records.ts';
+import { warehouseCard } from '../../testing.ts';
 
-const warehouse = (id: number, warehouseName: string, keeperName: string): WarehouseCard => ({
-  id,
-  warehouseNumber: `W-${id}`,
-  warehouseName,
-  keeperName,
-  phone: '',
-  address: 'حلب',
-  notes: '',
-  isActive: true,
-});
 const warehouses = [
-  warehouse(1, 'الرئيسي', 'سامر'),
-  warehouse(2, 'الفرع', 'ليلى'),
-  warehouse(5, 'الساحل', 'سامر'),
+  warehouseCard(1, 'الرئيسي', 'سامر'),
+  warehouseCard(2, 'الفرع', 'ليلى'),
+  warehouseCard(5, 'الساحل', 'سامر'),
 ];
 const host = { listWarehouseCards: { ok: true as const, count: 3, warehouses } };
 const picked = (id: number) => {
