@@ -9,7 +9,7 @@ import { offlineHandlers } from './offline.ts';
 import { popupHandlers } from './popups.ts';
 import { openingHandlers } from './window-openings.ts';
 
-/** The settings of document patterns have no service yet. */
+/** Pages ask for document patterns already, and go on without them until their service is here. */
 type Unanswered = 'getDocumentPatterns';
 
 const handlers: Handlers<Omit<BridgeRequests, Unanswered>> = {
