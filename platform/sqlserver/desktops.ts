@@ -1,10 +1,22 @@
 /**
  * What the programs of this computer tell each other in the server's folder. Each leaves its process id there: while
  * one of them runs the server stays, though their pools close every connection when the user pauses. Whoever starts
- * the server notes its port and build.
+ * the server notes its port and build, and the server leaves the key with which its user signs in.
  */
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+
+export const folderFrom = (environment: NodeJS.ProcessEnv): string =>
+  environment['MSSQL_DATA_DIR'] || join(homedir(), '.morvane', 'sql-server');
+
+export const localLogin = 'local';
+export const localKeyOf = (folder: string): string => join(folder, 'local.key');
+
+/** Whoever can read the key is the local user. */
+export function localCredentials(folder: string): { user: string; password: string } {
+  return { user: localLogin, password: readFileSync(localKeyOf(folder), 'utf8').trim() };
+}
 
 const desktopsOf = (folder: string): string => join(folder, 'desktops');
 const serverNoteOf = (folder: string): string => join(folder, 'server.json');

@@ -1,10 +1,9 @@
 /**
  * The local SQL Server as a process. MSSQL_TCP_PORT (1433; 0 takes any free port), MSSQL_DATA_DIR and
- * MSSQL_SA_PASSWORD set it up; MSSQL_IDLE_SECONDS ends it after that time without a connection and without a program that uses it.
+ * MSSQL_SA_PASSWORD set it up; MSSQL_IDLE_SECONDS ends it after that time without a connection and without a program
+ * that uses it.
  */
-import { homedir } from 'node:os';
-import { join } from 'node:path';
-import { readServerNote, someDesktopRuns } from './desktops.ts';
+import { folderFrom, readServerNote, someDesktopRuns } from './desktops.ts';
 import { startServer, type ListeningServer } from './listen.ts';
 
 const { env } = process;
@@ -40,7 +39,7 @@ async function end(): Promise<void> {
 process.on('SIGTERM', () => void end());
 process.on('SIGINT', () => void end());
 
-const folder = env['MSSQL_DATA_DIR'] || join(homedir(), '.morvane', 'sql-server');
+const folder = folderFrom(env);
 const idleSeconds = Number(env['MSSQL_IDLE_SECONDS'] || 0);
 const endUnused = (): void => void (someDesktopRuns(folder) || end());
 try {

@@ -1,13 +1,11 @@
 /** Who may open a session, and on which database. */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, writeFileSync } from 'node:fs';
 import type { OpenDatabase } from './context.ts';
+import { localCredentials, localKeyOf, localLogin } from './desktops.ts';
 import type { Server } from './server.ts';
 import { newSession } from './sessions.ts';
 import { SqlError, type Session } from './types.ts';
-
-export const localLogin = 'local';
 
 export interface Credentials {
   user: string;
@@ -15,15 +13,15 @@ export interface Credentials {
   database: string;
 }
 
-/** Whoever can read this file is the local user. Made on the first start. */
+/** Made on the first start. */
 export function readLocalKey(folder: string): string {
-  const path = join(folder, 'local.key');
+  const path = localKeyOf(folder);
   if (!existsSync(path)) {
     writeFileSync(path, randomBytes(32).toString('base64url'), { mode: 0o600, flag: 'wx' });
   }
-  const key = readFileSync(path, 'utf8').trim();
-  if (key.length < 32) throw new Error(`${path} holds no key. Delete it to have a new one made.`);
-  return key;
+  const { password } = localCredentials(folder);
+  if (password.length < 32) throw new Error(`${path} holds no key. Delete it to have a new one made.`);
+  return password;
 }
 
 const digest = (text: string): Buffer => createHash('sha256').update(text).digest();

@@ -4,10 +4,10 @@
  * program uses and a few neighbours, and names every other one as missing.
  */
 import { readFileSync } from 'node:fs';
-import { homedir, hostname } from 'node:os';
-import { join } from 'node:path';
+import { hostname } from 'node:os';
 import { Connection, Request } from 'tedious';
 import { readAddress } from './address.ts';
+import { folderFrom, localCredentials } from './desktops.ts';
 
 interface Options {
   server: string;
@@ -116,9 +116,10 @@ function fillIn(text: string, variables: Map<string, string>): string {
 function credentials({ user }: Options, local: boolean): { userName: string; password: string } {
   if (user !== null) return { userName: user, password: env['SQLCMDPASSWORD'] ?? '' };
   if (!local) refuse('Windows authentication reaches the server of this computer only. Use -U.');
-  const folder = env['MSSQL_DATA_DIR'] || join(homedir(), '.morvane', 'sql-server');
+  const folder = folderFrom(env);
   try {
-    return { userName: 'local', password: readFileSync(join(folder, 'local.key'), 'utf8').trim() };
+    const { user: userName, password } = localCredentials(folder);
+    return { userName, password };
   } catch {
     return refuse(`the key of the local user can't be read from ${folder}.`);
   }

@@ -108,11 +108,11 @@ it.skipIf(process.platform === 'win32')(
 );
 
 it.skipIf(process.platform === 'win32')(
-  'starts the server again when it dies, and replaces the one of an older program',
+  'starts the server again when it dies, and replaces one of an older program or on another port',
   async () => {
     const port = await freePort();
     const folder = join(userData, 'second');
-    const environment = { ...process.env, MSSQL_DATA_DIR: folder, MSSQL_IDLE_SECONDS: '1' };
+    const environment = { ...process.env, MSSQL_DATA_DIR: folder, MSSQL_IDLE_SECONDS: '60' };
     const options = { server: `.,${port}`, instance: '', userData, programs, environment };
     const older = await startProcess(join(programs, 'sqlserver.js'), folder, {
       environment: { MSSQL_TCP_PORT: String(port) },
@@ -130,6 +130,12 @@ it.skipIf(process.platform === 'win32')(
     rmSync(join(folder, 'desktops', String(process.pid)));
     await startLocalServer(options);
     expect(build()).not.toBe('older');
+
+    rmSync(join(folder, 'desktops', String(process.pid)));
+    const other = await freePort();
+    environment.MSSQL_IDLE_SECONDS = '1';
+    await startLocalServer({ ...options, server: `.,${other}` });
+    expect(readServerNote(folder)?.port, 'the settings name another port').toBe(other);
 
     await startLocalServer({ ...options, server: 'books.example' });
     rmSync(join(folder, 'desktops', String(process.pid)));

@@ -9,7 +9,7 @@ import { connect } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readAddress } from './address.ts';
-import { noteDesktop, noteServer, readServerNote, someDesktopRuns } from './desktops.ts';
+import { localCredentials, noteDesktop, noteServer, readServerNote, someDesktopRuns } from './desktops.ts';
 
 export interface LocalServerOptions {
   /** As the settings hold them. */
@@ -68,7 +68,7 @@ export async function startLocalServer(
   if (!(await answers(port))) await start(server);
   kept = server;
   void keepRunning(server);
-  return () => ({ user: 'local', password: readFileSync(join(folder, 'local.key'), 'utf8').trim() });
+  return () => localCredentials(folder);
 }
 
 /** The first-run set-up runs `sqlcmd`; where none is installed, the small one takes its place. */
@@ -101,13 +101,16 @@ function buildOf(program: string): string {
   return `${mtimeMs} ${size}`;
 }
 
-/** After an update, the server of the program before may still wait for desktops. Each look gives it leave to end. */
+/**
+ * After an update, or when the settings name another port, the server of the program before may still wait for
+ * desktops. Each look gives it leave to end.
+ */
 async function replaceOlder({ program, port, folder }: LocalServer): Promise<void> {
   const note = readServerNote(folder);
-  if (note?.port !== port || note.build === buildOf(program)) return;
-  noteServer(folder, { port, build: null });
+  if (!note || (note.port === port && note.build === buildOf(program))) return;
+  noteServer(folder, { port: note.port, build: null });
   const deadline = performance.now() + timeToEnd;
-  while ((await answers(port)) && performance.now() < deadline) await pause(20);
+  while ((await answers(note.port)) && performance.now() < deadline) await pause(20);
 }
 
 /** Two desktops may start together, and a server that ends holds its folder for a moment longer than its port. */

@@ -9,9 +9,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sql from 'mssql';
-import { runs } from './desktops.ts';
+import { localLogin, runs } from './desktops.ts';
 import { startServer } from './listen.ts';
-import { localLogin } from './sign-in.ts';
 
 export interface TestServer {
   port: number;
