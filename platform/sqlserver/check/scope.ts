@@ -78,7 +78,7 @@ export interface Compilation {
   readonly reads: Plan['reads'];
   /** Views and WITH names hand the addresses of their rows on. */
   readonly writable: boolean;
-  /** A hint asks for the write turn although the statement only reads. */
+  /** The statement takes the write turn though it only reads: a hint asks for it, or a sequence gives a number. */
   exclusive: boolean;
   aliases: number;
 }
