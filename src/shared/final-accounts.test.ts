@@ -103,7 +103,12 @@ describe('rows from documents', () => {
         rows: [{ item: 'شاي', quantity: 10, cost: 4 }],
       },
     ],
-    sales: [invoice(1, 50), invoice(2, 9), invoice(3, 9, { documentStatus: 'quotation' })],
+    sales: [
+      invoice(1, 50),
+      invoice(2, 9),
+      invoice(3, 9, { documentStatus: 'quotation' }),
+      invoice(4, 9, { invoiceDate: '2027-01-01' }),
+    ],
   };
   const derived = buildDocumentTradingRows(
     documents,

@@ -420,19 +420,7 @@ export function buildDocumentTradingRows(
 }
 
 export function computeClosingStockValue(documents: StockDocuments, date: unknown): number {
-  const upTo = <Document extends StockDocument>(
-    list: readonly Document[] | undefined,
-    field: 'entryDate' | 'invoiceDate' | 'operationDate',
-  ) => (list ?? []).filter((document) => isDateWithinRange(document[field], '', date));
-  const stock = replayInventoryCosts({
-    beginningInventory: upTo(documents.beginningInventory, 'entryDate'),
-    purchases: upTo(documents.purchases, 'invoiceDate'),
-    transfers: upTo(documents.transfers, 'operationDate'),
-    manufacturing: upTo(documents.manufacturing, 'operationDate'),
-    sales: upTo(documents.sales, 'invoiceDate'),
-    returnPurchases: upTo(documents.returnPurchases, 'invoiceDate'),
-    returnSales: upTo(documents.returnSales, 'invoiceDate'),
-  });
+  const stock = replayInventoryCosts(documents, (day) => isDateWithinRange(day, '', date));
   return Math.max(
     stockBucketsOf(stock).reduce((total, bucket) => total + bucket.value, 0),
     0,

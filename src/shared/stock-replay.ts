@@ -180,7 +180,11 @@ interface StockEvent {
   run(stock: WarehouseStockMap): void;
 }
 
-export function replayInventoryCosts(documents: StockDocuments): WarehouseStockMap {
+/** `isCounted` tells by their days which documents to take; without it all are taken. */
+export function replayInventoryCosts(
+  documents: StockDocuments,
+  isCounted: (day: unknown) => boolean = () => true,
+): WarehouseStockMap {
   const events: StockEvent[] = [];
   const collect = <Document extends StockDocument>(
     list: readonly Document[] | undefined,
@@ -189,6 +193,7 @@ export function replayInventoryCosts(documents: StockDocuments): WarehouseStockM
     actions: (document: Document) => StockEvent['run'][],
   ) => {
     for (const document of list ?? []) {
+      if (!isCounted(document[dateField])) continue;
       const key = [
         cleanText(document[dateField]),
         String(order).padStart(3, '0'),
