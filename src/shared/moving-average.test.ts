@@ -1,66 +1,20 @@
 import { describe, expect, test } from 'vitest';
 import { replayMovingWeightedAverage } from './moving-average.ts';
-import {
-  makeSourceCostKey,
-  STOCK_SOURCE_TYPES,
-  type StockCostEvent,
-  type StockCostSourceType,
-} from './stock-events.ts';
+import type { StockCostEvent, StockCostSourceType } from './stock-events.ts';
 import { createRandom } from './testing/random.ts';
+import { makeStockEvent } from './testing/stock-event.ts';
 
 let lastId = 0;
 
-/** A movement of material 1 in warehouse 1 on a day of August. */
+/** On a day of August. */
 function event(
   sourceType: StockCostSourceType,
   day: number,
   baseQuantity: number,
   more: Partial<StockCostEvent> & { cost?: number } = {},
 ): StockCostEvent {
-  const id = (lastId += 1);
-  const { direction, priority, subOrder, costKind } = STOCK_SOURCE_TYPES[sourceType];
-  return {
-    movementKey: `${sourceType}:${id}`,
-    sourceType,
-    sourceId: id,
-    documentId: id,
-    sourceLineId: id,
-    sourceNumber: '',
-    postingDate: `2026-08-${String(day).padStart(2, '0')}`,
-    createdAt: '',
-    sourcePriority: priority,
-    subOrder,
-    lineNo: 1,
-    direction,
-    materialId: 1,
-    materialKey: 'id:1',
-    itemName: '',
-    enteredUnitName: '',
-    baseUnitName: '',
-    conversionFactor: 1,
-    enteredQuantity: baseQuantity,
-    baseQuantity,
-    conversionSource: 'configured',
-    warehouseId: 1,
-    warehouseName: '',
-    warehouseKey: 'id:1',
-    currencyName: 'USD',
-    exchangeRate: 1,
-    hasExplicitUnitCost: more.cost !== undefined,
-    explicitUnitCostBase: more.cost ?? 0,
-    explicitCostSource: more.cost === undefined ? '' : `${sourceType}-cost`,
-    fallbackUnitCostBase: 0,
-    sourceCostKey: costKind ? makeSourceCostKey(costKind, id) : '',
-    originalCostKey: '',
-    originalSourceLineId: null,
-    sourceUnitPrice: 0,
-    sourceLineTotal: 0,
-    transferGroupKey: '',
-    manufacturingGroupKey: '',
-    allocationPercent: 0,
-    extraCostBase: 0,
-    ...more,
-  };
+  const postingDate = `2026-08-${String(day).padStart(2, '0')}`;
+  return makeStockEvent(sourceType, (lastId += 1), baseQuantity, { postingDate, ...more });
 }
 const buy = (day: number, quantity: number, cost?: number) => event('purchase', day, quantity, { cost });
 const sell = (day: number, quantity: number) => event('sale', day, quantity);
