@@ -10,12 +10,10 @@ interface ChartAccount {
 }
 
 /** The account whose number is the longest beginning of this one; "00" for other numbers that begin with 0. */
-export function findParentAccountByNumber<Account extends ChartAccount>(
-  accountNumber: unknown,
-  accounts: readonly Account[],
+export function findParentAccountByNumber<Account>(
+  number: string,
+  byNumber: ReadonlyMap<string, Account>,
 ): Account | undefined {
-  const number = cleanText(accountNumber);
-  const byNumber = indexFirst(accounts, (account) => cleanText(account.accountNumber));
   const hangsBelowRoot = number.startsWith('0') && number !== '00';
   return (
     findParentAccountByNumberPrefix(number, byNumber) ?? (hangsBelowRoot ? byNumber.get('00') : undefined)
@@ -33,7 +31,8 @@ export function inferAccountCardRelations(
   chosen: { parentAccountName?: unknown; finalAccountName?: unknown },
   accounts: readonly ChartAccount[],
 ): AccountRelations {
-  const parent = findParentAccountByNumber(accountNumber, accounts);
+  const byNumber = indexFirst(accounts, (account) => cleanText(account.accountNumber));
+  const parent = findParentAccountByNumber(cleanText(accountNumber), byNumber);
   return {
     parentAccountName: cleanText(parent?.accountName) || cleanText(chosen.parentAccountName),
     finalAccountName:

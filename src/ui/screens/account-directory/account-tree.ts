@@ -1,6 +1,7 @@
 /** The chart of accounts as a tree. Only the branches that are looked at are sorted: a chart may hold 20,000 accounts. */
 
 import type { AccountCard } from '../../../contract/records.ts';
+import { findParentAccountByNumber } from '../../../shared/account-relations.ts';
 import { matchesPartyType, resolvePartyType } from '../../../shared/accounts.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 
@@ -35,7 +36,7 @@ export const hasPartyRole = ({ account }: AccountNode): boolean => matchesPartyT
 /** Customers and suppliers are also those whose number or name says so. */
 export const matchesDirectoryPartyFilter = ({ account }: AccountNode, filter: string): boolean =>
   filter === 'party-card'
-    ? ['customer', 'supplier', 'customer-supplier'].includes(resolvePartyType(account))
+    ? matchesPartyType({ partyType: resolvePartyType(account) }, filter)
     : matchesPartyType(account, filter);
 
 export function findAccounts(nodes: readonly AccountNode[], search: string): readonly AccountNode[] {
@@ -66,20 +67,14 @@ export function accountTree(
     nodesByLabel.set(node.label, node);
     if (node.code !== '') nodesByCode.set(node.code, node);
   }
-  const findTreeParentByCode = (node: AccountNode): AccountNode | undefined => {
-    for (let length = node.code.length - 1; length > 0; length -= 1) {
-      const parent = nodesByCode.get(node.code.slice(0, length));
-      if (parent) return parent;
-    }
-    return node.code !== '00' && node.code.startsWith('0') ? nodesByCode.get('00') : undefined;
-  };
 
   const shown = new Set(visible);
   const roots: AccountNode[] = [];
   const children = new Map<AccountNode, AccountNode[]>();
   for (const node of visible) {
     const parent =
-      (node.parentName !== '' && nodesByLabel.get(node.parentName)) || findTreeParentByCode(node);
+      (node.parentName !== '' && nodesByLabel.get(node.parentName)) ||
+      findParentAccountByNumber(node.code, nodesByCode);
     if (!parent || parent === node || !shown.has(parent)) roots.push(node);
     else if (children.has(parent)) children.get(parent)!.push(node);
     else children.set(parent, [node]);
