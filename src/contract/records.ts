@@ -1,4 +1,5 @@
 /** Records that more than one family of requests or events carries. A family's own records stand in its own file. */
+import type { DocumentPatternGroup, DocumentPatternType } from '../shared/document-vocabulary.ts';
 import type { PatternAccountSlot } from '../shared/invoice-calculation.ts';
 
 /** What the program saves and deletes as one piece. */
@@ -128,22 +129,6 @@ export interface Currency {
   rate: string;
   isBase: boolean;
 }
-
-export type DocumentPatternGroup = 'invoices' | 'standardInvoices' | 'vouchers';
-
-export type DocumentPatternType =
-  | 'purchase'
-  | 'sales'
-  | 'purchaseReturn'
-  | 'salesReturn'
-  | 'readyProductIn'
-  | 'rawMaterialsOut'
-  | 'beginningInventory'
-  | 'endingInventory'
-  | 'opening'
-  | 'receipt'
-  | 'payment'
-  | 'journal';
 
 /** A document type that the firm defined, or one of the twelve that come with the program. */
 export interface DocumentPattern {

@@ -27,11 +27,13 @@ export const session: Session = {
 /** Empty while no company is open. */
 export const getActiveDatabaseName = (): string => session.activeDatabase?.database.trim() ?? '';
 
+export const sessionEnded = (): Error => new Error('انتهت جلستك. سجّل الدخول من جديد.');
+
 /** For whoever reads or changes the books. An administrator can end a session while its windows are still open. */
 export function requireActiveDatabaseName(): string {
   const name = getActiveDatabaseName();
   if (!name) throw new Error('No open database');
-  if (!session.activeUserName) throw new Error('انتهت جلستك. سجّل الدخول من جديد.');
+  if (!session.activeUserName) throw sessionEnded();
   return name;
 }
 

@@ -1,5 +1,9 @@
 /** The document patterns that come with the program, and where a company keeps its own. */
-import { DOCUMENT_TYPES_BY_GROUP } from './document-vocabulary.ts';
+import {
+  DOCUMENT_TYPES_BY_GROUP,
+  type DocumentPatternGroup,
+  type DocumentPatternType,
+} from './document-vocabulary.ts';
 import { cleanText } from './values.ts';
 
 export const DOCUMENT_PATTERNS_SETTING_KEY = 'document_patterns_v2';
@@ -22,11 +26,9 @@ export const DOCUMENT_PATTERN_SYSTEM_TYPES = {
   receipt: 'receipt',
   payment: 'payment',
   journal: 'journal',
-} as const;
+} as const satisfies Record<string, DocumentPatternType>;
 
 type SystemPatternId = keyof typeof DOCUMENT_PATTERN_SYSTEM_TYPES;
-type PatternDocumentType = (typeof DOCUMENT_PATTERN_SYSTEM_TYPES)[SystemPatternId];
-type PatternGroup = keyof typeof DOCUMENT_TYPES_BY_GROUP;
 
 export const DOCUMENT_PATTERN_TYPES: ReadonlySet<string> = new Set(
   Object.values(DOCUMENT_PATTERN_SYSTEM_TYPES),
@@ -34,9 +36,9 @@ export const DOCUMENT_PATTERN_TYPES: ReadonlySet<string> = new Set(
 
 export const DOCUMENT_PATTERN_GROUP_BY_TYPE = Object.fromEntries(
   Object.entries(DOCUMENT_TYPES_BY_GROUP).flatMap(([group, types]) =>
-    types.map(({ value }) => [value, group as PatternGroup]),
+    types.map(({ value }) => [value, group as DocumentPatternGroup]),
   ),
-) as Record<PatternDocumentType, PatternGroup>;
+) as Record<DocumentPatternType, DocumentPatternGroup>;
 
 export const INVOICE_DOCUMENT_PATTERN_IDS: ReadonlySet<string> = new Set([
   'purchase',

@@ -92,6 +92,9 @@ export const DOCUMENT_TYPES_BY_GROUP = {
   ],
 } as const;
 
+export type DocumentPatternGroup = keyof typeof DOCUMENT_TYPES_BY_GROUP;
+export type DocumentPatternType = (typeof DOCUMENT_TYPES_BY_GROUP)[DocumentPatternGroup][number]['value'];
+
 /** Invoice line fields that a pattern can show. */
 export const INVOICE_PATTERN_FIELDS = INVOICE_FIELDS.map((field) => ({
   ...field,

@@ -1,6 +1,7 @@
 /** What every document window asks the host for, and how it says that a document was saved. */
 
-import type { DocumentPattern, DocumentPatternType } from '../contract/records.ts';
+import type { DocumentPattern } from '../contract/records.ts';
+import type { DocumentPatternType } from '../shared/document-vocabulary.ts';
 import {
   currencyOptionsWithBase,
   normalizeCurrencyCode,

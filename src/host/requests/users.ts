@@ -22,7 +22,7 @@ import { withActiveCompanyClient } from '../../data/clients.ts';
 import { sendEvent } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { isOfflineNetworkError } from '../../data/server/failures.ts';
-import { getActiveDatabaseName, session } from '../../data/session.ts';
+import { getActiveDatabaseName, session, sessionEnded } from '../../data/session.ts';
 import { cleanText } from '../../shared/values.ts';
 import { afterLastWorkWindow, closeWorkspaceWindows } from '../windows/company-guard.ts';
 import { answer, type Handlers } from './handlers.ts';
@@ -120,9 +120,7 @@ function asAdmin<Result>(
 ): Promise<Result> {
   assertAdmin(session.activeUser);
   return withActiveCompanyClient(async (client) => {
-    if (!(await touchSession(client, getActiveUserSession()))) {
-      throw new Error('انتهت جلستك. سجّل الدخول من جديد.');
-    }
+    if (!(await touchSession(client, getActiveUserSession()))) throw sessionEnded();
     return work(client, getIdentityContext());
   });
 }
