@@ -18,7 +18,7 @@ import {
 } from '../schema/engine/form.ts';
 import { prepareTables } from '../schema/engine/prepare-tables.ts';
 import { isCompanyDatabaseName } from '../shared/company-files.ts';
-import { normalizeCurrencyCode } from '../shared/currencies.ts';
+import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { cleanText } from '../shared/values.ts';
 import { removeAbandonedDatabases } from './company-databases.ts';
 import { moveDatabaseFirst } from './database-names.ts';

@@ -11,7 +11,7 @@ import { prepareTables } from '../schema/engine/prepare-tables.ts';
 import { ensureManagedViews } from '../schema/managed-views.ts';
 import { assertSqlServerClientStructure } from '../schema/structure-audit.ts';
 import { appUsers, companyProfile } from '../schema/users.ts';
-import { normalizeCurrencyCode } from '../shared/currencies.ts';
+import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { cleanText } from '../shared/values.ts';
 import { COMPANY_COLUMNS, ensureAppSchema, mapCompanyRow, type CompanyRow } from './catalog.ts';
 import {

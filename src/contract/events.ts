@@ -1,6 +1,6 @@
 /** What the host tells windows without being asked. Listeners treat a notice as a prompt to read again, and never count. */
 
-import type { PostingSourceType } from '../shared/posting-rules.ts';
+import type { PostingSourceType } from '../shared/documents/posting-rules.ts';
 import type {
   AccountPickerSelection,
   CostCenterPickerSelection,

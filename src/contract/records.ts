@@ -1,6 +1,6 @@
 /** Records that more than one family of requests or events carries. A family's own records stand in its own file. */
-import type { DocumentPatternGroup, DocumentPatternType } from '../shared/document-vocabulary.ts';
-import type { PatternAccountSlot } from '../shared/invoice-calculation.ts';
+import type { DocumentPatternGroup, DocumentPatternType } from '../shared/documents/document-vocabulary.ts';
+import type { PatternAccountSlot } from '../shared/documents/invoice-calculation.ts';
 
 /** What the program saves and deletes as one piece. */
 export type DocumentKind =

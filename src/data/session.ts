@@ -1,6 +1,6 @@
 /** Who works with which company on this desktop. Signing in and out changes it; everybody reads it. */
 import type { CompanyFile, UserSummary } from '../contract/records.ts';
-import { normalizeCurrencyCode } from '../shared/currencies.ts';
+import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 
 export interface Session {
   activeDatabase: CompanyFile | null;

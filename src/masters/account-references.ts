@@ -2,8 +2,8 @@
 import type { AccountCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { ensureCompanySettingSchema } from '../schema/settings.ts';
-import { accountLabel } from '../shared/accounts.ts';
-import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/stored-references.ts';
+import { accountLabel } from '../shared/accounts/accounts.ts';
+import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
 import { cleanText, parseStoredJsonObject, plainNumber } from '../shared/values.ts';
 import { findReference, renameReferences, type StoredReference } from './references.ts';
 

@@ -4,9 +4,9 @@ import { withCompanyClient } from '../data/clients.ts';
 import type { SqlRow } from '../data/server/client.ts';
 import { getBaseCurrencyName } from '../data/session.ts';
 import { ensureCurrencySchema } from '../schema/currencies.ts';
-import { RATE_DECIMALS } from '../shared/currency-rates.ts';
-import { normalizeCurrencyCode } from '../shared/currencies.ts';
-import { getCurrencyCacheKey } from '../shared/stored-references.ts';
+import { RATE_DECIMALS } from '../shared/currencies/currency-rates.ts';
+import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
+import { getCurrencyCacheKey } from '../shared/documents/stored-references.ts';
 import { cleanText, isSetFlag, plainNumber } from '../shared/values.ts';
 
 export async function readCurrenciesFromDatabase(

@@ -2,7 +2,7 @@
 import { inTransaction } from '../data/clients.ts';
 import { markCompanySchemaReady } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { FINAL_ACCOUNT_NAMES } from '../shared/trial-balance.ts';
+import { FINAL_ACCOUNT_NAMES } from '../shared/accounts/trial-balance.ts';
 import { cleanText } from '../shared/values.ts';
 
 const { balanceSheet: BALANCE_SHEET, profitLoss: PROFIT_AND_LOSS, trading: TRADING } = FINAL_ACCOUNT_NAMES;

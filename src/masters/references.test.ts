@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
-import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/stored-references.ts';
+import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
 import { deleteAccountCard, saveAccountCard } from './accounts.ts';
 import { assertMaterialCanBeDeleted, updateMaterialReferencesForRename } from './stock-references.ts';
 import { deleteWarehouseCard, saveWarehouseCard } from './warehouses.ts';

@@ -1,5 +1,5 @@
 /** Currencies with the base currency, and the dated rates of their bulletins. */
-import { normalizeCurrencyCode } from '../shared/currencies.ts';
+import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { prepareCompanySchema } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { session } from '../data/session.ts';

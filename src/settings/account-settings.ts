@@ -2,7 +2,7 @@
 import type { AccountSetting, AccountSettingForm } from '../contract/master-data.ts';
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
-import { accountShortcutKey } from '../shared/accounts.ts';
+import { accountShortcutKey } from '../shared/accounts/accounts.ts';
 import { cleanText, wholeNumber } from '../shared/values.ts';
 import { getCompanySetting, saveCompanySetting } from './company-settings.ts';
 

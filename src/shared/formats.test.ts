@@ -11,7 +11,7 @@ import {
   parseEntryDecimal,
   parseNumberOrZero,
 } from './formats.ts';
-import { normalizeUnitName, preferredUnitLabel } from './units.ts';
+import { normalizeUnitName, preferredUnitLabel } from './stock/units.ts';
 
 type Case = [value: unknown, expected: string | number];
 

@@ -1,13 +1,13 @@
 /** What every document window asks the host for, and how it says that a document was saved. */
 
 import type { DocumentPattern } from '../contract/records.ts';
-import type { DocumentPatternType } from '../shared/document-vocabulary.ts';
+import type { DocumentPatternType } from '../shared/documents/document-vocabulary.ts';
 import {
   currencyOptionsWithBase,
   normalizeCurrencyCode,
   type CurrencyOptions,
-} from '../shared/currencies.ts';
-import { findDocumentPattern } from '../shared/document-patterns.ts';
+} from '../shared/currencies/currencies.ts';
+import { findDocumentPattern } from '../shared/documents/document-patterns.ts';
 import { ask, bridge } from './bridge.ts';
 
 /** The company's currencies for a select, the base currency first. Never empty. */

@@ -21,7 +21,7 @@ import {
 import { documentLabel, getOfflineDocumentDescriptor, isStockDocument } from '../saving/document-kinds.ts';
 import { getActiveDatabaseName } from '../session.ts';
 import { getOfflineSyncStatus, hasFailed, operationsOf, settleOfflineSyncState } from './sync-status.ts';
-import type { PostingSourceType } from '../../shared/posting-rules.ts';
+import type { PostingSourceType } from '../../shared/documents/posting-rules.ts';
 
 const NO_SAFE_COPY = 'هذه حركة قديمة ولا تتوفر نسخة آمنة لاستعادة البيانات قبل التعديل.';
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { DocumentKind } from '../../contract/records.ts';
 import { getLocalDeviceId } from '../../local/revisions.ts';
-import { normalizeCurrencyRatesForStorage } from '../../shared/currency-rates.ts';
+import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/currency-rates.ts';
 import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';

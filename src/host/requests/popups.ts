@@ -4,7 +4,7 @@ import type { popupRequests, PreviewPrintRequest } from '../../contract/applicat
 import type { BridgeEvents, EventName } from '../../contract/bridge.ts';
 import type { LookupPickerType } from '../../contract/events.ts';
 import type { PayloadOf } from '../../contract/forms.ts';
-import { classifyFinalAccountName } from '../../shared/trial-balance.ts';
+import { classifyFinalAccountName } from '../../shared/accounts/trial-balance.ts';
 import { cleanText } from '../../shared/values.ts';
 import { exportPreview, periodName, type PreviewFile } from '../preview-export.ts';
 import { findChildWindow } from '../windows/children.ts';

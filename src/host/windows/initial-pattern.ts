@@ -1,6 +1,6 @@
 /** The document pattern that an invoice page starts with. It comes with the address, so the first screen waits for nothing. */
 import type { DocumentPatternSettings } from '../../contract/records.ts';
-import type { DocumentPatternType } from '../../shared/document-vocabulary.ts';
+import type { DocumentPatternType } from '../../shared/documents/document-vocabulary.ts';
 
 type ReadSettings = () => Promise<DocumentPatternSettings>;
 let readSettings: ReadSettings | null = null;

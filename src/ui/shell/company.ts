@@ -2,7 +2,7 @@
 
 import { useEffect, useRef, useState } from 'react';
 import type { CompanyFile, DocumentPattern } from '../../contract/records.ts';
-import { listCustomDocumentPatterns } from '../../shared/document-patterns.ts';
+import { listCustomDocumentPatterns } from '../../shared/documents/document-patterns.ts';
 import { ask, bridge, useHostEvent } from '../bridge.ts';
 import { useOnFocus } from '../on-focus.ts';
 

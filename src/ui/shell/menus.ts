@@ -1,7 +1,7 @@
 /** The main menus: what stands in them, the company's own document types included. */
 
 import type { DocumentPattern } from '../../contract/records.ts';
-import type { DocumentPatternType } from '../../shared/document-vocabulary.ts';
+import type { DocumentPatternType } from '../../shared/documents/document-vocabulary.ts';
 import { cleanText } from '../../shared/values.ts';
 
 export interface MenuItem {

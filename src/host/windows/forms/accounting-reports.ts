@@ -1,7 +1,7 @@
 /** Accounting reports: a selector asks for the filters, a preview shows the report with them. */
-import { accountLabel } from '../../../shared/accounts.ts';
-import { classifyFinalAccountName } from '../../../shared/trial-balance.ts';
-import { INVENTORY_VALUATION_POLICIES } from '../../../shared/valuation-policies.ts';
+import { accountLabel } from '../../../shared/accounts/accounts.ts';
+import { classifyFinalAccountName } from '../../../shared/accounts/trial-balance.ts';
+import { INVENTORY_VALUATION_POLICIES } from '../../../shared/stock/valuation-policies.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { defineWindow, type WindowForm } from '../form.ts';
 import { flag, readFields } from './parts.ts';

@@ -1,7 +1,7 @@
 /** Reports on materials and manufacturing: selectors, and the reports that they open. */
 import { session } from '../../../data/session.ts';
-import { normalizeCurrencyCode } from '../../../shared/currencies.ts';
-import { materialLabel } from '../../../shared/materials.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { materialLabel } from '../../../shared/stock/materials.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ensureDatePickerWindow } from '../date-picker.ts';
 import { defineWindow, type WindowForm } from '../form.ts';

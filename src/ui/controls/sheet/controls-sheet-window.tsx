@@ -1,7 +1,7 @@
 /** Every control in its states, for the eye and for the tests. Only a development server shows this window. */
 
 import { useMemo, useState } from 'react';
-import { currencyOptionLabel } from '../../../shared/currencies.ts';
+import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
 import { formatAmount } from '../../../shared/formats.ts';
 import { findLookupMatches } from '../../../shared/lookup.ts';
 import { useWarehouseCards } from '../../lookups.ts';

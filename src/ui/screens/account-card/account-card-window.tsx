@@ -2,12 +2,12 @@
 
 import { useEffect, useMemo, useState } from 'react';
 import type { CostCenter } from '../../../contract/records.ts';
-import { inferAccountCardRelations } from '../../../shared/account-relations.ts';
-import { partyTypeLabel, resolvePartyType } from '../../../shared/accounts.ts';
-import { canCarryMovements } from '../../../shared/cost-centers.ts';
-import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies.ts';
-import { accountCardFormSignature } from '../../../shared/form-signatures.ts';
-import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from '../../../shared/trial-balance.ts';
+import { inferAccountCardRelations } from '../../../shared/accounts/account-relations.ts';
+import { partyTypeLabel, resolvePartyType } from '../../../shared/accounts/accounts.ts';
+import { canCarryMovements } from '../../../shared/accounts/cost-centers.ts';
+import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies/currencies.ts';
+import { accountCardFormSignature } from '../../../shared/documents/form-signatures.ts';
+import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from '../../../shared/accounts/trial-balance.ts';
 import { cleanText, wholeNumber } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';

@@ -2,10 +2,10 @@
 
 import type { AccountCardPrefill } from '../../../contract/events.ts';
 import type { AccountCard } from '../../../contract/records.ts';
-import { accountLabel, suggestNextAccountNumber } from '../../../shared/accounts.ts';
-import { normalizeCurrencyCode } from '../../../shared/currencies.ts';
+import { accountLabel, suggestNextAccountNumber } from '../../../shared/accounts/accounts.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
-import { FINAL_ACCOUNT_NAMES } from '../../../shared/trial-balance.ts';
+import { FINAL_ACCOUNT_NAMES } from '../../../shared/accounts/trial-balance.ts';
 import { cleanText, isSetFlag } from '../../../shared/values.ts';
 import { fieldsOf, positionOf, required, unique, type Place } from '../../kits/record-card/records.ts';
 

@@ -3,7 +3,7 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import { hasScreen } from '../../../contract/screens.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
-import { LEDGER_SOURCE_TYPES } from '../../../shared/document-vocabulary.ts';
+import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { askUser, tellUser } from '../../controls/questions.tsx';

@@ -1,8 +1,8 @@
 /** The chart of accounts as a tree. Only the branches that are looked at are sorted: a chart may hold 20,000 accounts. */
 
 import type { AccountCard } from '../../../contract/records.ts';
-import { findParentAccountByNumber } from '../../../shared/account-relations.ts';
-import { matchesPartyType, resolvePartyType } from '../../../shared/accounts.ts';
+import { findParentAccountByNumber } from '../../../shared/accounts/account-relations.ts';
+import { matchesPartyType, resolvePartyType } from '../../../shared/accounts/accounts.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 
 export interface AccountNode {

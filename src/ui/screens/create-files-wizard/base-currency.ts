@@ -1,8 +1,8 @@
 /** The base currency of a new company, and how it is found among all currencies of the world. */
 
 import type { BaseCurrencyFields } from '../../../contract/company.ts';
-import { currencySearchKey, findIsoCurrency } from '../../../shared/currencies.ts';
-import { CURRENCY_RECORDS_BY_CODE } from '../../../shared/currency-catalogue.ts';
+import { currencySearchKey, findIsoCurrency } from '../../../shared/currencies/currencies.ts';
+import { CURRENCY_RECORDS_BY_CODE } from '../../../shared/currencies/currency-catalogue.ts';
 
 /** Replaces every field, so that no name or symbol of the currency chosen before stays behind. */
 export function baseCurrencyOf(code: string, before?: BaseCurrencyFields): BaseCurrencyFields {

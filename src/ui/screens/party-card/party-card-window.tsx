@@ -1,8 +1,8 @@
 /** What a customer or supplier has beside the account: phone, address, tax number, currency and notes. */
 
 import { useEffect, useEffectEvent, useState } from 'react';
-import { partyTypeLabel } from '../../../shared/accounts.ts';
-import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies.ts';
+import { partyTypeLabel } from '../../../shared/accounts/accounts.ts';
+import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { ask } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';

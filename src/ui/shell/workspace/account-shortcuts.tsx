@@ -7,8 +7,8 @@ import {
   hasAccountRef,
   toAccountRef,
   type AccountRef,
-} from '../../../shared/accounts.ts';
-import { LEDGER_SOURCE_TYPES } from '../../../shared/document-vocabulary.ts';
+} from '../../../shared/accounts/accounts.ts';
+import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
 import { bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';

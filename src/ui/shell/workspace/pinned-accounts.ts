@@ -9,7 +9,7 @@ import {
   hasAccountRef,
   toAccountRef,
   type AccountRef,
-} from '../../../shared/accounts.ts';
+} from '../../../shared/accounts/accounts.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { ask } from '../../bridge.ts';
 import { useOnFocus } from '../../on-focus.ts';

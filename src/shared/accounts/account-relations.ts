@@ -1,0 +1,43 @@
+/** Where an account belongs: its number decides over what a person has chosen. */
+import { findParentAccountByNumberPrefix, indexFirst } from './account-tree.ts';
+import { finalAccountByNumber } from './trial-balance.ts';
+import { cleanText } from '../values.ts';
+
+interface ChartAccount {
+  accountNumber?: string;
+  accountName?: string;
+  finalAccountName?: string;
+}
+
+/** The account whose number is the longest beginning of this one; "00" for other numbers that begin with 0. */
+export function findParentAccountByNumber<Account>(
+  number: string,
+  byNumber: ReadonlyMap<string, Account>,
+): Account | undefined {
+  const hangsBelowRoot = number.startsWith('0') && number !== '00';
+  return (
+    findParentAccountByNumberPrefix(number, byNumber) ?? (hangsBelowRoot ? byNumber.get('00') : undefined)
+  );
+}
+
+export interface AccountRelations {
+  parentAccountName: string;
+  finalAccountName: string;
+}
+
+/** `accounts` are the others: an account is no parent of itself. */
+export function inferAccountCardRelations(
+  accountNumber: unknown,
+  chosen: { parentAccountName?: unknown; finalAccountName?: unknown },
+  accounts: readonly ChartAccount[],
+): AccountRelations {
+  const byNumber = indexFirst(accounts, (account) => cleanText(account.accountNumber));
+  const parent = findParentAccountByNumber(cleanText(accountNumber), byNumber);
+  return {
+    parentAccountName: cleanText(parent?.accountName) || cleanText(chosen.parentAccountName),
+    finalAccountName:
+      cleanText(parent?.finalAccountName) ||
+      finalAccountByNumber(accountNumber) ||
+      cleanText(chosen.finalAccountName),
+  };
+}

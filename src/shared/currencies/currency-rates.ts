@@ -1,0 +1,182 @@
+/**
+ * Rate pairs. `equivalentRate` is the units of a currency for one unit of the base currency, `exchangeRate` the
+ * base units for one unit of the currency: the two are reciprocal. A rate to base is the second.
+ */
+import { parseRate } from '../formats.ts';
+import { normalizeKey } from '../lookup.ts';
+import { cleanNumber, cleanText, plainNumber, round } from '../values.ts';
+
+export const RATE_DECIMALS = 10;
+
+/** Windows show rates with five decimals, so a shown pair is reciprocal only about so far. */
+const RECIPROCAL_TOLERANCE = 0.001;
+/** What a typed pair must keep. */
+export const TYPED_RECIPROCAL_TOLERANCE = 0.0005;
+const PLACEHOLDER_TOLERANCE = 0.000001;
+
+export interface CurrencyRatePair {
+  equivalentRate: number;
+  exchangeRate: number;
+}
+
+export const isReciprocal = (equivalent: number, exchange: number, tolerance = RECIPROCAL_TOLERANCE) =>
+  equivalent > 0 && exchange > 0 && Math.abs(equivalent * exchange - 1) <= tolerance;
+
+export const isTypedRatePairReciprocal = (equivalent: number, exchange: number) =>
+  isReciprocal(equivalent, exchange, TYPED_RECIPROCAL_TOLERANCE);
+
+/**
+ * The rate to base of a pair that may be incomplete: a side at exactly 1 beside another that differs was never
+ * filled. Of a full pair the equivalent rate governs, since the other was rounded for display.
+ */
+export function rateToBase(equivalent: number, exchange: number): number {
+  if (isReciprocal(equivalent, exchange)) return 1 / equivalent;
+  if (exchange > 0 && (equivalent <= 0 || (equivalent === 1 && exchange !== 1))) return exchange;
+  if (equivalent > 0 && (exchange <= 0 || (exchange === 1 && equivalent !== 1))) return 1 / equivalent;
+  if (exchange > 0) return exchange;
+  return equivalent > 0 ? 1 / equivalent : 1;
+}
+
+export const rateToBaseFromStored = (equivalentRate: unknown, exchangeRate: unknown): number =>
+  round(rateToBase(plainNumber(equivalentRate), plainNumber(exchangeRate)), RATE_DECIMALS);
+
+// ── before saving ────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Rewrites a reciprocal pair with ten decimals each, the equivalent rate governing; leaves any other as typed. */
+export function normalizeRatePair<RecordType extends object>(
+  record: RecordType,
+  equivalentField = 'equivalentRate',
+  exchangeField = 'exchangeRate',
+): RecordType {
+  const fields = record as Record<string, unknown>;
+  const equivalent = parseRate(fields[equivalentField]);
+  const exchange = parseRate(fields[exchangeField]);
+  if (!isReciprocal(equivalent, exchange)) return { ...record };
+  return {
+    ...record,
+    [equivalentField]: equivalent.toFixed(RATE_DECIMALS),
+    [exchangeField]: (1 / equivalent).toFixed(RATE_DECIMALS),
+  };
+}
+
+/** Every pair of a request: its own, its lines' and its general discounts' and additions'. */
+export function normalizeCurrencyRatesForStorage<RecordType extends object>(
+  documentKind: string,
+  record: RecordType,
+): RecordType {
+  const copy = normalizeRatePair(
+    record,
+    documentKind === 'currency' ? 'rate' : 'equivalentRate',
+  ) as RecordType & Record<string, unknown>;
+  for (const list of ['rows', 'adjustmentRows']) {
+    const lines: unknown = copy[list];
+    if (!Array.isArray(lines)) continue;
+    Object.assign(copy, {
+      [list]: lines.map((line: unknown) =>
+        typeof line === 'object' && line !== null ? normalizeRatePair(line) : line,
+      ),
+    });
+  }
+  return copy;
+}
+
+/** The pair 1 and 1 of a foreign document: nobody has typed a rate yet. */
+export const isPlaceholderRatePair = (record: {
+  equivalentRate?: unknown;
+  exchangeRate?: unknown;
+}): boolean =>
+  [record.equivalentRate, record.exchangeRate].every(
+    (rate) => Math.abs(plainNumber(rate) - 1) <= PLACEHOLDER_TOLERANCE,
+  );
+
+/** Whether a document's rates are to come from a bulletin: a foreign one for which nobody typed any. */
+export const needsBulletinRates = (document: {
+  currencyName?: unknown;
+  baseCurrencyName?: unknown;
+  equivalentRate?: unknown;
+  exchangeRate?: unknown;
+}): boolean =>
+  cleanText(document.currencyName) !== '' &&
+  cleanText(document.baseCurrencyName) !== '' &&
+  !isSameCurrency(document.currencyName, document.baseCurrencyName) &&
+  isPlaceholderRatePair(document);
+
+export class MissingHistoricalRateError extends Error {
+  readonly code = 'MISSING_HISTORICAL_EXCHANGE_RATE';
+}
+
+export const missingHistoricalRateError = (currencyName: string, date: string): MissingHistoricalRateError =>
+  new MissingHistoricalRateError(
+    `لا يوجد سعر صرف مسجل للعملة ${currencyName} في تاريخ ${date} أو قبله. أدخل السعر يدويًا في الفاتورة أو أضف نشرة أسعار لهذا التاريخ.`,
+  );
+
+// ── the value of an invoice in base currency ─────────────────────────────────────────────────────────────────
+
+export interface InvoiceCurrencyLock {
+  currencyName: string;
+  baseCurrencyName: string;
+  rateToBase: number;
+  totalForeign: number;
+  totalBase: number;
+}
+
+export const isSameCurrency = (left: unknown, right: unknown): boolean =>
+  normalizeKey(left) === normalizeKey(right);
+
+export function buildInvoiceCurrencyLock(record: {
+  nativeTotal: unknown;
+  currencyName: unknown;
+  baseCurrencyName: unknown;
+  equivalentRate: unknown;
+  exchangeRate: unknown;
+}): InvoiceCurrencyLock {
+  const currencyName = cleanText(record.currencyName);
+  const baseCurrencyName = cleanText(record.baseCurrencyName);
+  const exchange = cleanNumber(record.exchangeRate);
+  const equivalent = cleanNumber(record.equivalentRate);
+  const ownRate = exchange > 0 ? exchange : equivalent > 0 ? 1 / equivalent : 0;
+  const lockedRate = isSameCurrency(currencyName, baseCurrencyName) ? 1 : ownRate;
+  if (!currencyName || !baseCurrencyName || lockedRate <= 0) {
+    throw new Error('A valid document currency, main currency, and exchange rate are required');
+  }
+  const totalForeign = round(cleanNumber(record.nativeTotal));
+  return {
+    currencyName,
+    baseCurrencyName,
+    rateToBase: lockedRate,
+    totalForeign,
+    totalBase: round(totalForeign * lockedRate),
+  };
+}
+
+// ── journal lines ────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface ForeignAmountRow {
+  debit?: unknown;
+  credit?: unknown;
+  equivalentRate?: unknown;
+  exchangeRate?: unknown;
+}
+
+export function baseTotalsFromForeignRows(rows: readonly ForeignAmountRow[] = []): {
+  debit: number;
+  credit: number;
+} {
+  const totals = { debit: 0, credit: 0 };
+  for (const row of rows) {
+    const rate = rateToBaseFromStored(row.equivalentRate, row.exchangeRate);
+    totals.debit = round(totals.debit + plainNumber(row.debit) * rate);
+    totals.credit = round(totals.credit + plainNumber(row.credit) * rate);
+  }
+  return totals;
+}
+
+/** What an entry's sides differ by, as it would be shown: entries of several currencies seldom match to the last digit. */
+export function journalBaseBalanceDifference(
+  rows: readonly ForeignAmountRow[],
+  decimals: unknown = 2,
+): number {
+  const digits = Number.isInteger(decimals) ? Math.min(Math.max(decimals as number, 0), 6) : 2;
+  const totals = baseTotalsFromForeignRows(rows);
+  return Number((totals.debit - totals.credit).toFixed(digits)) || 0;
+}

@@ -1,0 +1,86 @@
+/**
+ * Which rate a document gets that brings none of its own. Rates are to the base currency: what one unit of a
+ * currency is worth. Today's rate of a currency card never counts; a document without a dated rate is refused.
+ */
+import { isReciprocal, isSameCurrency, RATE_DECIMALS, rateToBaseFromStored } from './currency-rates.ts';
+import { EPSILON } from '../documents/posting-rules.ts';
+import { plainNumber, round } from '../values.ts';
+
+const toRate = (value: number) => round(value, RATE_DECIMALS);
+
+// ── the rate of a day ────────────────────────────────────────────────────────────────────────────────────────
+
+/** The newest row of the rate history on or before the day. */
+export interface StoredDatedRate {
+  rateToBase: unknown;
+  source: string;
+}
+
+/** The newest bulletin on or before the day. */
+export interface BulletinRate {
+  equivalentRate: unknown;
+  exchangeRate: unknown;
+}
+
+/**
+ * A rate that was entered as such comes first, then the bulletin, then what an earlier bulletin left in the history.
+ * The bulletin's is to be kept there (`isNew`).
+ */
+export function chooseDatedRate(
+  stored: StoredDatedRate | null,
+  bulletin: BulletinRate | null,
+): { rate: number; isNew: boolean } | null {
+  const known = stored && { rate: toRate(plainNumber(stored.rateToBase)), isNew: false };
+  if (stored && !['currency-bulletin', 'currency-card-snapshot'].includes(stored.source)) return known;
+  const equivalent = plainNumber(bulletin?.equivalentRate);
+  const rate = toRate(plainNumber(bulletin?.exchangeRate ?? (equivalent > 0 ? 1 / equivalent : 0)));
+  if (rate > 0) return { rate, isNew: true };
+  return stored?.source === 'currency-bulletin' ? known : null;
+}
+
+export const missingDatedRateError = (currencyName: string, baseCurrencyName: string, date: string): Error =>
+  new Error(
+    `لا يوجد سعر صرف تاريخي للعملة ${currencyName} مقابل ${baseCurrencyName} في تاريخ ${date} أو قبله`,
+  );
+
+// ── the rate that a document keeps ───────────────────────────────────────────────────────────────────────────
+
+/** The rate that the document itself holds; null for a foreign one whose pair was left at 1 and 1. */
+export function getOwnRate(document: {
+  currencyName: string;
+  baseCurrencyName: string;
+  equivalentRate: unknown;
+  exchangeRate: unknown;
+}): number | null {
+  if (isSameCurrency(document.currencyName, document.baseCurrencyName)) return 1;
+  const equivalent = toRate(plainNumber(document.equivalentRate));
+  const exchange = toRate(plainNumber(document.exchangeRate));
+  const isTyped = Math.abs(equivalent - 1) > EPSILON || Math.abs(exchange - 1) > EPSILON;
+  return exchange > 0 && isTyped ? rateToBaseFromStored(equivalent, exchange) : null;
+}
+
+export interface RateLock {
+  currencyName: string;
+  baseCurrencyName: string;
+  documentDate: string;
+  rateToBase: number;
+}
+
+/** A later bulletin does not move a document that keeps its currencies and its date. */
+export function keepLockedRate(
+  locked: RateLock | null,
+  document: Omit<RateLock, 'rateToBase'>,
+  datedRate: number,
+) {
+  const isKept =
+    locked !== null &&
+    isSameCurrency(locked.currencyName, document.currencyName) &&
+    isSameCurrency(locked.baseCurrencyName, document.baseCurrencyName) &&
+    locked.documentDate === document.documentDate &&
+    !isOpposite(locked.rateToBase, datedRate);
+  return isKept ? locked.rateToBase : datedRate;
+}
+
+/** Locks of old files can hold units for one base unit instead. */
+const isOpposite = (locked: number, dated: number) =>
+  isReciprocal(locked, dated) && Math.abs(locked - dated) > EPSILON;

@@ -1,0 +1,162 @@
+/** What the postings, settlements and final accounts of invoices have in common. */
+import { toIsoDate } from '../dates.ts';
+import { cleanText, parseStoredJsonObject, plainNumber, round } from '../values.ts';
+
+/** Amounts closer than this count as equal, and below it as zero. */
+export const EPSILON = 0.0001;
+
+/** Where a posting, a currency lock, an account line, a settlement or a journal entry comes from. */
+export type PostingSourceType =
+  | 'purchase_invoice'
+  | 'sales_invoice'
+  | 'return_purchase_invoice'
+  | 'return_sales_invoice'
+  | 'realized_fx_settlement'
+  | 'receipt_voucher'
+  | 'payment_voucher'
+  | 'manufacturing'
+  | 'opening_entry'
+  | 'alvorta_journal'
+  | 'alvorta_payment';
+
+export type InvoiceSourceType = Extract<PostingSourceType, `${string}invoice`>;
+export type Side = 'debit' | 'credit';
+
+const invoiceKind = <Source extends InvoiceSourceType>(
+  tableName: string,
+  sourceType: Source,
+  partyNameColumn: 'supplier_name' | 'customer_name',
+  direction: 'payable' | 'receivable' | 'payable_credit' | 'receivable_credit',
+  sourceSide: Side,
+  sourceAccountNumber: string,
+  sourceAccountName: string,
+) => ({
+  tableName,
+  sourceType,
+  numberColumn: 'invoice_number',
+  dateColumn: 'invoice_date',
+  partyNameColumn,
+  direction,
+  sourceAccountNumber,
+  sourceAccountName,
+  sourceSide,
+  taxAccountNumber: partyNameColumn === 'supplier_name' ? '125' : '231',
+  taxAccountName: partyNameColumn === 'supplier_name' ? 'ضريبة مدخلات' : 'ضريبة مخرجات',
+});
+
+/** The four invoice kinds that are posted, in the order in which they are rebuilt. */
+// prettier-ignore
+export const DOCUMENTS = [
+  invoiceKind('purchase_invoices', 'purchase_invoice', 'supplier_name', 'payable', 'debit', '31', 'المشتريات'),
+  invoiceKind('sales_invoices', 'sales_invoice', 'customer_name', 'receivable', 'credit', '41', 'المبيعات'),
+  invoiceKind('return_purchase_invoices', 'return_purchase_invoice', 'supplier_name', 'payable_credit', 'credit', '32', 'مرتجع المشتريات'),
+  invoiceKind('return_sales_invoices', 'return_sales_invoice', 'customer_name', 'receivable_credit', 'debit', '42', 'مرتجع المبيعات'),
+] as const;
+
+export type PostedDocumentKind = (typeof DOCUMENTS)[number];
+
+export const DOCUMENT_BY_TABLE = new Map<string, PostedDocumentKind>(
+  DOCUMENTS.map((kind) => [kind.tableName, kind]),
+);
+
+/** An account card, or an account that a document names and no card stands for (empty id). */
+export interface LedgerAccount {
+  id: string | number | null;
+  accountId: string | number | null;
+  accountNumber: string;
+  accountName: string;
+  partyType: string;
+  finalAccountName: string;
+}
+
+export const standAloneAccount = (
+  accountNumber: string,
+  accountName: string,
+  id: string | number | null = null,
+): LedgerAccount => ({ id, accountId: id, accountNumber, accountName, partyType: '', finalAccountName: '' });
+
+export interface AccountDirectory {
+  byId: ReadonlyMap<string, LedgerAccount>;
+  byNumber: ReadonlyMap<string, LedgerAccount>;
+}
+
+export function createAccountDirectory(accounts: readonly LedgerAccount[]): AccountDirectory {
+  return {
+    byId: new Map(accounts.map((account) => [String(account.id), account])),
+    byNumber: new Map(
+      accounts
+        .filter(({ accountNumber }) => accountNumber)
+        .map((account) => [account.accountNumber, account]),
+    ),
+  };
+}
+
+const USUAL_CASH_ACCOUNT = '131';
+
+/** The cash account of the company's settings, else the usual one. */
+export function resolveCashAccount(accounts: AccountDirectory, setting: unknown): LedgerAccount {
+  const stored = parseStoredJsonObject(setting);
+  const number = cleanText(stored.accountNumber) || cleanText(stored.code);
+  return (
+    accounts.byId.get(cleanText(stored.accountId) || cleanText(stored.id)) ??
+    accounts.byNumber.get(number) ??
+    accounts.byNumber.get(USUAL_CASH_ACCOUNT) ??
+    standAloneAccount(
+      number || USUAL_CASH_ACCOUNT,
+      cleanText(stored.accountName) || cleanText(stored.label) || 'الصندوق',
+    )
+  );
+}
+
+/** Drafts, quotations and closed invoices have no automatic entry, nor have those whose pattern makes none. */
+export const hasAutomaticPosting = (invoice: { journalMode: unknown; documentStatus: unknown }): boolean =>
+  (cleanText(invoice.journalMode) || 'automatic') === 'automatic' &&
+  (cleanText(invoice.documentStatus) || 'posted') === 'posted';
+
+/** Lower-cased, without hamza on the alif and without blanks. */
+export const normalizePaymentType = (value: unknown): string =>
+  cleanText(value).toLowerCase().replace(/[أإآ]/g, 'ا').replace(/\s/g, '');
+
+export function isCashPayment(paymentType: unknown): boolean {
+  const type = normalizePaymentType(paymentType);
+  return type === '' || type === 'cash' || type.includes('نقد');
+}
+
+/** Year-month-day of a date as the database client or a document gives it. */
+export function normalizeDate(value: unknown): string {
+  const day = toIsoDate(value);
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) throw new Error(`Invalid accounting date: ${String(value)}`);
+  return day;
+}
+
+export interface AmountRow {
+  debit?: unknown;
+  credit?: unknown;
+  baseDebit?: unknown;
+  baseCredit?: unknown;
+}
+
+/** Sums of both sides, in base currency where a row has it. */
+export function totals(rows: readonly AmountRow[]): { debit: number; credit: number } {
+  const sums = { debit: 0, credit: 0 };
+  for (const row of rows) {
+    sums.debit = round(sums.debit + plainNumber(row.baseDebit ?? row.debit));
+    sums.credit = round(sums.credit + plainNumber(row.baseCredit ?? row.credit));
+  }
+  return sums;
+}
+
+/** Rounds first: 0.3 - 0.2 is a little less than 0.1, and such crumbs must not refuse an entry. */
+export const isBalanced = (debit: number, credit: number): boolean =>
+  Math.abs(round(debit - credit)) <= EPSILON;
+
+export function assertBalanced(
+  rows: readonly AmountRow[],
+  label = 'posting',
+): { debit: number; credit: number } {
+  const sums = totals(rows);
+  if (!isBalanced(sums.debit, sums.credit)) {
+    throw new Error(`${label} is not balanced: debit ${sums.debit}, credit ${sums.credit}`);
+  }
+  return sums;
+}
