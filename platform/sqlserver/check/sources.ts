@@ -8,6 +8,7 @@ import { checkCondition } from './condition.ts';
 import { keyed, listSql, namedColumns } from './columns.ts';
 import { convertTo } from './conversion.ts';
 import { checkExpression } from './expression.ts';
+import { checkJsonTable } from './json-table.ts';
 import { requireSource, tableSql } from './names.ts';
 import {
   innerScope,
@@ -80,6 +81,10 @@ function checkSource(source: Source, scope: Scope): FromText {
     case 'values': {
       const { sql, columns } = checkValues(source, scope);
       return derived(sql, columns, source.alias, scope);
+    }
+    case 'json': {
+      const { sql, columns } = checkJsonTable(source, scope);
+      return derived(sql, columns, source.alias ?? '', scope);
     }
     case 'join':
       return joined(source, scope);
@@ -287,6 +292,9 @@ function appliedRows(source: Source, scope: Scope): FromText {
   } else if (source.kind === 'values') {
     query = checkValues(source, scope);
     name = source.alias;
+  } else if (source.kind === 'json') {
+    query = checkJsonTable(source, scope);
+    name = source.alias ?? '';
   } else {
     throw new SqlError(102, 'APPLY needs a query in brackets with a name behind it.', 15);
   }

@@ -138,6 +138,13 @@ export type Source =
   | (Node & { kind: 'derived'; query: Query; alias: string; columns: string[] | null })
   | (Node & { kind: 'values'; rows: Expression[][]; alias: string; columns: string[] })
   | (Node & {
+      kind: 'json';
+      text: Expression;
+      path: string | null;
+      alias: string | null;
+      columns: JsonColumn[];
+    })
+  | (Node & {
       kind: 'join';
       join: 'inner' | 'left' | 'cross';
       left: Source;
@@ -145,6 +152,13 @@ export type Source =
       on: Condition | null;
     })
   | (Node & { kind: 'apply'; apply: 'cross' | 'outer'; left: Source; right: Source });
+
+/** A column of OPENJSON … WITH; without a path it is the property of its own name. */
+export interface JsonColumn {
+  name: string;
+  type: SqlType;
+  path: string | null;
+}
 
 export type TableHint = 'holdlock' | 'tablock';
 

@@ -2,6 +2,7 @@
 import type {
   CommonTable,
   Condition,
+  JsonColumn,
   Query,
   QueryBody,
   Select,
@@ -10,6 +11,7 @@ import type {
   TableHint,
 } from './nodes.ts';
 import { parseCondition, parseExpression, parseOrderBy, parseWholeValue } from './parse-expression.ts';
+import { parseType } from './parse-type.ts';
 import type { Reader } from './reader.ts';
 
 /** A query without WITH, which only a statement or a view may begin with. */
@@ -160,6 +162,7 @@ function parseSource(reader: Reader): Source {
     reader.expect(')');
     return inner;
   }
+  if (reader.sees('OPENJSON', '(')) return parseJsonTable(reader);
   const name = reader.objectName();
   if (reader.sees('(')) reader.refuse();
   const alias = parseAlias(reader);
@@ -196,6 +199,20 @@ function parseValuesTable(reader: Reader): Source {
   const alias = parseAlias(reader) ?? reader.refuse();
   const columns = reader.group(() => reader.name());
   return { kind: 'values', at, rows, alias, columns };
+}
+
+function parseJsonTable(reader: Reader): Source {
+  const at = reader.at;
+  reader.expect('OPENJSON', '(');
+  const text = parseExpression(reader);
+  const path = reader.accept(',') ? reader.textLiteral() : null;
+  reader.expect(')', 'WITH');
+  const columns = reader.group((): JsonColumn => {
+    const name = reader.name();
+    const type = parseType(reader, 'declaration');
+    return { name, type, path: reader.seesText() ? reader.textLiteral() : null };
+  });
+  return { kind: 'json', at, text, path, alias: parseAlias(reader), columns };
 }
 
 export function parseRows<Value>(reader: Reader, parseValue: () => Value): Value[][] {

@@ -121,8 +121,12 @@ export class Reader {
     return negative ? -value : value;
   }
 
+  seesText(): boolean {
+    return this.next.kind === 'text' || this.next.kind === 'national-text';
+  }
+
   textLiteral(): string {
-    if (this.next.kind !== 'text' && this.next.kind !== 'national-text') this.refuse();
+    if (!this.seesText()) this.refuse();
     return this.take().value;
   }
 

@@ -1,7 +1,7 @@
-/** ISJSON and JSON_VALUE. Numbers come out as they were written, so an amount keeps its digits. */
+/** JSON texts and the paths into them. Numbers come out as they were written, so an amount keeps its digits. */
 import { SqlError } from '../types.ts';
 
-type Json =
+export type Json =
   | { kind: 'object'; members: Map<string, Json> }
   | { kind: 'array'; items: Json[] }
   | { kind: 'scalar'; text: string | null };
@@ -25,6 +25,13 @@ class JsonReader {
     this.skipBlanks();
     if (this.at < this.text.length) this.fail();
     return value;
+  }
+
+  /** OPENJSON opens no single values. */
+  list(): Json {
+    this.skipBlanks();
+    if (!'{['.includes(this.text[this.at] ?? ' ')) this.fail();
+    return this.whole();
   }
 
   private skipBlanks(): void {
@@ -111,7 +118,11 @@ export function isJson(text: string): boolean {
   }
 }
 
-interface Path {
+export function readJsonList(text: string): Json {
+  return new JsonReader(text).list();
+}
+
+export interface Path {
   strict: boolean;
   steps: (string | number)[];
 }
@@ -139,19 +150,35 @@ export function readPath(written: string): Path {
   return { strict: start[1] === 'strict', steps };
 }
 
-const longestValue = 4000;
-
-/** A single value as text. An object, a list or more than 4,000 letters is none. */
-export function jsonValue(text: string, written: string): string | null {
-  const path = readPath(written);
-  let found: Json | undefined = new JsonReader(text).whole();
-  for (const step of path.steps) {
+export function findJson(json: Json, { strict, steps }: Path): Json | undefined {
+  let found: Json | undefined = json;
+  for (const step of steps) {
     if (typeof step === 'number') found = found?.kind === 'array' ? found.items[step] : undefined;
     else found = found?.kind === 'object' ? found.members.get(step) : undefined;
   }
-  if (found?.kind === 'scalar' && (found.text?.length ?? 0) <= longestValue) return found.text;
+  if (found || !strict) return found;
+  throw new SqlError(13608, 'Property cannot be found on the specified JSON path.');
+}
+
+/** The text of a single value; an object or a list is none. */
+export function findSingle(json: Json, path: Path): string | null {
+  const found = findJson(json, path);
+  if (found?.kind === 'scalar') return found.text;
   if (!path.strict) return null;
-  throw found === undefined
-    ? new SqlError(13608, 'Property cannot be found on the specified JSON path.')
-    : new SqlError(13623, 'Scalar value cannot be found in the specified JSON path.');
+  throw new SqlError(13623, 'Scalar value cannot be found in the specified JSON path.');
+}
+
+export function tooLongInJson(): SqlError {
+  return new SqlError(13625, 'String value in the specified JSON path would be truncated.');
+}
+
+const longestValue = 4000;
+
+/** Under a lax path a text of more than 4,000 letters is NULL. */
+export function jsonValue(text: string, written: string): string | null {
+  const path = readPath(written);
+  const found = findSingle(new JsonReader(text).whole(), path);
+  if (found === null || found.length <= longestValue) return found;
+  if (path.strict) throw tooLongInJson();
+  return null;
 }

@@ -14,6 +14,7 @@ import {
   type DecimalOperator,
 } from './decimals.ts';
 import { isJson, jsonValue } from './json.ts';
+import { jsonRowsReader, type JsonRowsRule } from './json-rows.ts';
 import { isLike } from './like.ts';
 import { roundDecimal, roundFloat } from './rounding.ts';
 import { leftPart, quoteName, repeat, rightPart, slice } from './parts.ts';
@@ -160,18 +161,24 @@ function defineDates(define: Define): void {
   define('date_month_end', (date: string, later: bigint) => lastDayOfMonth(date, Number(later)));
 }
 
-/** Conversions by the text that describes them: few in number, and the same in every row. */
-const converters = new Map<string, ReturnType<typeof converter>>();
-
 function defineConversions(define: Define): void {
-  define('convert_value', (value: Value, description: string) => {
-    let convert = converters.get(description);
-    if (convert === undefined) {
-      if (converters.size > 10_000) converters.clear();
-      converters.set(description, (convert = converter(readConversion(description))));
+  const converterOf = keptByText((description) => converter(readConversion(description)));
+  define('convert_value', (value: Value, description: string) => converterOf(description)(value));
+  const rowsReaderOf = keptByText((rule) => jsonRowsReader(JSON.parse(rule) as JsonRowsRule));
+  define('json_rows', (text: string, rule: string) => rowsReaderOf(rule)(text));
+}
+
+/** What a text describes, made once: the descriptions are few in number, and the same in every row. */
+function keptByText<Made>(make: (text: string) => Made): (text: string) => Made {
+  const kept = new Map<string, Made>();
+  return (text) => {
+    let made = kept.get(text);
+    if (made === undefined) {
+      if (kept.size > 10_000) kept.clear();
+      kept.set(text, (made = make(text)));
     }
-    return convert(value);
-  });
+    return made;
+  };
 }
 
 // ── aggregates ───────────────────────────────────────────────────────────────────────────────────────────────

@@ -171,6 +171,15 @@ describe('values', () => {
       ],
     },
     {
+      statement: "SELECT id FROM OPENJSON($1) WITH (id BIGINT '$', day DATE '$.\"1\"') WHERE id > $2",
+      values: ['[5]', 4],
+      text: "SELECT id FROM OPENJSON(@morvane_1) WITH (id BIGINT '$', day DATE '$.\"1\"') WHERE id > @morvane_2",
+      parameters: [
+        ['morvane_1', '[5]'],
+        ['morvane_2', 4],
+      ],
+    },
+    {
       statement: 'SELECT id FROM t WHERE id = ANY($1::bigint[])',
       values: [[]],
       text: 'SELECT id FROM t WHERE id IN (SELECT NULL WHERE 1 = 0)',

@@ -1,0 +1,53 @@
+/**
+ * OPENJSON … WITH: the rows of a JSON text as one list for SQLite's json_each, with every value in the stored form of
+ * its column. A list of lists, or of plain values where there is one column.
+ */
+import { SqlError, type SqlType, type StoredValue } from '../types.ts';
+import { converter } from './convert.ts';
+import { findJson, findSingle, readJsonList, readPath, tooLongInJson, type Json, type Path } from './json.ts';
+import { isText } from './types.ts';
+
+export interface JsonRowsRule {
+  path: string;
+  columns: { path: string; type: SqlType }[];
+}
+
+type ReadRows = (text: string) => string;
+
+export function jsonRowsReader({ path, columns }: JsonRowsRule): ReadRows {
+  const place = readPath(path);
+  const cells = columns.map((column) => cellReader(readPath(column.path), column.type));
+  const [only] = cells;
+  const readRow =
+    cells.length === 1 ? only! : (row: Json) => `[${cells.map((readCell) => readCell(row)).join()}]`;
+  return (text) => `[${rowsAt(readJsonList(text), place).map(readRow).join()}]`;
+}
+
+/** A list gives a row for each of its items, an object one row. */
+function rowsAt(json: Json, path: Path): Json[] {
+  const found = findJson(json, path);
+  if (found?.kind === 'array') return found.items;
+  if (found?.kind === 'object') return [found];
+  if (!path.strict) return [];
+  throw new SqlError(
+    13611,
+    'Value referenced by JSON path is not an array or object and cannot be opened with OPENJSON.',
+  );
+}
+
+function cellReader(path: Path, type: SqlType): (row: Json) => string {
+  const from: SqlType = { name: 'nvarchar', length: 'max' };
+  const convert = converter({ from, to: type, style: null, storing: null, try: false });
+  const longest = isText(type) && type.length !== 'max' ? type.length : Infinity;
+  return (row) => {
+    const written = findSingle(row, path);
+    if (written === null) return 'null';
+    // A real server would put NULL here without a word.
+    if (written.length > longest) throw tooLongInJson();
+    return cellText(convert(written));
+  };
+}
+
+function cellText(value: StoredValue): string {
+  return typeof value === 'bigint' ? String(value) : JSON.stringify(value);
+}
