@@ -24,14 +24,15 @@ export function buildManufacturingCostSync(movements: readonly object[]): Manufa
   const operations = new Map<number, ManufacturingCostSync['operations'][number]>();
   for (const movement of movements) {
     const whole = (column: string) => wholeNumber(readField(movement, column));
-    const amount = (column: string) => Math.abs(toNumber(readField(movement, column)));
     const operationId = whole('source_id');
     const lineId = whole('source_line_id');
     const sourceType = readField(movement, 'source_type');
     if (!operationId || !lineId || !isManufacturing(sourceType)) continue;
 
-    const enteredQuantity = amount('entered_quantity');
-    const lineTotal = amount('value_delta_base');
+    const enteredQuantity = Math.abs(toNumber(readField(movement, 'entered_quantity')));
+    const valueDelta = toNumber(readField(movement, 'value_delta_base'));
+    // Below zero where the last stock of a material was worth less than nothing.
+    const lineTotal = sourceType === 'manufacturing_input' ? 0 - valueDelta : valueDelta;
     const unitCost = enteredQuantity > 0 ? roundNumber(lineTotal / enteredQuantity) : 0;
     lines.push({ operationId, lineId, sourceType, enteredQuantity, lineTotal, unitCost });
 

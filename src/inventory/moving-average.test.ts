@@ -30,6 +30,16 @@ const produce = (day: number, quantity: number, extra: number, allocationPercent
 const transfer = { documentId: 1, transferGroupKey: 'transfer:1' };
 const firstSale = event('sale', 2, 8);
 
+/** Leaves one unit of material 1, worth 10 less than nothing. */
+const dearPurchase = buy(1, 10, 10);
+const valueBelowZero = [
+  dearPurchase,
+  buy(1, 10, 2),
+  sell(2, 15),
+  event('purchase_return', 3, 4, { originalCostKey: dearPurchase.sourceCostKey }),
+];
+const lastSale = sell(4, 1);
+
 describe('replayMovingWeightedAverage', () => {
   const cases: { name: string; events: StockCostEvent[]; last: object[] }[] = [
     {
@@ -84,6 +94,43 @@ describe('replayMovingWeightedAverage', () => {
       name: 'joint products share the cost by their percentages',
       events: [buy(1, 20, 5), consume(2, 20, 20), produce(2, 10, 20, 75), produce(2, 30, 20, 25, 'id:3')],
       last: [{ valueDeltaBase: (100 + 20) * 0.75 }, { valueDeltaBase: 120 * 0.25, unitCostBase: 1 }],
+    },
+    {
+      name: 'an output without a share beside others that have one costs nothing',
+      events: [buy(1, 10, 10), consume(2, 10, 0), produce(2, 10, 0, 100), produce(2, 10, 0, 0, 'id:3')],
+      last: [{ valueDeltaBase: 10 * 10 }, { valueDeltaBase: 0 }],
+    },
+    {
+      name: 'without any share the quantities divide the cost',
+      events: [buy(1, 10, 10), consume(2, 10, 0), produce(2, 15, 0), produce(2, 5, 0, 0, 'id:3')],
+      last: [{ valueDeltaBase: (100 * 15) / 20 }, { valueDeltaBase: (100 * 5) / 20 }],
+    },
+    {
+      name: 'a value below zero stays below zero in another warehouse',
+      events: [
+        ...valueBelowZero,
+        event('transfer_out', 4, 1, transfer),
+        event('transfer_in', 4, 1, { ...transfer, warehouseKey: 'id:2' }),
+      ],
+      last: [
+        { balanceValueBase: 5 * 6 - 4 * 10 },
+        { unitCostBase: -10, valueDeltaBase: 10, balanceValueBase: 0 },
+        { unitCostBase: -10, valueDeltaBase: -10, balanceValueBase: -10 },
+      ],
+    },
+    {
+      name: 'it lowers the cost of what is made of it',
+      events: [...valueBelowZero, consume(4, 1, 25), produce(4, 3, 25)],
+      last: [{ valueDeltaBase: 10 }, { valueDeltaBase: 25 - 10, unitCostBase: 15 / 3 }],
+    },
+    {
+      name: 'it comes back with the goods that were sold at it',
+      events: [
+        ...valueBelowZero,
+        lastSale,
+        event('sales_return', 5, 1, { originalCostKey: lastSale.sourceCostKey }),
+      ],
+      last: [{ balanceValueBase: 0 }, { valueDeltaBase: -10, balanceValueBase: -10 }],
     },
     {
       name: 'the last unit takes along what rounding left',

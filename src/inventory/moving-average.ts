@@ -24,6 +24,7 @@ export interface StockCostBalance extends Pick<
 export interface StockCostMovement {
   event: StockCostEvent;
   quantityDelta: number;
+  /** Below zero when the last stock left and its value was. */
   unitCostBase: number;
   valueDeltaBase: number;
   balanceQuantity: number;
@@ -139,7 +140,7 @@ function move(
     // Nothing in stock is worth nothing: the last movement takes along what rounding left.
     if (Math.abs(valueAfter) > EPSILON) {
       valueDelta = round(-valueBefore);
-      unitCost = round(Math.abs(valueDelta) / quantity);
+      unitCost = round(valueDelta / quantityDelta);
       costSource = `${costSource}:zero-balance-adjustment`;
     }
     valueAfter = 0;
@@ -172,7 +173,7 @@ function chooseUnitCost(
   memory: Memory,
 ): [unitCost: number, costSource: string] {
   const original = event.originalCostKey ? memory.costs.get(event.originalCostKey) : undefined;
-  if (original !== undefined) return [Math.max(original, 0), 'original-linked-cost'];
+  if (original !== undefined) return [original, 'original-linked-cost'];
 
   if (event.sourceType === 'transfer_in' && event.transferGroupKey) {
     const transferred = memory.transfers.get(event.transferGroupKey);
@@ -187,14 +188,13 @@ function chooseUnitCost(
   return getRunningCost(balance, Math.max(event.fallbackUnitCostBase, 0));
 }
 
-/** An output's share of what its operation consumed and spent, by percentage, else by quantity. */
+/** An output's share of what its operation consumed and spent: by percentage, or by quantity where no output has one. */
 function getOutputValue(event: StockCostEvent, quantity: number, memory: Memory): number {
   const group = memory.operations.get(event.manufacturingGroupKey);
   const outputs = memory.outputs.get(event.manufacturingGroupKey);
   const totalCost = group ? group.inputValue + group.extraCost : event.extraCostBase;
-  const percent = Math.max(event.allocationPercent, 0);
-  return outputs && outputs.percent > EPSILON && percent > 0
-    ? (totalCost * percent) / outputs.percent
+  return outputs && outputs.percent > EPSILON
+    ? (totalCost * Math.max(event.allocationPercent, 0)) / outputs.percent
     : (totalCost * quantity) / Math.max(outputs?.quantity ?? 0, quantity);
 }
 
@@ -218,7 +218,7 @@ function remember(event: StockCostEvent, movement: StockCostMovement, memory: Me
   }
   if (event.sourceType === 'manufacturing_input' && event.manufacturingGroupKey) {
     const group = memory.operations.get(event.manufacturingGroupKey) ?? { inputValue: 0, extraCost: 0 };
-    group.inputValue = round(group.inputValue + Math.abs(movement.valueDeltaBase));
+    group.inputValue = round(group.inputValue - movement.valueDeltaBase);
     group.extraCost = Math.max(group.extraCost, event.extraCostBase);
     memory.operations.set(event.manufacturingGroupKey, group);
   }

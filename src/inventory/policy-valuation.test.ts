@@ -103,6 +103,15 @@ test('operations are charged what their movements cost', () => {
   expect(sync.operations).toEqual([
     { operationId: 1, consumedTotal: 560.7142857143, producedTotal: 2560.7142857143 },
   ]);
+  // The last of a material, worth 10 less than nothing, made into something with costs of 25.
+  const belowZero = [
+    { source_type: 'manufacturing_input', entered_quantity: 1, value_delta_base: 10 },
+    { source_type: 'manufacturing_output', entered_quantity: 3, value_delta_base: 15 },
+  ].map((movement, index) => ({ source_id: 2, source_line_id: index + 1, ...movement }));
+  expect(buildManufacturingCostSync(belowZero)).toMatchObject({
+    lines: [{ unitCost: -10 }, { unitCost: 5 }],
+    operations: [{ consumedTotal: -10, producedTotal: 25 - 10 }],
+  });
   expect([
     calculateManufacturingCostVariance(0, 2560.71),
     calculateManufacturingCostVariance(2500, 2560.71),
