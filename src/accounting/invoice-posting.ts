@@ -4,6 +4,7 @@ import {
   RATE_DECIMALS,
   type ForeignAmountRow,
 } from '../shared/currencies/currency-rates.ts';
+import type { PostingSourceType } from '../shared/documents/document-kinds.ts';
 import {
   getGeneralAmounts,
   getGeneralBases,
@@ -23,7 +24,6 @@ import {
   type AccountDirectory,
   type LedgerAccount,
   type PostedDocumentKind,
-  type PostingSourceType,
   type Side,
 } from '../shared/documents/posting-rules.ts';
 import { cleanText, plainNumber, round } from '../shared/values.ts';

@@ -1,6 +1,10 @@
 /** What the host tells windows without being asked. Listeners treat a notice as a prompt to read again, and never count. */
 
-import type { PostingSourceType } from '../shared/documents/posting-rules.ts';
+import type {
+  DocumentKind,
+  PostingSourceType,
+  WindowDocumentKind,
+} from '../shared/documents/document-kinds.ts';
 import type {
   AccountPickerSelection,
   CostCenterPickerSelection,
@@ -19,12 +23,10 @@ import type {
   AccountCard,
   CompanyFile,
   Currency,
-  DocumentKind,
   DocumentPatternSettings,
   MaterialCard,
   MaterialGroup,
   WarehouseCard,
-  WindowDocumentKind,
 } from './records.ts';
 
 export interface AccountingDocumentChangeNotice {

@@ -1,8 +1,8 @@
 /** Saves that wait on this desktop for the server. */
 
+import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import type { OfflineSyncStatus } from './events.ts';
 import { withArgument, withoutArgument } from './forms.ts';
-import type { DocumentKind } from './records.ts';
 
 /** One row of the queue window. */
 export interface OfflineSyncQueueRow {

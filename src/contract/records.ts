@@ -2,34 +2,6 @@
 import type { DocumentPatternGroup, DocumentPatternType } from '../shared/documents/document-vocabulary.ts';
 import type { PatternAccountSlot } from '../shared/documents/invoice-calculation.ts';
 
-/** What the program saves and deletes as one piece. */
-export type DocumentKind =
-  | 'purchase-invoice'
-  | 'sales-invoice'
-  | 'return-purchase-invoice'
-  | 'return-sales-invoice'
-  | 'transfer-operation'
-  | 'beginning-inventory'
-  | 'manufacturing-operation'
-  | 'manufacturing-bom'
-  | 'manufacturing-order'
-  | 'journal-entry'
-  | 'opening-entry'
-  | 'account-card'
-  | 'warehouse-card'
-  | 'material-card'
-  | 'material-group'
-  | 'currency'
-  | 'currency-bulletin'
-  | 'party-card'
-  | 'company-setting';
-
-/** Windows call the two kinds of returns by shorter names. */
-export type WindowDocumentKind =
-  | Exclude<DocumentKind, 'return-purchase-invoice' | 'return-sales-invoice'>
-  | 'purchase-return'
-  | 'sales-return';
-
 /** One company file of the catalog. `database` is its identity. */
 export interface CompanyFile {
   name: string;

@@ -7,15 +7,15 @@ import {
 } from '../local/revisions.ts';
 import { getLocalPrimaryDatabase } from '../local/store.ts';
 import { writeTogether } from '../local/tables.ts';
-import { cleanText, plainNumber } from '../shared/values.ts';
-import { broadcastAccountingDocumentChange } from './notices.ts';
-import { applyRemoteDocumentDeletion } from './offline/remote-deletions.ts';
 import {
   DOCUMENT_TYPES,
   getStoredAccountingDocumentType,
   getWindowAccountingDocumentType,
   isDocumentKind,
-} from './saving/document-kinds.ts';
+} from '../shared/documents/document-kinds.ts';
+import { cleanText, plainNumber } from '../shared/values.ts';
+import { broadcastAccountingDocumentChange } from './notices.ts';
+import { applyRemoteDocumentDeletion } from './offline/remote-deletions.ts';
 import { ensureMultiUserDocumentSchema } from './saving/multi-user-tables.ts';
 import type { SqlServerClient } from './server/client.ts';
 import { getCompanyPool } from './server/runtime.ts';

@@ -2,6 +2,7 @@
  * What inventory costing works on: one event for each document line that moves stock, in one fixed order, with
  * its quantity in the material's base unit.
  */
+import type { StockMovementType } from '../shared/documents/document-kinds.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
 import { KILOGRAM_UNIT_SYNONYMS } from '../shared/stock/units.ts';
 import { cleanNumber, cleanText, compareTexts, readField, round, wholeNumber } from '../shared/values.ts';
@@ -48,7 +49,7 @@ export const STOCK_SOURCE_TYPES = {
   manufacturing_output: sourceType('in', 50, 100, 'manufacturing_output'),
   sale: sourceType('out', 60, 0, 'sale'),
   sales_return: sourceType('in', 70, 0, 'sales_return', 'sale'),
-} as const;
+} as const satisfies Record<StockMovementType, unknown>;
 
 export type StockCostSourceType = keyof typeof STOCK_SOURCE_TYPES;
 

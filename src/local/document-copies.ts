@@ -1,5 +1,5 @@
 /** A copy of each document that an outbox operation touched. It stays when the operation is gone. */
-import type { DocumentKind } from '../contract/records.ts';
+import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { cleanText, isRecord, plainNumber } from '../shared/values.ts';
 import type { OfflineOutboxOperation, StoredRecord, SyncState } from './outbox-records.ts';
 import { currentTime, parseStoredJson, serializeStoredJson } from './protected-storage.ts';

@@ -1,6 +1,6 @@
 /** The outbox: saves and deletes that earlier releases queued on this desktop and that never reached the server. */
-import type { DocumentKind } from '../contract/records.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
+import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { cleanText, isRecord } from '../shared/values.ts';
 import { currentTime, serializeStoredJson } from './protected-storage.ts';
 import type { LocalDatabase } from './tables.ts';

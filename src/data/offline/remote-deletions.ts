@@ -3,8 +3,8 @@ import { safelyPersistLocalDocumentOperation, writeDeletionMark } from '../../lo
 import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
 import { getQueuedDocumentMapping } from '../../local/outbox-records.ts';
 import { currentTime } from '../../local/protected-storage.ts';
+import { getOfflineDocumentDescriptor } from '../../shared/documents/document-kinds.ts';
 import { cleanText, plainNumber } from '../../shared/values.ts';
-import { getOfflineDocumentDescriptor } from '../saving/document-kinds.ts';
 import { updateOfflineSyncState } from './sync-status.ts';
 
 const DELETED_ELSEWHERE = 'The record was deleted on another device while local changes were pending.';

@@ -3,7 +3,6 @@
  * server, so nothing joins the queue and nothing leaves it by itself; the user tries again or cancels.
  */
 import type { OfflineQueueAnswer, OfflineSyncQueueRow } from '../../contract/offline.ts';
-import type { DocumentKind } from '../../contract/records.ts';
 import {
   deleteLocalDocumentCopies,
   safelyPersistLocalDocumentOperation,
@@ -11,6 +10,12 @@ import {
 import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
 import { type OfflineOutboxOperation, type StoredRecord } from '../../local/outbox-records.ts';
 import { currentTime } from '../../local/protected-storage.ts';
+import {
+  documentKinds,
+  documentLabel,
+  getOfflineDocumentDescriptor,
+  isStockDocument,
+} from '../../shared/documents/document-kinds.ts';
 import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
 import {
   notifyCurrencyRatesChanged,
@@ -18,10 +23,8 @@ import {
   notifyManufacturingMovementsChanged,
   notifyWarehouseStockChanged,
 } from '../notices.ts';
-import { documentLabel, getOfflineDocumentDescriptor, isStockDocument } from '../saving/document-kinds.ts';
 import { getActiveDatabaseName } from '../session.ts';
 import { getOfflineSyncStatus, hasFailed, operationsOf, settleOfflineSyncState } from './sync-status.ts';
-import type { PostingSourceType } from '../../shared/documents/posting-rules.ts';
 
 const NO_SAFE_COPY = 'هذه حركة قديمة ولا تتوفر نسخة آمنة لاستعادة البيانات قبل التعديل.';
 
@@ -176,26 +179,18 @@ export function retryOfflineSyncOperations(operationId = ''): OfflineQueueAnswer
   return settledAnswer(databaseName);
 }
 
-const postingSources: Partial<Record<DocumentKind, PostingSourceType>> = {
-  'purchase-invoice': 'purchase_invoice',
-  'sales-invoice': 'sales_invoice',
-  'return-purchase-invoice': 'return_purchase_invoice',
-  'return-sales-invoice': 'return_sales_invoice',
-  'opening-entry': 'opening_entry',
-};
-
 export function notifyOfflineOperationCacheChanged(
   operation: OfflineOutboxOperation,
   action: 'save' | 'delete' | 'cancel' = 'cancel',
 ): void {
   const { documentType } = operation;
   const database = cleanText(operation.databaseName);
-  const sourceType = postingSources[documentType];
-  if (sourceType) {
+  const names = documentKinds[documentType];
+  if ('posting' in names && names.posting !== 'manufacturing') {
     notifyJournalEntriesChanged({
       database,
       action,
-      sourceType,
+      sourceType: names.posting,
       sourceId: operation.localId,
       sourceNumber: firstText(operation.record ?? {}, ['invoiceNumber', 'entryNumber']),
       optimistic: true,

@@ -1,12 +1,12 @@
 /** Each kind's own service saves and deletes it. The folders of the kinds register them at start-up. */
-import type { DocumentKind } from '../../contract/records.ts';
 import { isOfflineLocalId } from '../../local/outbox-records.ts';
-import { cleanText, isRecord } from '../../shared/values.ts';
 import {
   getOfflineDocumentDescriptor,
   type JournalVoucherType,
   type OfflineDocumentDescriptor,
-} from './document-kinds.ts';
+  type DocumentKind,
+} from '../../shared/documents/document-kinds.ts';
+import { cleanText, isRecord } from '../../shared/values.ts';
 
 export type DocumentRecord = Record<string, unknown>;
 

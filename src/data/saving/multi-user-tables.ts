@@ -1,5 +1,5 @@
 /** The tables by which several desktops share a company file: a receipt for every save, and the log of changes. */
-import type { DocumentKind } from '../../contract/records.ts';
+import { documentTable, type DocumentKind } from '../../shared/documents/document-kinds.ts';
 import { isRecord, plainNumber } from '../../shared/values.ts';
 import { quoteSqlServerIdentifier } from '../dialect/text.ts';
 import {
@@ -10,7 +10,6 @@ import {
 } from '../prepared.ts';
 import type { SqlRow, SqlServerClient } from '../server/client.ts';
 import { columnExists, tableExists } from '../server/probes.ts';
-import { documentTable } from './document-kinds.ts';
 import type { MutationContext } from './mutation-context.ts';
 
 const infrastructure = [

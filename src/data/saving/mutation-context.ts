@@ -1,6 +1,6 @@
 /** The one save or delete that a flow of work carries out. Every step of that flow sees it, and no other flow does. */
 import { AsyncLocalStorage } from 'node:async_hooks';
-import type { DocumentKind } from '../../contract/records.ts';
+import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 
 export interface MutationContext {
   operationId: string;

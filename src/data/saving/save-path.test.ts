@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { registerCountingTransfer } from '../../../tests/counting-desktop.ts';
 import { startSecondDesktop } from '../../../tests/second-desktop.ts';
-import type { DocumentKind } from '../../contract/records.ts';
+import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 import { withActiveCompanyClient } from '../clients.ts';
 import { session } from '../session.ts';
 import { registerDocumentServices, type DocumentRecord } from './document-services.ts';

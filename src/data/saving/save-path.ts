@@ -1,14 +1,17 @@
 /** The one road of every save and delete that a window asks for: straight into the open company's database. */
 import { randomUUID } from 'node:crypto';
-import type { DocumentKind } from '../../contract/records.ts';
 import { getLocalDeviceId } from '../../local/revisions.ts';
 import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/currency-rates.ts';
+import {
+  getOfflineDocumentDescriptor,
+  getWindowAccountingDocumentType,
+  type DocumentKind,
+} from '../../shared/documents/document-kinds.ts';
 import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../session.ts';
 import { runWithSqlServerDeadlockRetry } from '../server/deadlock-retry.ts';
-import { getOfflineDocumentDescriptor, getWindowAccountingDocumentType } from './document-kinds.ts';
 import {
   executeOfflineDocumentDeleteRaw,
   executeOfflineDocumentSaveRaw,

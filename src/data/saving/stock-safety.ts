@@ -2,9 +2,9 @@
  * Stock documents of one company are saved one after the other, on all desktops together: each transaction takes
  * one lock right after BEGIN, and its stock is checked before COMMIT.
  */
+import { isStockDocument } from '../../shared/documents/document-kinds.ts';
 import { plainNumber } from '../../shared/values.ts';
 import type { SqlServerClient, SqlServerPool } from '../server/client.ts';
-import { isStockDocument } from './document-kinds.ts';
 import { getMutationContext, type MutationContext } from './mutation-context.ts';
 
 export const STOCK_MUTATION_LOCK_SQL =

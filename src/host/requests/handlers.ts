@@ -4,10 +4,10 @@
  */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { AnswerOf, ArgumentOf, BridgeResult, ListResult, RequestForm } from '../../contract/forms.ts';
-import type { DocumentKind } from '../../contract/records.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { isOfflineNetworkError } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
+import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 
 /** The calling window; null when it has closed since. */
 export type Caller = DesktopWindow | null;

@@ -1,38 +1,25 @@
 /** What the postings, settlements and final accounts of invoices have in common. */
 import { toIsoDate } from '../dates.ts';
 import { cleanText, parseStoredJsonObject, plainNumber, round } from '../values.ts';
+import { documentKinds, type DocumentKind } from './document-kinds.ts';
 
 /** Amounts closer than this count as equal, and below it as zero. */
 export const EPSILON = 0.0001;
 
-/** Where a posting, a currency lock, an account line, a settlement or a journal entry comes from. */
-export type PostingSourceType =
-  | 'purchase_invoice'
-  | 'sales_invoice'
-  | 'return_purchase_invoice'
-  | 'return_sales_invoice'
-  | 'realized_fx_settlement'
-  | 'receipt_voucher'
-  | 'payment_voucher'
-  | 'manufacturing'
-  | 'opening_entry'
-  | 'alvorta_journal'
-  | 'alvorta_payment';
-
-export type InvoiceSourceType = Extract<PostingSourceType, `${string}invoice`>;
+type InvoiceKind = Extract<DocumentKind, `${string}invoice`>;
+export type InvoiceSourceType = (typeof documentKinds)[InvoiceKind]['posting'];
 export type Side = 'debit' | 'credit';
 
-const invoiceKind = <Source extends InvoiceSourceType>(
-  tableName: string,
-  sourceType: Source,
+const invoiceKind = <Kind extends InvoiceKind>(
+  kind: Kind,
   partyNameColumn: 'supplier_name' | 'customer_name',
   direction: 'payable' | 'receivable' | 'payable_credit' | 'receivable_credit',
   sourceSide: Side,
   sourceAccountNumber: string,
   sourceAccountName: string,
 ) => ({
-  tableName,
-  sourceType,
+  tableName: documentKinds[kind].table,
+  sourceType: documentKinds[kind].posting,
   numberColumn: 'invoice_number',
   dateColumn: 'invoice_date',
   partyNameColumn,
@@ -47,10 +34,10 @@ const invoiceKind = <Source extends InvoiceSourceType>(
 /** The four invoice kinds that are posted, in the order in which they are rebuilt. */
 // prettier-ignore
 export const DOCUMENTS = [
-  invoiceKind('purchase_invoices', 'purchase_invoice', 'supplier_name', 'payable', 'debit', '31', 'المشتريات'),
-  invoiceKind('sales_invoices', 'sales_invoice', 'customer_name', 'receivable', 'credit', '41', 'المبيعات'),
-  invoiceKind('return_purchase_invoices', 'return_purchase_invoice', 'supplier_name', 'payable_credit', 'credit', '32', 'مرتجع المشتريات'),
-  invoiceKind('return_sales_invoices', 'return_sales_invoice', 'customer_name', 'receivable_credit', 'debit', '42', 'مرتجع المبيعات'),
+  invoiceKind('purchase-invoice', 'supplier_name', 'payable', 'debit', '31', 'المشتريات'),
+  invoiceKind('sales-invoice', 'customer_name', 'receivable', 'credit', '41', 'المبيعات'),
+  invoiceKind('return-purchase-invoice', 'supplier_name', 'payable_credit', 'credit', '32', 'مرتجع المشتريات'),
+  invoiceKind('return-sales-invoice', 'customer_name', 'receivable_credit', 'debit', '42', 'مرتجع المبيعات'),
 ] as const;
 
 export type PostedDocumentKind = (typeof DOCUMENTS)[number];

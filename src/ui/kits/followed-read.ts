@@ -1,7 +1,7 @@
 /** What a window has read and other windows change. */
 
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { WindowDocumentKind } from '../../contract/records.ts';
+import type { WindowDocumentKind } from '../../shared/documents/document-kinds.ts';
 import { useHostEvent } from '../bridge.ts';
 
 /**

@@ -1,7 +1,7 @@
 /** A list of records that a picker or directory reads, and the sentence that stands where it has none. */
 
 import { useState } from 'react';
-import type { WindowDocumentKind } from '../../contract/records.ts';
+import type { WindowDocumentKind } from '../../shared/documents/document-kinds.ts';
 import { findLookupMatches } from '../../shared/lookup.ts';
 import { Empty } from '../controls/status.tsx';
 import { useFollowedRead } from './followed-read.ts';

@@ -1,7 +1,7 @@
 /** What every card of a record does: reads the list once, leads through it, finds, saves and deletes. */
 
 import { useRef, useState } from 'react';
-import type { WindowDocumentKind } from '../../../contract/records.ts';
+import type { WindowDocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { findLookupMatches, isDigitsOnly } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { askUser, type Question } from '../../controls/questions.tsx';

@@ -1,0 +1,389 @@
+/**
+ * What the program saves and deletes as one piece, and what its parts and the stored data call each kind. The key is its
+ * name on the save path, in receipts and in the change log. Whoever needs another one reads it here.
+ */
+import { cleanText } from '../values.ts';
+import type { DocumentPatternType, LedgerSourceId } from './document-vocabulary.ts';
+
+export interface KindNames {
+  label: string;
+  table: string;
+  /** Under this key an answer carries the record. */
+  responseKey: string;
+  /** The record's field with its number, or what else people know it by. */
+  numberKey: string;
+  /** A new record keeps the number that the user typed; otherwise the service gives one. */
+  preserveNumberOnCreate?: true;
+  /** In notices to windows, where they call it otherwise. */
+  notice?: string;
+  /** To the window that shows several kinds, and to the count of its printed copies. */
+  variant?: string;
+  /** The types of document patterns that are entered as this kind. */
+  patterns?: readonly DocumentPatternType[];
+  /** To postings, settlements and the journal entries made of them. */
+  posting?: string;
+  /** To costing: one name for each way in which its lines move stock. Only kinds with movements change the stock. */
+  movements?: readonly string[];
+  /** To ledgers, statements and their filters. */
+  reportSources?: readonly LedgerSourceId[];
+  /** Opens its window. */
+  opens?: string;
+  lists?: string;
+  saves?: string;
+  deletes?: string;
+}
+
+const invoice = { responseKey: 'invoice', numberKey: 'invoiceNumber' } as const;
+
+export const documentKinds = {
+  'purchase-invoice': {
+    label: 'فاتورة شراء',
+    table: 'purchase_invoices',
+    ...invoice,
+    variant: 'purchase',
+    patterns: ['purchase'],
+    posting: 'purchase_invoice',
+    movements: ['purchase'],
+    reportSources: ['purchases'],
+    opens: 'openPurchaseInvoiceWindow',
+    lists: 'getPurchaseInvoices',
+    saves: 'savePurchaseInvoice',
+    deletes: 'deletePurchaseInvoice',
+  },
+  'sales-invoice': {
+    label: 'فاتورة مبيعات',
+    table: 'sales_invoices',
+    ...invoice,
+    variant: 'sales',
+    patterns: ['sales'],
+    posting: 'sales_invoice',
+    movements: ['sale'],
+    reportSources: ['sales'],
+    opens: 'openSalesInvoiceWindow',
+    lists: 'getSalesInvoices',
+    saves: 'saveSalesInvoice',
+    deletes: 'deleteSalesInvoice',
+  },
+  'return-purchase-invoice': {
+    label: 'مردود شراء',
+    table: 'return_purchase_invoices',
+    ...invoice,
+    notice: 'purchase-return',
+    variant: 'returnPurchase',
+    patterns: ['purchaseReturn'],
+    posting: 'return_purchase_invoice',
+    movements: ['purchase_return'],
+    reportSources: ['purchase-returns'],
+    opens: 'openReturnPurchaseInvoiceWindow',
+    lists: 'getReturnPurchaseInvoices',
+    saves: 'saveReturnPurchaseInvoice',
+    deletes: 'deleteReturnPurchaseInvoice',
+  },
+  'return-sales-invoice': {
+    label: 'مردود مبيعات',
+    table: 'return_sales_invoices',
+    ...invoice,
+    notice: 'sales-return',
+    variant: 'returnSales',
+    patterns: ['salesReturn'],
+    posting: 'return_sales_invoice',
+    movements: ['sales_return'],
+    reportSources: ['sales-returns'],
+    opens: 'openReturnSalesInvoiceWindow',
+    lists: 'getReturnSalesInvoices',
+    saves: 'saveReturnSalesInvoice',
+    deletes: 'deleteReturnSalesInvoice',
+  },
+  'transfer-operation': {
+    label: 'عملية مناقلة',
+    table: 'transfer_operations',
+    responseKey: 'operation',
+    numberKey: 'operationNumber',
+    movements: ['transfer_out', 'transfer_in'],
+    reportSources: ['transfer-out', 'transfer-in'],
+    opens: 'openTransferOperationWindow',
+    lists: 'getTransferOperations',
+    saves: 'saveTransferOperation',
+    deletes: 'deleteTransferOperation',
+  },
+  'beginning-inventory': {
+    label: 'بضاعة أول مدة',
+    table: 'beginning_inventory_entries',
+    responseKey: 'entry',
+    numberKey: 'entryNumber',
+    variant: 'beginningInventory',
+    patterns: ['beginningInventory'],
+    movements: ['opening'],
+    reportSources: ['beginning-inventory'],
+    opens: 'openBeginningInventoryWindow',
+    lists: 'getBeginningInventory',
+    saves: 'saveBeginningInventory',
+    deletes: 'deleteBeginningInventory',
+  },
+  'manufacturing-operation': {
+    label: 'عملية تصنيع',
+    table: 'manufacturing_operations',
+    responseKey: 'operation',
+    numberKey: 'operationNumber',
+    patterns: ['readyProductIn', 'rawMaterialsOut'],
+    posting: 'manufacturing',
+    movements: ['manufacturing_input', 'manufacturing_output'],
+    reportSources: ['raw-materials-out', 'finished-goods-in'],
+    opens: 'openManufacturingOperationWindow',
+    lists: 'getManufacturingOperations',
+    saves: 'saveManufacturingOperation',
+    deletes: 'deleteManufacturingOperation',
+  },
+  'manufacturing-bom': {
+    label: 'نموذج تصنيع',
+    table: 'manufacturing_boms',
+    responseKey: 'bom',
+    numberKey: 'bomNumber',
+    preserveNumberOnCreate: true,
+    opens: 'openManufacturingBomCardWindow',
+    lists: 'listManufacturingBoms',
+    saves: 'saveManufacturingBom',
+    deletes: 'deleteManufacturingBom',
+  },
+  'manufacturing-order': {
+    label: 'خطة إنتاج',
+    table: 'manufacturing_orders',
+    responseKey: 'order',
+    numberKey: 'orderNumber',
+    lists: 'listManufacturingOrders',
+    saves: 'saveManufacturingOrder',
+  },
+  /** What differs between its four types of vouchers stands in `voucherTypes`. */
+  'journal-entry': {
+    label: 'قيد يومية',
+    table: 'journal_entries',
+    responseKey: 'entry',
+    numberKey: 'entryNumber',
+  },
+  'opening-entry': {
+    label: 'القيد الافتتاحي',
+    table: 'opening_entries',
+    responseKey: 'entry',
+    numberKey: 'entryNumber',
+    variant: 'opening',
+    patterns: ['opening'],
+    posting: 'opening_entry',
+    reportSources: ['opening-entry'],
+    opens: 'openOpeningEntryWindow',
+    lists: 'getOpeningEntries',
+    saves: 'saveOpeningEntry',
+    deletes: 'deleteOpeningEntry',
+  },
+  'account-card': {
+    label: 'بطاقة حساب',
+    table: 'account_cards',
+    responseKey: 'account',
+    numberKey: 'accountNumber',
+    preserveNumberOnCreate: true,
+    opens: 'openAccountCardWindow',
+    lists: 'listAccountCards',
+    saves: 'saveAccountCard',
+    deletes: 'deleteAccountCard',
+  },
+  'party-card': {
+    label: 'بطاقة زبون/مورد',
+    table: 'party_details',
+    responseKey: 'party',
+    numberKey: 'accountId',
+    opens: 'openPartyCardWindow',
+    saves: 'savePartyCardDetails',
+    deletes: 'deletePartyCardDetails',
+  },
+  'warehouse-card': {
+    label: 'بطاقة مستودع',
+    table: 'warehouses',
+    responseKey: 'warehouse',
+    numberKey: 'warehouseNumber',
+    preserveNumberOnCreate: true,
+    opens: 'openWarehouseCardWindow',
+    lists: 'listWarehouseCards',
+    saves: 'saveWarehouseCard',
+    deletes: 'deleteWarehouseCard',
+  },
+  'material-card': {
+    label: 'بطاقة مادة',
+    table: 'materials',
+    responseKey: 'material',
+    numberKey: 'materialNumber',
+    preserveNumberOnCreate: true,
+    opens: 'openMaterialCardWindow',
+    lists: 'listMaterialCards',
+    saves: 'saveMaterialCard',
+    deletes: 'deleteMaterialCard',
+  },
+  'material-group': {
+    label: 'بطاقة مجموعة',
+    table: 'material_groups',
+    responseKey: 'group',
+    numberKey: 'groupNumber',
+    preserveNumberOnCreate: true,
+    opens: 'openMaterialGroupWindow',
+    lists: 'listMaterialGroups',
+    saves: 'saveMaterialGroup',
+    deletes: 'deleteMaterialGroup',
+  },
+  currency: {
+    label: 'عملة',
+    table: 'currencies',
+    responseKey: 'currency',
+    numberKey: 'currencyName',
+    preserveNumberOnCreate: true,
+    opens: 'openCurrencyEditorWindow',
+    lists: 'listCurrencies',
+    saves: 'saveCurrency',
+  },
+  'currency-bulletin': {
+    label: 'نشرة أسعار العملات',
+    table: 'currency_rate_bulletins',
+    responseKey: 'bulletin',
+    numberKey: 'rateDate',
+    preserveNumberOnCreate: true,
+    opens: 'openCurrencyBulletinWindow',
+    lists: 'listCurrencyBulletin',
+    saves: 'saveCurrencyBulletin',
+  },
+  'company-setting': {
+    label: 'إعداد الملف',
+    table: 'app_settings',
+    responseKey: 'setting',
+    numberKey: 'settingKey',
+  },
+} as const satisfies Record<string, KindNames>;
+
+export type DocumentKind = keyof typeof documentKinds;
+
+type Row = (typeof documentKinds)[DocumentKind];
+/** The names that the rows of a table have in one column. */
+type Names<Rows, Column extends string> = Rows extends Record<Column, infer Name> ? Name : never;
+
+export type StockMovementType = Names<Row, 'movements'>[number];
+
+/** What the window of journal entries and vouchers can save, all of it as `journal-entry`. */
+export const voucherTypes = {
+  journal: {
+    label: 'قيد يومية',
+    reportSource: 'journal-voucher',
+    opens: 'openJournalEntryWindow',
+    lists: 'getJournalEntries',
+    saves: 'saveJournalEntry',
+    deletes: 'deleteJournalEntry',
+  },
+  payment: {
+    label: 'سند دفع',
+    patterns: ['payment'],
+    posting: 'payment_voucher',
+    reportSource: 'payment-voucher',
+    opens: 'openPaymentVoucherWindow',
+    lists: 'getPaymentVouchers',
+    saves: 'savePaymentVoucher',
+    deletes: 'deletePaymentVoucher',
+  },
+  receipt: {
+    label: 'سند قبض',
+    patterns: ['receipt'],
+    posting: 'receipt_voucher',
+    reportSource: 'receipt-voucher',
+    opens: 'openReceiptVoucherWindow',
+    lists: 'getReceiptVouchers',
+    saves: 'saveReceiptVoucher',
+    deletes: 'deleteReceiptVoucher',
+  },
+  daily: {
+    label: 'سند يومية',
+    patterns: ['journal'],
+    reportSource: 'daily-voucher',
+    opens: 'openDailyVoucherWindow',
+    lists: 'getDailyVouchers',
+    saves: 'saveDailyVoucher',
+    deletes: 'deleteDailyVoucher',
+  },
+} as const satisfies Record<
+  string,
+  Pick<KindNames, 'label' | 'patterns' | 'posting' | 'opens' | 'lists' | 'saves' | 'deletes'> & {
+    reportSource: LedgerSourceId;
+  }
+>;
+
+export type JournalVoucherType = keyof typeof voucherTypes;
+
+/** Where a posting, a currency lock, an account line, a settlement or a journal entry comes from. */
+export type PostingSourceType =
+  | Names<Row | (typeof voucherTypes)[JournalVoucherType], 'posting'>
+  | 'realized_fx_settlement'
+  | 'alvorta_journal'
+  | 'alvorta_payment';
+
+export const DOCUMENT_TYPES = Object.keys(documentKinds) as DocumentKind[];
+
+export const isDocumentKind = (value: string): value is DocumentKind => Object.hasOwn(documentKinds, value);
+
+/** The optional names too, which a single row may not have. */
+export const namesOf = (kind: DocumentKind): KindNames => documentKinds[kind];
+
+export const isStockDocument = (kind: DocumentKind): boolean => namesOf(kind).movements !== undefined;
+
+export const documentTable = (kind: string): string | null =>
+  isDocumentKind(kind) ? documentKinds[kind].table : null;
+
+export interface OfflineDocumentDescriptor {
+  responseKey: string;
+  numberKey: string;
+  preserveNumberOnCreate: boolean;
+  voucherType?: JournalVoucherType;
+}
+
+export function getOfflineDocumentDescriptor(
+  kind: string,
+  record: { voucherType?: unknown } = {},
+): OfflineDocumentDescriptor {
+  if (!isDocumentKind(kind)) throw new Error('Unsupported offline document');
+  const { responseKey, numberKey, preserveNumberOnCreate = false } = namesOf(kind);
+  return {
+    responseKey,
+    numberKey,
+    preserveNumberOnCreate,
+    ...(kind === 'journal-entry' && { voucherType: normalizeJournalVoucherType(record.voucherType) }),
+  };
+}
+
+export function normalizeJournalVoucherType(value: unknown): JournalVoucherType {
+  const type = cleanText(value);
+  return Object.hasOwn(voucherTypes, type) ? (type as JournalVoucherType) : 'journal';
+}
+
+/** What the journal entry that a payment or receipt makes names as its source. */
+export interface LinkedVoucherJournalConfig {
+  sourceType: PostingSourceType;
+  sourceLabel: string;
+}
+
+export function getLinkedVoucherJournalConfig(voucherType: unknown): LinkedVoucherJournalConfig | null {
+  const voucher = voucherTypes[normalizeJournalVoucherType(voucherType)];
+  return 'posting' in voucher ? { sourceType: voucher.posting, sourceLabel: voucher.label } : null;
+}
+
+export function documentLabel(kind: string, voucherType?: unknown): string {
+  if (kind === 'journal-entry') return voucherTypes[normalizeJournalVoucherType(voucherType)].label;
+  return isDocumentKind(kind) ? documentKinds[kind].label : 'حركة محفوظة';
+}
+
+/** Windows call the two kinds of returns by shorter names. */
+export type WindowDocumentKind = {
+  [Kind in DocumentKind]: (typeof documentKinds)[Kind] extends { notice: infer Name } ? Name : Kind;
+}[DocumentKind];
+
+/** Any other text comes back trimmed: the change log may hold kinds of later releases. */
+export function getWindowAccountingDocumentType(kind: unknown): WindowDocumentKind {
+  const name = cleanText(kind);
+  return ((isDocumentKind(name) && namesOf(name).notice) || name) as WindowDocumentKind;
+}
+
+export function getStoredAccountingDocumentType(kind: unknown): DocumentKind {
+  const name = cleanText(kind);
+  return DOCUMENT_TYPES.find((stored) => namesOf(stored).notice === name) ?? (name as DocumentKind);
+}
