@@ -141,14 +141,23 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
         last.close(replaced);
         parts.lost();
       }
-      socket.on('message', (text) => hear(String(text)));
+      socket.on('message', (text) => survive(() => hear(String(text))));
       socket.on('close', () => {
         if (surface !== socket) return;
         surface = null;
         parts.lost();
       });
-      parts.connected(hello);
+      survive(() => parts.connected(hello));
     });
+  }
+
+  /** An error that left a listener of the socket would make it deaf for every window. */
+  function survive(handle: () => void) {
+    try {
+      handle();
+    } catch (error) {
+      console.error('A report of the surface could not be handled', error);
+    }
   }
 
   const isSecret = (key: string) => {

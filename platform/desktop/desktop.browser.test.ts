@@ -177,6 +177,30 @@ it('returns to the same field and caret', async () => {
   expect(await valueOf(frame)).toBe('-1234');
 });
 
+it('leaves the keyboard in its field when a title bar, empty paper or a disabled button is pressed', async () => {
+  const { frame } = await open2('one', { x: 100, y: 100 });
+  await frame.evaluate(() => {
+    document.documentElement.style.userSelect = 'none';
+    document.querySelector<HTMLButtonElement>('#save')!.disabled = true;
+    document.querySelector('#second')!.addEventListener('blur', () => (document.title = 'left'));
+  });
+  await frame.focus('#second');
+  const save = (await (await frame.$('#save'))!.boundingBox())!;
+  for (const [x, y] of [
+    [save.x + 5, save.y + 5],
+    [300, 350],
+    [300, 110],
+  ] as const) {
+    await surface.mouse.move(x, y);
+    await surface.mouse.down();
+    await surface.mouse.move(x + 20, y + 20);
+    await surface.mouse.up();
+    await surface.mouse.move(x, y);
+    await surface.keyboard.type('1');
+  }
+  expect([await valueOf(frame, '#second'), await frame.title()]).toEqual(['111', 'صفحة']);
+});
+
 it('keeps Tab inside the window, forwards and backwards', async () => {
   await open2('behind');
   const { frame } = await open2('one');

@@ -67,15 +67,24 @@ export function guardKeyboard(place: Place) {
     true,
   );
 
-  // A control that cancels the press leaves the field its keyboard, also in a window that was not active before.
-  addEventListener(
-    'mousedown',
-    (event) =>
-      void setTimeout(() => {
-        if (event.defaultPrevented && document.activeElement === document.body) restore();
-      }),
-    true,
-  );
+  addEventListener('mousedown', (event) => {
+    if (!takesFocus(event.target as Element)) event.preventDefault();
+  });
+  // What is disabled gets no mousedown, but would empty the focus all the same.
+  addEventListener('pointerdown', (event) => {
+    if ((event.target as Element).closest(':disabled')) event.preventDefault();
+  });
+  // A press that is cancelled leaves the field its keyboard, also in a window that was not active before.
+  for (const name of ['pointerdown', 'mousedown'] as const) {
+    addEventListener(
+      name,
+      (event) =>
+        void setTimeout(() => {
+          if (event.defaultPrevented && document.activeElement === document.body) restore();
+        }),
+      true,
+    );
+  }
 
   addEventListener('keydown', (event) => {
     if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.defaultPrevented) turnRound(event);
@@ -92,6 +101,12 @@ export function guardKeyboard(place: Place) {
       if (again) restore(field, select);
     },
   };
+}
+
+/** Title bars and empty paper have nothing to type into; text that can be selected needs the press. */
+function takesFocus(pressed: Element): boolean {
+  if (pressed.closest(tabbable)) return true;
+  return !pressed.closest('[data-window-drag]') && getComputedStyle(pressed).userSelect !== 'none';
 }
 
 /** From the last field to the first and back: the browser would go on into the next window. */

@@ -49,6 +49,7 @@ export function PasswordInput({ sight, shows = 'كلمة المرور', ...props
       <button
         type="button"
         className="control__button"
+        tabIndex={-1}
         aria-label={action}
         title={action}
         disabled={props.disabled}

@@ -26,6 +26,8 @@ const WindowButton = ({ label, icon, disabled, onClick }: WindowButtonProps) => 
     className={`window-button ${icon === 'close' ? 'window-button--close' : ''}`}
     aria-label={label}
     title={label}
+    tabIndex={-1} // after the last field the next blank would close the window
+    onMouseDown={(event) => event.preventDefault()}
     onClick={onClick}
   >
     <Icon name={icon} />
