@@ -1,16 +1,18 @@
-/** The whole server on one data folder and one port. */
-import { mkdirSync } from 'node:fs';
-import { createServer, type AddressInfo } from 'node:net';
+/** The whole server on one data folder: behind the socket there, and behind a port where one is wanted. */
+import { createServer, type AddressInfo, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
+import { makeOwnFolder } from './place.ts';
 import { openServer } from './server.ts';
 import { newSignIn, prepareLogins, readLocalKey } from './sign-in.ts';
+import { listenInFolder } from './socket.ts';
+import { StartError } from './start-failures.ts';
 import { serveConnection } from './wire/connection.ts';
 
 export interface ServerOptions {
   folder: string;
-  /** 0: any free one. */
-  port: number;
+  /** 0: any free one. Null: none, since others on this computer could take it. */
+  port: number | null;
   /** null: the login `sa` is off. */
   saPassword: string | null;
   /** Asked when the last client has left, then again and again while nobody has been connected for so long. */
@@ -18,6 +20,7 @@ export interface ServerOptions {
 }
 
 export interface ListeningServer {
+  /** 0 without one. */
   port: number;
   /** The password of the user `local`. */
   localKey: string;
@@ -31,13 +34,13 @@ function lockFolder(folder: string): Sqlite.Database {
     lock.exec('begin exclusive');
   } catch {
     lock.close();
-    throw new Error(`The folder ${folder} is in use by another server.`);
+    throw new StartError('inUse', `The folder ${folder} is in use by another server.`);
   }
   return lock;
 }
 
 export async function startServer(options: ServerOptions): Promise<ListeningServer> {
-  mkdirSync(options.folder, { recursive: true, mode: 0o700 });
+  makeOwnFolder(options.folder);
   const lock = lockFolder(options.folder);
   const localKey = readLocalKey(options.folder);
   const server = openServer(options.folder);
@@ -52,7 +55,7 @@ export async function startServer(options: ServerOptions): Promise<ListeningServ
     if (whenIdle && sockets.size === 0) idleTimer = setInterval(whenIdle.then, whenIdle.seconds * 1000);
   };
 
-  const listener = createServer((socket) => {
+  const welcome = (socket: Socket): void => {
     sockets.add(socket);
     watchIdle();
     socket.on('close', () => {
@@ -60,34 +63,51 @@ export async function startServer(options: ServerOptions): Promise<ListeningServ
       watchIdle();
       if (sockets.size === 0) options.whenIdle?.left();
     });
-    serveConnection(socket, signIn);
-  });
-  listener.maxConnections = 32_767;
+  };
+  const listeners: Server[] = [];
+  const listen = (serve: (socket: Socket) => void): Server => {
+    const listener = createServer((socket) => {
+      welcome(socket);
+      serve(socket);
+    });
+    listener.maxConnections = 32_767;
+    listeners.push(listener);
+    return listener;
+  };
 
-  const close = (): void => {
+  async function stop(): Promise<void> {
+    const closed = listeners.map((listener) => new Promise<unknown>((resolve) => listener.close(resolve)));
     clearInterval(idleTimer);
     for (const session of [...server.sessions.values()]) session.drop();
     for (const socket of sockets) socket.destroy();
     server.databases.closeAll();
     lock.close();
-  };
+    await Promise.all(closed);
+  }
+
+  let port = 0;
   try {
-    await new Promise<void>((resolve, reject) => {
-      listener.once('error', reject);
-      listener.listen({ port: options.port, host: '127.0.0.1', backlog: 1024 }, resolve);
-    });
+    // Windows has no such sockets in folders.
+    if (process.platform !== 'win32') {
+      // A program that runs keeps a connection on which it says nothing: so the server stays, though pools close theirs.
+      const serve = (socket: Socket): void =>
+        void socket
+          .once('readable', () => serveConnection(socket, signIn))
+          .on('error', () => socket.destroy());
+      await listenInFolder(listen(serve), options.folder);
+    }
+    if (options.port !== null) {
+      const listener = listen((socket) => serveConnection(socket, signIn));
+      await new Promise<void>((resolve, reject) => {
+        listener.once('error', reject);
+        listener.listen({ port: options.port!, host: '127.0.0.1', backlog: 1024 }, resolve);
+      });
+      ({ port } = listener.address() as AddressInfo);
+    }
   } catch (error) {
-    close();
+    await stop();
     throw error;
   }
   watchIdle();
-  return {
-    port: (listener.address() as AddressInfo).port,
-    localKey,
-    async stop() {
-      const closed = new Promise<void>((resolve) => listener.close(() => resolve()));
-      close();
-      await closed;
-    },
-  };
+  return { port, localKey, stop };
 }

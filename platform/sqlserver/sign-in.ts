@@ -1,8 +1,8 @@
 /** Who may open a session, and on which database. */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import type { OpenDatabase } from './context.ts';
-import { localCredentials, localKeyOf, localLogin } from './desktops.ts';
+import { localCredentials, localKeyOf, localLogin, writeWhole } from './place.ts';
 import type { Server } from './server.ts';
 import { newSession } from './sessions.ts';
 import { SqlError, type Session } from './types.ts';
@@ -13,15 +13,15 @@ export interface Credentials {
   database: string;
 }
 
-/** Made on the first start. */
+const shortestKey = 32;
+
+/** Made on the first start, and again where a crash or a full disk has left an empty file: nothing else hangs on it. */
 export function readLocalKey(folder: string): string {
-  const path = localKeyOf(folder);
-  if (!existsSync(path)) {
-    writeFileSync(path, randomBytes(32).toString('base64url'), { mode: 0o600, flag: 'wx' });
-  }
-  const { password } = localCredentials(folder);
-  if (password.length < 32) throw new Error(`${path} holds no key. Delete it to have a new one made.`);
-  return password;
+  const known = existsSync(localKeyOf(folder)) ? localCredentials(folder).password : '';
+  if (known.length >= shortestKey) return known;
+  const key = randomBytes(32).toString('base64url');
+  writeWhole(localKeyOf(folder), key);
+  return key;
 }
 
 const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
@@ -32,7 +32,8 @@ export async function prepareLogins(
 ): Promise<void> {
   if (logins.idOf('sa') === null) logins.create('sa', null, 'sysadmin');
   if (logins.idOf(localLogin) === null) logins.create(localLogin, null, 'sysadmin');
-  logins.enable('sa', saPassword !== null);
+  // Nothing is written where nothing changes: a server starts on a full disk, too.
+  if (logins.isEnabled('sa') !== (saPassword !== null)) logins.enable('sa', saPassword !== null);
   if (saPassword !== null) logins.setPassword('sa', await logins.deriveKey(saPassword));
 }
 

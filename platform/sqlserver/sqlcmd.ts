@@ -4,10 +4,11 @@
  * program uses and a few neighbours, and names every other one as missing.
  */
 import { readFileSync } from 'node:fs';
+import { connect, type Socket } from 'node:net';
 import { hostname } from 'node:os';
 import { Connection, Request } from 'tedious';
 import { readAddress } from './address.ts';
-import { folderFrom, localCredentials } from './desktops.ts';
+import { folderFrom, localCredentials, type LocalCredentials } from './place.ts';
 
 interface Options {
   server: string;
@@ -113,26 +114,38 @@ function fillIn(text: string, variables: Map<string, string>): string {
   });
 }
 
-function credentials({ user }: Options, local: boolean): { userName: string; password: string } {
-  if (user !== null) return { userName: user, password: env['SQLCMDPASSWORD'] ?? '' };
+/** Without a login it is the local user, whose key goes to his own server alone. */
+function ownCredentials(local: boolean): LocalCredentials {
   if (!local) refuse('Windows authentication reaches the server of this computer only. Use -U.');
   const folder = folderFrom(env);
   try {
-    const { user: userName, password } = localCredentials(folder);
-    return { userName, password };
+    return localCredentials(folder);
   } catch {
     return refuse(`the key of the local user can't be read from ${folder}.`);
   }
 }
 
+const openSocket = (path: string): Promise<Socket> =>
+  new Promise((resolve, reject) => {
+    const socket = connect(path, () => resolve(socket)).once('error', reject);
+  });
+
 function open(options: Options): Promise<Connection> {
   const address = readAddress(options.server);
+  const own = options.user === null ? ownCredentials(address.local) : null;
   const port = address.port ?? (address.local ? Number(env['MSSQL_TCP_PORT']) || 1433 : 1433);
   const connection = new Connection({
     server: address.host,
-    authentication: { type: 'default', options: credentials(options, address.local) },
+    authentication: {
+      type: 'default',
+      options: {
+        userName: own?.user ?? options.user!,
+        password: own?.password ?? env['SQLCMDPASSWORD'] ?? '',
+      },
+    },
     options: {
       ...(address.instance ? { instanceName: address.instance } : { port }),
+      ...(own && { connector: () => openSocket(own.socket) }),
       database: options.database,
       encrypt: options.encrypt,
       trustServerCertificate: options.trust,

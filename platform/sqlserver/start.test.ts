@@ -1,13 +1,15 @@
 /** The program starts its own server, and sets it up through the small `sqlcmd`. */
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, rmSync, statSync } from 'node:fs';
-import { createServer, type AddressInfo } from 'node:net';
+import { createServer, connect, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sql from 'mssql';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { readAddress } from './address.ts';
-import { noteDesktop, noteServer, readServerNote } from './desktops.ts';
+import { noteServer, readServerNote, type LocalCredentials } from './place.ts';
+import { reachServer } from './socket.ts';
 import { startLocalServer } from './start.ts';
 import { newTestFolder } from './testing.ts';
 import { buildPrograms, startProcess } from './tests/process.ts';
@@ -19,14 +21,6 @@ beforeAll(async () => {
   programs = await buildPrograms();
 });
 afterAll(() => rmSync(userData, { recursive: true, force: true }));
-
-async function freePort(): Promise<number> {
-  const listener = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => listener.once('listening', resolve));
-  const { port } = listener.address() as AddressInfo;
-  await new Promise((resolve) => listener.close(resolve));
-  return port;
-}
 
 const run = (path: string, given: string[], env: NodeJS.ProcessEnv) =>
   new Promise<{ code: number; output: string; errors: string }>((resolve) => {
@@ -43,34 +37,45 @@ it.each([
   ['books.example, 1433', { host: 'books.example', local: false, port: 1433 }],
 ])('reads the server name %s', (name, expected) => expect(readAddress(name)).toMatchObject(expected));
 
-it.skipIf(process.platform === 'win32')(
-  'starts once for all desktops, serves them and ends when idle',
-  async () => {
-    const port = await freePort();
-    const environment = (): NodeJS.ProcessEnv => ({
-      ...process.env,
-      MSSQL_DATA_DIR: undefined,
-      SQLCMD_PATH: undefined,
-      PATH: '/usr/bin:/bin',
-      MSSQL_IDLE_SECONDS: '1',
-      NEW_PASSWORD: 'Long#enough1',
-    });
-    const options = { server: `localhost,${port}`, instance: '', userData, programs };
-    const first = environment();
+const openPool = ({ socket, ...login }: LocalCredentials) =>
+  new sql.ConnectionPool({
+    ...login,
+    server: '127.0.0.1',
+    options: { encrypt: false, connector: () => Promise.resolve(connect(socket)) },
+  } as sql.config).connect();
+
+const runningIn = async (folder: string): Promise<boolean> => {
+  const found = await reachServer(folder);
+  found?.destroy();
+  return found !== null;
+};
+
+describe.skipIf(process.platform === 'win32')('the local server', () => {
+  const here = { server: 'localhost', instance: '', user: '', userData };
+  const elsewhere = { ...here, server: 'books.example' };
+  const environmentFor = (folder?: string): NodeJS.ProcessEnv => ({
+    ...process.env,
+    MSSQL_DATA_DIR: folder,
+    SQLCMD_PATH: undefined,
+    PATH: '/usr/bin:/bin',
+    MSSQL_IDLE_SECONDS: '1',
+    NEW_PASSWORD: 'Long#enough1',
+  });
+
+  it('starts once for all desktops, serves them and ends when idle', async () => {
+    const options = { ...here, programs };
+    const environment = environmentFor();
     const [credentials] = await Promise.all([
-      startLocalServer({ ...options, environment: first }),
-      startLocalServer({ ...options, environment: environment() }),
+      startLocalServer({ ...options, environment }),
+      startLocalServer({ ...options, environment: environmentFor() }),
     ]);
-    const pool = await new sql.ConnectionPool({
-      ...credentials!(),
-      server: '127.0.0.1',
-      port,
-      options: { encrypt: false },
-    }).connect();
-    expect(statSync(join(userData, 'sql-server', 'local.key')).mode & 0o077).toBe(0);
+    const folder = join(userData, 'sql-server');
+    expect(statSync(join(folder, 'local.key')).mode & 0o077).toBe(0);
+    expect(statSync(folder).mode & 0o077).toBe(0);
+    const pool = await openPool(credentials!());
 
     const sqlcmd = (...more: string[]) =>
-      run(first['SQLCMD_PATH']!, ['-S', options.server, '-E', '-b', ...more], first);
+      run(environment['SQLCMD_PATH']!, ['-S', options.server, '-E', '-b', ...more], environment);
     const made = "CREATE LOGIN clerk WITH PASSWORD = '$(NEW_PASSWORD)'; SELECT N'قيد' AS entry, 5 AS n";
     expect(await sqlcmd('-C', '-l', '8', '-Q', made)).toEqual({
       code: 0,
@@ -90,62 +95,77 @@ it.skipIf(process.platform === 'win32')(
       errors: /SQLCMDPASSWORD/,
     });
     expect(await sqlcmd('-y', '0', '-Q', 'SELECT 1')).toMatchObject({ code: 1, errors: /'-y'/ });
-    const asClerk = { ...first, SQLCMDPASSWORD: 'Long#enough1' };
-    const given = ['-S', options.server, '-U', 'clerk', '-Q', "SELECT SUSER_ID(N'clerk')"];
-    expect(await run(first['SQLCMD_PATH']!, given, asClerk)).toMatchObject({ code: 0, errors: '' });
 
     await pool.close();
-    // This program turns to another server, and lets the local one end.
-    await startLocalServer({ ...options, server: 'books.example', environment: first });
-    const wal = join(userData, 'sql-server', 'master.mdf-wal');
     await new Promise((resolve) => setTimeout(resolve, 1500));
-    expect(existsSync(wal), 'it stays while this program runs').toBe(true);
-    rmSync(join(userData, 'sql-server', 'desktops', String(process.pid)));
-    const deadline = Date.now() + 10_000;
-    while (existsSync(wal) && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(existsSync(wal)).toBe(false);
-  },
-);
+    expect(await runningIn(folder), 'it stays while this program runs').toBe(true);
+    // This program turns to another server, and lets the local one end.
+    await startLocalServer({ ...elsewhere, programs, environment });
+    const wal = join(folder, 'master.mdf-wal');
+    await expect.poll(() => existsSync(wal), { timeout: 10_000 }).toBe(false);
+  });
 
-it.skipIf(process.platform === 'win32')(
-  'starts the server again when it dies, and replaces one of an older program or on another port',
-  async () => {
-    const port = await freePort();
+  it('shows its key to nobody who listens on its port, and leaves two users to themselves', async () => {
+    let heard = '';
+    const otherUser = createServer((socket) =>
+      socket.on('error', () => undefined).on('data', (chunk) => (heard += chunk.toString('latin1'))),
+    ).listen(0, '127.0.0.1');
+    await once(otherUser, 'listening');
+    const port = String((otherUser.address() as AddressInfo).port);
+    const keys = new Set<string>();
+    for (const user of ['sami', 'rana']) {
+      const environment: NodeJS.ProcessEnv = {
+        ...environmentFor(join(userData, user)),
+        MSSQL_TCP_PORT: port,
+      };
+      const credentials = await startLocalServer({ ...here, programs, environment });
+      const pool = await openPool(credentials!());
+      expect((await pool.request().query('SELECT SUSER_ID() AS id')).recordset).toHaveLength(1);
+      await pool.close();
+      const answer = await run(
+        environment['SQLCMD_PATH']!,
+        ['-S', 'localhost', '-E', '-Q', 'SELECT 1'],
+        environment,
+      );
+      expect(answer).toMatchObject({ code: 0, errors: '' });
+      keys.add(credentials!().password);
+    }
+    expect(keys.size).toBe(2);
+    expect(heard).toBe('');
+    await startLocalServer({ ...elsewhere, programs, environment: environmentFor() });
+    otherUser.close();
+  });
+
+  it('starts again when it dies, and gives way to a newer one once nobody uses it', async () => {
     const folder = join(userData, 'second');
-    const environment = { ...process.env, MSSQL_DATA_DIR: folder, MSSQL_IDLE_SECONDS: '60' };
-    const options = { server: `.,${port}`, instance: '', userData, programs, environment };
-    const older = await startProcess(join(programs, 'sqlserver.js'), folder, {
-      environment: { MSSQL_TCP_PORT: String(port) },
-    });
-    noteServer(folder, { port, build: 'older' });
-    noteDesktop(folder, process.pid);
-    await startLocalServer(options);
-    expect(readServerNote(folder)?.build, 'another program uses it').toBe('older');
-
-    await older.kill();
+    const environment = { ...environmentFor(folder), MSSQL_IDLE_SECONDS: '60' };
+    const options = { ...here, programs, environment };
     const build = () => readServerNote(folder)?.build;
-    await expect.poll(build, { timeout: 10_000 }).not.toBe('older');
+    const older = await startProcess(join(programs, 'sqlserver.js'), folder, { environment });
+    noteServer(folder, { build: 'older' });
+    const other = await reachServer(folder);
+    await startLocalServer(options);
+    expect(build(), 'another program uses it').toBe(null);
 
-    noteServer(folder, { port, build: 'older' });
-    rmSync(join(folder, 'desktops', String(process.pid)));
+    rmSync(join(folder, 'server.json'));
+    await older.kill();
+    await expect.poll(build, { timeout: 10_000 }).toEqual(expect.any(String));
+    expect(await runningIn(folder)).toBe(true);
+    other!.destroy();
+
+    noteServer(folder, { build: 'older' });
     await startLocalServer(options);
     expect(build()).not.toBe('older');
+    expect(await runningIn(folder)).toBe(true);
 
-    rmSync(join(folder, 'desktops', String(process.pid)));
-    const other = await freePort();
-    environment.MSSQL_IDLE_SECONDS = '1';
-    await startLocalServer({ ...options, server: `.,${other}` });
-    expect(readServerNote(folder)?.port, 'the settings name another port').toBe(other);
-
-    await startLocalServer({ ...options, server: 'books.example' });
-    rmSync(join(folder, 'desktops', String(process.pid)));
+    noteServer(folder, { build: null });
+    await startLocalServer({ ...elsewhere, programs, environment });
     await expect.poll(() => existsSync(join(folder, 'master.mdf-wal')), { timeout: 10_000 }).toBe(false);
-  },
-  30_000,
-);
+  }, 30_000);
 
-it('leaves other computers and named instances alone', async () => {
-  const options = { userData, programs, environment: {} };
-  expect(await startLocalServer({ ...options, server: 'books.example', instance: '' })).toBeNull();
-  expect(await startLocalServer({ ...options, server: 'localhost', instance: 'SQLEXPRESS' })).toBeNull();
+  it('leaves other computers, named instances and logins of other servers alone', async () => {
+    for (const other of [{ server: 'books.example' }, { instance: 'SQLEXPRESS' }, { user: 'sa' }]) {
+      expect(await startLocalServer({ ...here, ...other, programs, environment: {} })).toBeNull();
+    }
+  });
 });

@@ -1,20 +1,29 @@
 /**
- * Starts the local server where the program's settings name this computer and no server answers there, and again
- * should it die. It goes on after the program has ended, since other desktops may use it, and ends itself when nobody
- * does.
+ * Starts the local server where the program's settings name this computer and its user has no other login there, and
+ * again should it die. It goes on after the program has ended, since other desktops may use it, and ends itself when
+ * nobody does.
  */
 import { spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, openSync, closeSync, readFileSync, statSync } from 'node:fs';
-import { connect } from 'node:net';
+import { chmodSync, closeSync, existsSync, openSync, readFileSync, statSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readAddress } from './address.ts';
-import { localCredentials, noteDesktop, noteServer, readServerNote, someDesktopRuns } from './desktops.ts';
+import {
+  localCredentials,
+  makeOwnFolder,
+  noteServer,
+  readServerNote,
+  type LocalCredentials,
+} from './place.ts';
+import { reachServer } from './socket.ts';
+import { StartError, startFailures, type StartFailure } from './start-failures.ts';
 
 export interface LocalServerOptions {
-  /** As the settings hold them. */
+  /** As the settings hold them; `user` is empty with Windows authentication. */
   server: string;
   instance: string;
+  user: string;
   /** The user-data folder of the program. */
   userData: string;
   /** Folder of the built `sqlserver.js` and `sqlcmd.js`. */
@@ -23,51 +32,49 @@ export interface LocalServerOptions {
   environment: NodeJS.ProcessEnv;
 }
 
-export interface LocalCredentials {
-  user: string;
-  password: string;
-}
-
 interface LocalServer {
   program: string;
-  port: number;
   folder: string;
   environment: NodeJS.ProcessEnv;
 }
 
-const defaultPort = 1433;
 const idleSeconds = '60';
 const timeToStart = 20_000;
 const timeForOthers = 10_000;
-const timeToEnd = 2000;
-const timeBetweenLooks = 2000;
+const timeToLeave = 500;
+const timeBetweenStarts = 2000;
 const timeAfterFailure = 30_000;
 
-/** The one that this program starts again when it is gone. */
-let kept: LocalServer | null = null;
+/** While this connection is open the server stays, and when it breaks the server is gone. */
+let presence: Socket | null = null;
+
+function hold<Connection extends Socket | null>(connection: Connection): Connection {
+  presence?.destroy();
+  presence = connection;
+  return connection;
+}
 
 /**
- * Answers how Windows authentication signs in to the server on this computer, or null where the settings name
- * another one, or on Windows, where a real server that is merely stopped must never be replaced.
+ * Answers how the user signs in to the server of his own, or null where the settings name another one: on another
+ * computer, with a login of its own, or on Windows. A real server that is merely stopped must never be replaced.
  */
 export async function startLocalServer(
   options: LocalServerOptions,
 ): Promise<(() => LocalCredentials) | null> {
-  kept = null;
+  hold(null);
+  if (process.platform === 'win32') return null;
   const { environment } = options;
+  offerSqlCmd(options);
   const address = readAddress(options.server);
-  if (process.platform === 'win32' || !address.local || address.instance || options.instance) return null;
+  if (!address.local || address.instance || options.instance || options.user) return null;
 
-  const port = address.port ?? (Number(environment['MSSQL_TCP_PORT']) || defaultPort);
   const folder = environment['MSSQL_DATA_DIR'] || join(options.userData, 'sql-server');
   environment['MSSQL_DATA_DIR'] = folder;
-  offerSqlCmd(options);
-  const server = { program: join(options.programs, 'sqlserver.js'), port, folder, environment };
-  if (!someDesktopRuns(folder)) await replaceOlder(server);
-  noteDesktop(folder, process.pid);
-  if (!(await answers(port))) await start(server);
-  kept = server;
-  void keepRunning(server);
+  makeOwnFolder(folder);
+  const server = { program: join(options.programs, 'sqlserver.js'), folder, environment };
+  await replaceOlder(server);
+  const connection = hold(await reach(server));
+  void keepRunning(server, connection);
   return () => localCredentials(folder);
 }
 
@@ -82,55 +89,41 @@ function offerSqlCmd({ environment, programs }: LocalServerOptions): void {
   environment['SQLCMD_PATH'] = installed ?? own;
 }
 
-function answers(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect({ port, host: '127.0.0.1' });
-    const end = (found: boolean) => () => {
-      socket.destroy();
-      resolve(found);
-    };
-    socket.once('connect', end(true));
-    socket.once('error', end(false));
-    socket.setTimeout(2000, end(false));
-  });
-}
-
 /** Tells a server of this build from one that an older program has left behind. */
 function buildOf(program: string): string {
   const { mtimeMs, size } = statSync(program);
   return `${mtimeMs} ${size}`;
 }
 
-/**
- * After an update, or when the settings name another port, the server of the program before may still wait for
- * desktops. Each look gives it leave to end.
- */
-async function replaceOlder({ program, port, folder }: LocalServer): Promise<void> {
+/** After an update the server of the program before may still wait for desktops. Whoever leaves it last ends it. */
+async function replaceOlder({ program, folder }: LocalServer): Promise<void> {
   const note = readServerNote(folder);
-  if (!note || (note.port === port && note.build === buildOf(program))) return;
-  noteServer(folder, { port: note.port, build: null });
-  const deadline = performance.now() + timeToEnd;
-  while ((await answers(note.port)) && performance.now() < deadline) await pause(20);
+  if (!note || note.build === buildOf(program)) return;
+  noteServer(folder, { build: null });
+  const deadline = performance.now() + timeToLeave;
+  for (let found = await reachServer(folder); found; found = await reachServer(folder)) {
+    found.destroy();
+    if (performance.now() > deadline) return;
+    await pause(20);
+  }
 }
 
-/** Two desktops may start together, and a server that ends holds its folder for a moment longer than its port. */
-async function start(server: LocalServer): Promise<void> {
-  const { program, port, folder } = server;
+/** Two desktops may start together, and a server that ends holds its folder for a moment longer than its socket. */
+async function reach(server: LocalServer): Promise<Socket> {
+  const { program, folder } = server;
   const deadline = performance.now() + timeForOthers;
   for (;;) {
-    const reason = await launch(server);
-    if (reason === null) return noteServer(folder, { port, build: buildOf(program) });
-    if (await answers(port)) return;
-    if (!reason.includes('in use') || performance.now() > deadline) {
-      throw new Error(`The local SQL Server did not start${reason ? `: ${reason}` : '.'}`);
-    }
-    await pause(50);
+    const found = await reachServer(folder);
+    if (found) return found.unref();
+    const failure = await launch(server);
+    if (failure === null) noteServer(folder, { build: buildOf(program) });
+    else if (failure.reason !== 'inUse' || performance.now() > deadline) throw failure;
+    else await pause(50);
   }
 }
 
 /** Answers why the server did not start, or null when it is ready. */
-async function launch({ program, port, folder, environment }: LocalServer): Promise<string | null> {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+async function launch({ program, folder, environment }: LocalServer): Promise<StartError | null> {
   const logPath = join(folder, 'errorlog');
   const log = openSync(logPath, 'a', 0o600);
   const written = statSync(logPath).size;
@@ -139,7 +132,8 @@ async function launch({ program, port, folder, environment }: LocalServer): Prom
     stdio: ['ignore', 'pipe', log],
     env: {
       ...environment,
-      MSSQL_TCP_PORT: String(port),
+      // Others could take a port, and two users of one computer can't have the same.
+      MSSQL_TCP_PORT: 'none',
       MSSQL_DATA_DIR: folder,
       MSSQL_IDLE_SECONDS: environment['MSSQL_IDLE_SECONDS'] ?? idleSeconds,
     },
@@ -163,21 +157,33 @@ async function launch({ program, port, folder, environment }: LocalServer): Prom
   child.unref();
   if (ready) return null;
   child.kill();
-  return readFileSync(logPath).subarray(written).toString('utf8').trim();
+  const reasons = Object.keys(startFailures) as StartFailure[];
+  const reason = reasons.find((one) => startFailures[one] === child.exitCode) ?? null;
+  const text = readFileSync(logPath).subarray(written).toString('utf8').trim();
+  return new StartError(reason, `The local SQL Server did not start${text ? `: ${text}` : '.'}`);
 }
 
+const closed = (socket: Socket): Promise<unknown> =>
+  new Promise((resolve) => (socket.destroyed ? resolve(null) : socket.resume().once('close', resolve)));
+
 /** Books stay open all day: a server that was killed is back before the next document is saved. */
-async function keepRunning(server: LocalServer): Promise<void> {
-  let wait = timeBetweenLooks;
-  for (;;) {
-    await pause(wait, undefined, { ref: false });
-    if (kept !== server) return;
-    wait = timeBetweenLooks;
-    // Without a note another server answered here, whose owner may have stopped it for a while.
-    if (readServerNote(server.folder)?.port !== server.port || (await answers(server.port))) continue;
-    await start(server).catch((error: Error) => {
-      console.error(error.message);
-      wait = timeAfterFailure;
-    });
+async function keepRunning(server: LocalServer, first: Socket): Promise<void> {
+  for (let connection = first; ;) {
+    const since = performance.now();
+    await closed(connection);
+    if (presence !== connection) return;
+    let wait = performance.now() - since > timeBetweenStarts ? 0 : timeBetweenStarts;
+    for (let found: Socket | null = null; !found; wait = timeAfterFailure) {
+      await pause(wait, undefined, { ref: false });
+      if (presence !== connection) return;
+      found = await reach(server).catch((error: Error) => {
+        console.error(error.message);
+        return null;
+      });
+      if (!found) continue;
+      // The settings may have named another server meanwhile.
+      if (presence !== connection) return void found.destroy();
+      connection = hold(found);
+    }
   }
 }

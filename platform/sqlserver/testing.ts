@@ -9,8 +9,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sql from 'mssql';
-import { localLogin, runs } from './desktops.ts';
 import { startServer } from './listen.ts';
+import { localLogin } from './place.ts';
 
 export interface TestServer {
   port: number;
@@ -27,6 +27,15 @@ export interface TestServer {
   restore(file: string, source: string, name?: string): Promise<string>;
   dropDatabase(name: string): Promise<void>;
   stop(): Promise<void>;
+}
+
+function runs(id: number): boolean {
+  try {
+    process.kill(id, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
 }
 
 /** Test runners end their processes without a word: whoever comes next clears away what they left. */

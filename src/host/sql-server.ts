@@ -1,5 +1,6 @@
 /** Connects the program to its SQL Server, and starts the local one where this computer can't have another. */
-import { startLocalServer, type LocalCredentials } from '../../platform/sqlserver/start.ts';
+import type { LocalCredentials } from '../../platform/sqlserver/place.ts';
+import { startLocalServer } from '../../platform/sqlserver/start.ts';
 import type { SqlServerSettings, SqlServerStatus } from '../contract/sql-server.ts';
 import {
   getLocalSqlServerStatus,

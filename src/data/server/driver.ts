@@ -2,6 +2,7 @@
  * The npm package `mssql`: over ODBC on Windows, over its JavaScript driver elsewhere.
  * Here alone stands what the two do differently, and how values travel.
  */
+import { connect, type Socket } from 'node:net';
 import { hostname } from 'node:os';
 import type sql from 'mssql';
 import type { SqlServerConfiguration } from './connection-url.ts';
@@ -12,6 +13,8 @@ export type Driver = typeof sql;
 export interface SignIn {
   user: string;
   password: string;
+  /** Path of the socket on which this user's own server answers. Anybody can listen on a port. */
+  socket?: string;
 }
 
 let localSignIn: (() => SignIn | null) | null = null;
@@ -53,6 +56,19 @@ export function readServerAddress(server: string): ServerAddress {
   return { host: local ? '127.0.0.1' : name, ...(port && { port: Number(port) }), local };
 }
 
+/** The user's own server, where no login was given and the address names this computer. */
+function ownServer({ user }: Pick<SqlServerConfiguration, 'user'>, { local }: ServerAddress) {
+  const signIn = user || !local ? null : localSignIn?.();
+  if (!signIn) return null;
+  const { socket, ...login } = signIn;
+  return { login, options: socket ? { connector: () => openSocket(socket) } : {} };
+}
+
+const openSocket = (path: string): Promise<Socket> =>
+  new Promise((resolve, reject) => {
+    const socket = connect(path, () => resolve(socket)).once('error', reject);
+  });
+
 interface DriverConnection extends WatchedConnection {
   once(event: 'connect', listener: () => void): unknown;
 }
@@ -73,10 +89,11 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
   }
   const address = readServerAddress(server);
   const port = address.port ?? (address.local ? Number(process.env.MSSQL_TCP_PORT) || undefined : undefined);
+  const own = ownServer(rest, address);
   return {
     ...shared,
-    // Never to another computer: it would learn this user's key.
-    ...(!rest.user && address.local && localSignIn?.()),
+    ...own?.login,
+    options: { ...shared.options, ...own?.options },
     server: address.host,
     ...(port && { port }),
     beforeConnect: (connection: DriverConnection) =>

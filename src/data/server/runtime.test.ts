@@ -99,7 +99,9 @@ test('a failed start says why and refuses the catalog; typed settings replace a 
     'SQL Server name is invalid',
   );
 
-  const nobody = await initializeLocalSqlServerRuntime({ settings: { server: '127.0.0.1,1' } });
+  const nobody = await initializeLocalSqlServerRuntime({
+    settings: { server: '127.0.0.1,1', authMode: 'sql', user: 'sa', password: 'x' },
+  });
   expect(nobody.error).toMatch(/^Could not initialize local SQL Server Express: .*127\.0\.0\.1/s);
   expect(await initializeLocalSqlServerRuntime({ settings: here() })).toMatchObject({ ok: true });
   expect(JSON.parse(place.read('sqlserver-settings.json'))).toMatchObject(here());

@@ -147,11 +147,12 @@ describe('addresses', () => {
     const configuration = parseSqlServerUrl(`mssql://localhost/?server=${encodeURIComponent(server)}`, {
       odbc: false,
     });
-    setLocalSignIn(() => ({ user: 'local', password: 'key' }));
-    expect(driverConfiguration(configuration)).toMatchObject({
-      ...expected,
-      password: expected.server === '127.0.0.1' ? 'key' : '',
-    });
+    setLocalSignIn(() => ({ user: 'local', password: 'key', socket: '/own/server.sock' }));
+    const isOwn = expected.server === '127.0.0.1';
+    const found = driverConfiguration(configuration);
+    expect(found).toMatchObject({ ...expected, password: isOwn ? 'key' : '' });
+    // Whoever has taken the port must not be shown the key.
+    expect(Boolean(found.options && 'connector' in found.options)).toBe(isOwn);
   });
 });
 

@@ -89,6 +89,8 @@ export function openLogins(master: Sqlite.Database) {
       master.prepare('update "$logins" set enabled = ? where name = ?').run(enabled ? 1 : 0, name);
     },
 
+    isEnabled: (name: string): boolean => find.get(name)?.enabled === 1n,
+
     addRole(name: string, role: string): void {
       const row = requireLogin(name);
       if (!serverRoles.includes(role.toLowerCase())) {
