@@ -99,7 +99,10 @@ export const routes: Record<string, Route> = {
 
   'file-maintenance': { screen: 'file-maintenance' },
 
-  ...(import.meta.env.DEV && { 'controls-sheet': { screen: 'controls-sheet' } }),
+  ...(import.meta.env.DEV && {
+    'controls-sheet': { screen: 'controls-sheet' },
+    'entry-sheet': { screen: 'entry-sheet' },
+  }),
 };
 
 type ScreenModule = { default: ComponentType<ScreenProps & Record<string, unknown>> };

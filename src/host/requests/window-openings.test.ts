@@ -47,7 +47,7 @@ async function show(route: string, instance?: string) {
 }
 
 test('every screen with a window of its own has a row in the table', () => {
-  const others = ['menu-overlay', 'date-picker', 'controls-sheet'];
+  const others = ['menu-overlay', 'date-picker', 'controls-sheet', 'entry-sheet'];
   const screens = Object.keys(routes).filter((route) => !others.includes(route));
   expect(Object.keys(windowForms).sort()).toEqual(screens.sort());
 });
