@@ -2,6 +2,7 @@
  * For tests of services: a SQL Server, an open company and a signed-in user, all of this test file's own.
  *
  *   const company = await openTestCompany({ complete: true });   // in beforeAll; without `complete` it has no table
+ *   const company = await openTestCompany({ large: true });      // in a bench: see large-company.ts
  *   await company.close();                                       // in afterAll
  */
 import type { CompanyFile } from '../src/contract/records.ts';
@@ -53,7 +54,7 @@ export async function connectSecondDesktop(): Promise<void> {
 
 let last = 0;
 
-export async function openTestCompany({ complete = false } = {}): Promise<TestCompany> {
+export async function openTestCompany({ complete = false, large = false } = {}): Promise<TestCompany> {
   const server = await sharedTestServer();
   const place = useTemporaryLocalPlace();
   const events: TestCompany['events'] = [];
@@ -66,7 +67,10 @@ export async function openTestCompany({ complete = false } = {}): Promise<TestCo
   await connectToTestServer(server.port);
 
   const databaseName = `MorDb${String((last += 1)).padStart(3, '0')}`;
-  if (complete) {
+  if (large) {
+    const { restoreLargeCompany } = await import('./large-company.ts');
+    await restoreLargeCompany(server, databaseName);
+  } else if (complete) {
     // Loaded only here: most tests of lower layers need no table of a company.
     const { restorePreparedCompany } = await import('./prepared-company.ts');
     await restorePreparedCompany(server, databaseName);

@@ -1,9 +1,10 @@
 /**
  * A company file with every table and the rows that each one starts with, built once and then restored for every test
- * that needs one. It is built anew whenever the code that makes it has changed.
+ * that needs one. It is built anew whenever the code that makes it has changed. Other files that are dear to make are
+ * kept in the same way.
  */
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestServer } from '../platform/sqlserver/testing.ts';
@@ -17,9 +18,38 @@ import { ensureManagedViews } from '../src/schema/managed-views.ts';
 const TEMPLATE = 'MorDb000';
 const A_DAY = 24 * 60 * 60 * 1000;
 
-export async function restorePreparedCompany(server: TestServer, databaseName: string): Promise<void> {
-  const file = preparedFile();
-  if (!existsSync(file)) await build(server, file);
+interface KeptCompany {
+  name: string;
+  folder: string;
+  /** Whatever decides what the file holds, or how the server stores it. */
+  makers: readonly string[];
+  /** Adds to the prepared file what makes this one. */
+  fill?: (databaseName: string) => Promise<void>;
+}
+
+const prepared: KeptCompany = {
+  name: 'prepared-company',
+  folder: tmpdir(),
+  makers: [
+    'platform/sqlserver/check',
+    'platform/sqlserver/run',
+    'platform/sqlserver/tree',
+    'src/schema',
+    'src/masters',
+    'tests/prepared-company.ts',
+  ],
+};
+
+export const restorePreparedCompany = (server: TestServer, databaseName: string): Promise<void> =>
+  restoreKeptCompany(server, databaseName, prepared);
+
+export async function restoreKeptCompany(
+  server: TestServer,
+  databaseName: string,
+  kept: KeptCompany,
+): Promise<void> {
+  const file = getFile(kept);
+  if (!existsSync(file)) await build(server, file, kept);
   await server.restore(file, TEMPLATE, databaseName);
   clearCompanySchemaState(databaseName);
   await withCompanyClient(databaseName, (client) =>
@@ -27,52 +57,51 @@ export async function restorePreparedCompany(server: TestServer, databaseName: s
   );
 }
 
-/** Whatever decides what the file holds, or how the server stores it. */
-const makers = [
-  'platform/sqlserver/check',
-  'platform/sqlserver/run',
-  'platform/sqlserver/tree',
-  'src/schema',
-  'src/masters',
-  'tests/prepared-company.ts',
-];
+const found = new Map<string, string>();
 
-let found = '';
-
-function preparedFile(): string {
-  if (found) return found;
+function getFile({ name, folder, makers }: KeptCompany): string {
+  const known = found.get(name);
+  if (known) return known;
   const root = join(import.meta.dirname, '..');
   const hash = createHash('sha1');
   for (const place of makers.map((maker) => join(root, maker)).filter(existsSync)) {
     const files = place.endsWith('.ts')
       ? ['']
       : readdirSync(place, { recursive: true, encoding: 'utf8' }).sort();
-    for (const name of files) {
-      if (join(place, name).endsWith('.ts')) hash.update(readFileSync(join(place, name)));
+    for (const file of files) {
+      if (join(place, file).endsWith('.ts')) hash.update(readFileSync(join(place, file)));
     }
   }
-  return (found = join(tmpdir(), `prepared-company-${hash.digest('hex')}.bak`));
+  const file = join(folder, `${name}-${hash.digest('hex')}.bak`);
+  found.set(name, file);
+  return file;
 }
 
-async function build(server: TestServer, file: string): Promise<void> {
-  await server.newDatabase(TEMPLATE);
-  await withCompanyTransaction(TEMPLATE, async (client) => {
-    await ensureCompleteCompanySchema(client, TEMPLATE);
-    await ensureManagedViews(client);
-    await client.query('INSERT INTO company_profile (descriptive_name, database_name) VALUES ($1, $2)', [
-      'شركة',
-      TEMPLATE,
-    ]);
-    await ensureDefaultAccountCards(client);
-    await client.query("INSERT INTO app_users (username, display_name) VALUES (N'admin', N'admin')");
-  });
+async function build(server: TestServer, file: string, { name, folder, fill }: KeptCompany): Promise<void> {
+  if (fill) {
+    await restorePreparedCompany(server, TEMPLATE);
+    await fill(TEMPLATE);
+  } else {
+    await server.newDatabase(TEMPLATE);
+    await withCompanyTransaction(TEMPLATE, async (client) => {
+      await ensureCompleteCompanySchema(client, TEMPLATE);
+      await ensureManagedViews(client);
+      await client.query('INSERT INTO company_profile (descriptive_name, database_name) VALUES ($1, $2)', [
+        'شركة',
+        TEMPLATE,
+      ]);
+      await ensureDefaultAccountCards(client);
+      await client.query("INSERT INTO app_users (username, display_name) VALUES (N'admin', N'admin')");
+    });
+  }
   await closeCompanyPool(TEMPLATE);
+  mkdirSync(folder, { recursive: true });
   const unfinished = `${file}.${process.pid}`;
   await server.backUp(TEMPLATE, unfinished);
   renameSync(unfinished, file);
   await server.dropDatabase(TEMPLATE);
-  for (const name of readdirSync(tmpdir()).filter((other) => other.startsWith('prepared-company-'))) {
-    const old = join(tmpdir(), name);
+  for (const other of readdirSync(folder).filter((entry) => entry.startsWith(`${name}-`))) {
+    const old = join(folder, other);
     if (Date.now() - statSync(old).mtimeMs > A_DAY) rmSync(old, { force: true });
   }
 }
