@@ -152,6 +152,34 @@ describe('the entry of an invoice', () => {
       ],
     },
     {
+      name: 'an inclusive tax larger than the goods, since the freight bears tax too',
+      posting: () =>
+        post(
+          'purchase_invoice',
+          {
+            subtotal: 10,
+            total: 10 + 100,
+            taxTotal: 14.3478, // 110 - 110 / 1.15
+            patternSnapshot: { invoiceProperties: ['useTtc'] },
+          },
+          [accountLine(33, { additionAmount: 100 })],
+        ),
+      rows: [
+        ['31', 0, 4.3478, null],
+        ['221001', 0, 110, 70],
+        ['33', 100, 0, null],
+        ['125', 14.3478, 0, null],
+      ],
+    },
+    {
+      name: 'pounds of which 89,500 make a dollar',
+      posting: () => post('sales_invoice', { total: 322_200_000 }, [], 1 / 89500),
+      rows: [
+        ['41', 0, 3600, null],
+        ['121001', 3600, 0, 80],
+      ],
+    },
+    {
       name: 'the accounts of the pattern win',
       posting: () =>
         post('sales_invoice', {
@@ -185,6 +213,7 @@ describe('the entry of an invoice', () => {
       const adjustments = random.list(random.whole(0, 4), () => ({
         discountPercent: random.pick([0, random.between(0, 12)]),
         additionPercent: random.between(0, 9),
+        addition: random.pick([0, 0, 5000]),
       }));
       const calculation = calculateInvoiceDocument({
         rows: random.list(random.whole(1, 6), () => ({
@@ -207,7 +236,11 @@ describe('the entry of an invoice', () => {
           patternSnapshot,
         },
         adjustments.map((row) =>
-          accountLine(33, { discountPercent: row.discountPercent, additionPercent: row.additionPercent }),
+          accountLine(33, {
+            discountPercent: row.discountPercent,
+            additionPercent: row.additionPercent,
+            additionAmount: row.addition,
+          }),
         ),
         random.pick([1, 1 / 47.8, 3.672, 1.0837]),
       );

@@ -1,4 +1,5 @@
 /** The balanced entry that an invoice makes in the ledger, from the loaded invoice and its accounts to the lines. */
+import { absorbResidue } from './base-amounts.ts';
 import {
   baseTotalsFromForeignRows,
   RATE_DECIMALS,
@@ -98,7 +99,7 @@ export function buildDocumentPosting(source: {
 }): AutomaticPosting {
   const { definition, document, currencyLock, sourceAccount, counterAccount, adjustments = [] } = source;
   const label = `${definition.sourceType}:${document.id}`;
-  const rate = round(currencyLock.rateToBase, RATE_DECIMALS);
+  const rate = currencyLock.rateToBase;
   const foreignTotal = round(document.total);
   const separateAdditions = round(
     adjustments.reduce((sum, row) => sum + (row.counterAccount ? Math.max(row.addition, 0) : 0), 0),
@@ -126,7 +127,9 @@ export function buildDocumentPosting(source: {
     });
   };
 
-  add(sourceAccount, sourceSide, round(document.subtotal ?? foreignTotal), statement);
+  // A tax taken out of the goods' amount can be larger than that: freight and other additions bear tax, too.
+  const sourceAmount = round(document.subtotal ?? foreignTotal);
+  add(sourceAccount, sourceAmount < 0 ? otherSide : sourceSide, Math.abs(sourceAmount), statement);
   add(counterAccount, otherSide, Math.max(partyAmount, 0), statement, !document.isCash);
   for (const adjustment of adjustments) {
     const description = cleanText(adjustment.statement) || statement;
@@ -138,7 +141,9 @@ export function buildDocumentPosting(source: {
       if (adjustment.counterAccount) add(adjustment.counterAccount, otherSide, addition, description, true);
     }
   }
-  absorbRoundingResidue(rows, sourceSide);
+  // What rounding leaves belongs to the invoice's own amount, the first line.
+  const foreign = totals(rows.map((row) => ({ debit: row.foreignDebit, credit: row.foreignCredit })));
+  if (rows[0] && isBalanced(foreign.debit, foreign.credit)) absorbResidue(rows[0], rows);
   assertBalanced(rows, label);
   return {
     sourceType: definition.sourceType,
@@ -148,26 +153,11 @@ export function buildDocumentPosting(source: {
     description: statement,
     currencyName: currencyLock.currencyName,
     baseCurrencyName: currencyLock.baseCurrencyName,
-    exchangeRate: rate,
+    exchangeRate: round(rate, RATE_DECIMALS),
     foreignTotal,
     baseTotal: round(currencyLock.baseTotal),
     rows,
   };
-}
-
-/**
- * Each line is converted and rounded by itself, so an entry that balances in its own currency can miss by some
- * ten-thousandths in the base currency; over a year of invoices they would add up to a trial balance that doesn't
- * balance. What is missing belongs to the invoice's own amount, the first line.
- */
-function absorbRoundingResidue(rows: AutomaticPostingLine[], sourceSide: Side): void {
-  const foreign = totals(rows.map((row) => ({ debit: row.foreignDebit, credit: row.foreignCredit })));
-  const sourceLine = rows[0];
-  if (!sourceLine || !isBalanced(foreign.debit, foreign.credit)) return;
-  const { debit, credit } = totals(rows);
-  if (sourceSide === 'debit')
-    sourceLine.baseDebit = round(Math.max(sourceLine.baseDebit + credit - debit, 0));
-  else sourceLine.baseCredit = round(Math.max(sourceLine.baseCredit + debit - credit, 0));
 }
 
 // ── from stored rows ─────────────────────────────────────────────────────────────────────────────────────────
@@ -238,9 +228,7 @@ export function buildInvoicePosting(source: {
     accounts.byNumber.get(number) ?? standAloneAccount(number, name);
   const subtotal = plainNumber(invoice.subtotal);
   const taxTotal = round(plainNumber(invoice.taxTotal));
-  // The property speaks of tax inside the prices; a tax on top always needs its own line.
-  const isInclusive = policy.taxMode === 'inclusive';
-  const taxStaysInside = isInclusive && policy.has('ttcSalesOrPurchases');
+  const taxStaysInside = policy.taxMode === 'inclusive' && !policy.takesTaxOut;
 
   const bases = getGeneralBases(policy, subtotal, plainNumber(invoice.grossSubtotal));
   const adjustments = source.accountLines.map((line): PostingAdjustment => ({
@@ -274,7 +262,7 @@ export function buildInvoicePosting(source: {
       sourceNumber: invoice.sourceNumber,
       documentDate: invoice.documentDate,
       total: plainNumber(invoice.total),
-      subtotal: isInclusive && !taxStaysInside ? Math.max(subtotal - taxTotal, 0) : subtotal,
+      subtotal: policy.takesTaxOut ? subtotal - taxTotal : subtotal,
       isCash,
       notes: cleanText(invoice.notes),
     },

@@ -1,5 +1,5 @@
 /** Which receipts, payments and returns paid which credit invoice, first in, first out, and what exchange rates made of it. */
-import { isSameCurrency, RATE_DECIMALS, rateToBaseFromStored } from '../shared/currencies/currency-rates.ts';
+import { isSameCurrency, rateToBaseFromStored } from '../shared/currencies/currency-rates.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import type { AutomaticPostingLine } from './invoice-posting.ts';
 import { normalizeKey } from '../shared/lookup.ts';
@@ -147,7 +147,8 @@ function openObligation(invoice: SettlementObligation): OpenObligation {
   return { obligation, remaining: totalForeign, paidBase: 0 };
 }
 
-const cleanRate = (rate: number) => round(plainNumber(rate) || 1, RATE_DECIMALS);
+/** With all its digits, as postings convert. */
+const cleanRate = (rate: number) => plainNumber(rate) || 1;
 
 /** Pays a party's invoices in their order as far as the payment reaches; answers what is left of it. */
 function settleQueue(

@@ -4,6 +4,7 @@ import {
   type GeneralBases,
   type InvoiceAdjustmentAmounts,
 } from '../shared/documents/invoice-calculation.ts';
+import { parseRate } from '../shared/formats.ts';
 import { cleanNumber, cleanText } from '../shared/values.ts';
 
 /** As a window sends it; amounts and rates may be typed texts. */
@@ -60,8 +61,8 @@ export function prepareInvoiceAccountLines(
       effectiveAddition: effective.addition,
       statement: cleanText(line.statement),
       currencyName: cleanText(line.currencyName) || cleanText(record.currencyName),
-      equivalentRate: cleanNumber(line.equivalentRate) || cleanNumber(record.equivalentRate) || 1,
-      exchangeRate: cleanNumber(line.exchangeRate) || cleanNumber(record.exchangeRate) || 1,
+      equivalentRate: parseRate(line.equivalentRate) || parseRate(record.equivalentRate) || 1,
+      exchangeRate: parseRate(line.exchangeRate) || parseRate(record.exchangeRate) || 1,
       category: cleanText(line.category),
       counterAccount: cleanText(line.counterAccount),
     };

@@ -12,13 +12,13 @@ export function parseNumberOrZero(value: unknown): number {
 export const parseAmount = cleanNumber;
 
 /**
- * The tolerant reading of entry grids, where people type a comma for thousands and for decimals:
+ * The tolerant reading of entry grids and rate fields, where people type a comma for thousands and for decimals:
  * "1,234" is a thousand, "1,5" is one and a half, "0,125" an eighth.
  */
 export function parseEntryDecimal(value: unknown): number {
   const text = cleanText(value);
   const commas = text.split(',').length - 1;
-  const isThousands = text.includes('.') || commas > 1 || (/,\d{3}$/.test(text) && !/^[+-]?0,/.test(text));
+  const isThousands = text.includes('.') || commas > 1 || (/,\d{3}$/.test(text) && !/^[+-]?0*,/.test(text));
   return parseNumberOrZero(isThousands ? text.replaceAll(',', '') : text.replace(',', '.'));
 }
 
@@ -55,8 +55,8 @@ export function formatRateText(value: unknown, maximumDecimals = 6): string {
   return Number.isFinite(number) ? show(number, 2, Math.max(2, maximumDecimals), false) : text;
 }
 
-/** In rate fields a comma is the decimal point: rates never reach thousands with separators. */
-export const parseRate = (value: unknown): number => parseNumberOrZero(cleanText(value).replace(',', '.'));
+/** "12,500" pounds for a dollar are twelve thousand five hundred, "47,5" are forty-seven and a half. */
+export const parseRate = parseEntryDecimal;
 
 /** Rate fields: 5 decimals; what is no positive number stays as it was typed. */
 export function formatRate5Text(value: unknown, fallback = ''): string {

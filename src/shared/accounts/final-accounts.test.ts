@@ -4,10 +4,12 @@ import {
   buildDocumentTradingRows,
   buildProfitLossStatement,
   buildTradingStatement,
+  computeClosingStockValue,
   joinPeriodRows,
   mergeFinalAccountRows,
   normalizeFinalAccountRow,
   withFinalAccountOfCard,
+  type TradingDocuments,
 } from './final-accounts.ts';
 
 const row = (accountNumber: string, accountName: string, debit: number, credit: number) =>
@@ -94,6 +96,13 @@ describe('rows from documents', () => {
     rows: [{ item: 'شاي', quantity: 2, price }],
     ...more,
   });
+  const operation = {
+    operationDate: '2026-03-01',
+    consumedItems: [{ item: 'شاي', quantity: 1 }],
+    producedItems: [{ item: 'علب', quantity: 5 }],
+    warehouseName: 'الرئيسي',
+    extraCosts: [{ amountBase: 7 }],
+  };
   const documents = {
     beginningInventory: [
       {
@@ -120,7 +129,37 @@ describe('rows from documents', () => {
     expect(derived.map((source) => [source.accountNumber, source.debit, source.credit])).toEqual([
       ['41', 0, 2 * 50],
       ['71', 10 * 4, 0],
-      ['72', 0, (10 - 2 * 3) * 4],
+      ['72', 0, (10 - 2 * 2) * 4],
+    ]);
+  });
+
+  test.each<[string, TradingDocuments, number]>([
+    ['drafts', { sales: [invoice(5, 9, { documentStatus: 'draft' })] }, 40],
+    [
+      'invoices that leave the warehouses alone',
+      { purchases: [invoice(5, 9, { inventoryMode: 'none' })] },
+      40,
+    ],
+    ['other purchases', { purchases: [invoice(5, 9, { inventoryMode: 'manual' })] }, 40 + 2 * 9],
+    ['operations still planned', { manufacturing: [{ ...operation, postingStatus: 'draft' }] }, 40],
+    ['finished operations', { manufacturing: [{ ...operation, postingStatus: 'posted' }] }, 40 + 7],
+  ])('the closing stock with %s', (_, more, value) => {
+    const { beginningInventory } = documents;
+    expect(computeClosingStockValue({ beginningInventory, ...more }, '2026-12-31')).toBe(value);
+  });
+
+  test.each<[string, string[], number]>([
+    ['neither purchase nor stock', ['useTtc'], 100],
+    ['both where the pattern says so', ['useTtc', 'ttcSalesOrPurchases'], 115],
+  ])('a tax that prices include is %s', (_, invoiceProperties, value) => {
+    const purchase = {
+      ...invoice(5, 0, { taxTotal: 15, patternSnapshot: { invoiceProperties } }),
+      rows: [{ item: 'بن', quantity: 1, price: '115', taxRate: 15 }],
+    };
+    const rows = buildDocumentTradingRows({ purchases: [purchase] }, {}, new Set());
+    expect(rows.map((source) => [source.accountNumber, Math.round(source.balance * 1e6) / 1e6])).toEqual([
+      ['31', value],
+      ['72', -value],
     ]);
   });
 

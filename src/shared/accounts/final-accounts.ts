@@ -3,12 +3,15 @@ import { compareAccountsByNumberAndName } from './account-tree.ts';
 import { parseNumberOrZero } from '../formats.ts';
 import { isDateWithinRange } from './ledger-rows.ts';
 import { normalizeKey } from '../lookup.ts';
-import { EPSILON, type InvoiceSourceType } from '../documents/posting-rules.ts';
+import { resolveInvoicePatternPolicy } from '../documents/invoice-calculation.ts';
+import { EPSILON, movesStock, type InvoiceSourceType } from '../documents/posting-rules.ts';
 import {
   replayInventoryCosts,
   stockBucketsOf,
   type StockDocument,
   type StockDocuments,
+  type StockLine,
+  type StockOperation,
 } from '../stock/stock-replay.ts';
 import {
   classifyFinalAccountName,
@@ -343,12 +346,21 @@ export function buildBalanceSheetStatement(
 
 // ── trading rows from documents ──────────────────────────────────────────────────────────────────────────────
 
-export interface TradingInvoice extends StockDocument {
-  total?: unknown;
+interface PatternDocument extends StockDocument {
   documentStatus?: unknown;
+  inventoryMode?: unknown;
+}
+
+export interface TradingInvoice extends PatternDocument {
+  total?: unknown;
+  taxTotal?: unknown;
+  patternSnapshot?: unknown;
+  rows?: readonly (StockLine & { taxRate?: unknown })[];
 }
 
 export interface TradingDocuments extends StockDocuments {
+  beginningInventory?: readonly PatternDocument[];
+  manufacturing?: readonly (StockOperation & { postingStatus?: unknown })[];
   purchases?: readonly TradingInvoice[];
   sales?: readonly TradingInvoice[];
   returnPurchases?: readonly TradingInvoice[];
@@ -368,6 +380,20 @@ const linesValue = (
       total + Math.max(parseNumberOrZero(line.quantity) * parseNumberOrZero(unitValue(line)), 0),
     0,
   );
+
+/** Prices may include a tax that is neither purchase nor sale; the tax of the whole invoice then leaves its total. */
+function withoutIncludedTax(invoice: TradingInvoice): TradingInvoice {
+  const taxTotal = parseNumberOrZero(invoice.taxTotal);
+  if (taxTotal <= 0 || !resolveInvoicePatternPolicy(invoice.patternSnapshot).takesTaxOut) return invoice;
+  return {
+    ...invoice,
+    total: cleanText(invoice.total) === '' ? '' : Number(invoice.total) - taxTotal,
+    rows: invoice.rows?.map((line) => ({
+      ...line,
+      price: parseNumberOrZero(line.price) / (1 + parseNumberOrZero(line.taxRate) / 100),
+    })),
+  };
+}
 
 export function documentValue(invoice: TradingInvoice): number {
   const hasTotal = cleanText(invoice.total) !== '' && Number.isFinite(Number(invoice.total));
@@ -395,8 +421,9 @@ export function buildDocumentTradingRows(
       .filter((invoice) => !['draft', 'quotation'].includes(cleanText(invoice.documentStatus)))
       .filter((invoice) => !postedInvoices.has(postedInvoiceKey(sourceType, invoice.id)))
       .filter((invoice) => isDateWithinRange(invoice.invoiceDate, period.fromDate, period.toDate))
-      .reduce((total, invoice) => total + documentValue(invoice), 0);
+      .reduce((total, invoice) => total + documentValue(withoutIncludedTax(invoice)), 0);
   const openingStock = (documents.beginningInventory ?? [])
+    .filter(movesStock)
     .filter((entry) => isDateWithinRange(entry.entryDate, period.fromDate, period.toDate))
     .reduce((total, entry) => total + documentRowsValue(entry), 0);
   const row = (id: string, accountNumber: string, accountName: string, sourceNote: string, amounts: object) =>
@@ -419,8 +446,24 @@ export function buildDocumentTradingRows(
   ].filter((derived) => !isEmptyRow(derived));
 }
 
-export function computeClosingStockValue(documents: StockDocuments, date: unknown): number {
-  const stock = replayInventoryCosts(documents, (day) => isDateWithinRange(day, '', date));
+/** What stands in the warehouses at the end of a day, counted as the costing of the host does. */
+export function computeClosingStockValue(documents: TradingDocuments, date: unknown): number {
+  const invoices = (list: readonly TradingInvoice[] | undefined) =>
+    list?.filter(movesStock).map(withoutIncludedTax);
+  const stock = replayInventoryCosts(
+    {
+      ...documents,
+      beginningInventory: documents.beginningInventory?.filter(movesStock),
+      purchases: invoices(documents.purchases),
+      sales: invoices(documents.sales),
+      returnPurchases: invoices(documents.returnPurchases),
+      returnSales: invoices(documents.returnSales),
+      manufacturing: documents.manufacturing?.filter(({ postingStatus }) =>
+        movesStock({ documentStatus: postingStatus }),
+      ),
+    },
+    (day) => isDateWithinRange(day, '', date),
+  );
   return Math.max(
     stockBucketsOf(stock).reduce((total, bucket) => total + bucket.value, 0),
     0,

@@ -19,30 +19,54 @@ export interface CurrencyRatePair {
   exchangeRate: number;
 }
 
+/** The two lengths in which rates are shown and stored. */
+const SHORTENED_DECIMALS = [5, RATE_DECIMALS];
+
 export const isReciprocal = (equivalent: number, exchange: number, tolerance = RECIPROCAL_TOLERANCE) =>
   equivalent > 0 && exchange > 0 && Math.abs(equivalent * exchange - 1) <= tolerance;
 
 export const isTypedRatePairReciprocal = (equivalent: number, exchange: number) =>
   isReciprocal(equivalent, exchange, TYPED_RECIPROCAL_TOLERANCE);
 
+/** Whether a rate is nothing more than the reciprocal of the other, cut to the length of its field. */
+const isShortenedReciprocal = (rate: number, other: number) =>
+  SHORTENED_DECIMALS.some((decimals) => round(1 / other, decimals) === rate);
+
+/**
+ * The side of a reciprocal pair that somebody typed; the other was worked out from it and lost digits. In books of a
+ * weak currency that is the equivalent rate: 0.0000689655 dollars for a pound stand beside 14,500 pounds for a dollar.
+ */
+function findGoverningRate(equivalent: number, exchange: number): 'equivalent' | 'exchange' | null {
+  if (!(equivalent > 0 && exchange > 0)) return null;
+  const isExchangeShortened = isShortenedReciprocal(exchange, equivalent);
+  if (isShortenedReciprocal(equivalent, exchange)) {
+    // Either could be the other's reciprocal: people type 1.08, not 0.92593.
+    const isTypedExchange = !isExchangeShortened || String(exchange).length < String(equivalent).length;
+    return isTypedExchange ? 'exchange' : 'equivalent';
+  }
+  return isExchangeShortened || isReciprocal(equivalent, exchange) ? 'equivalent' : null;
+}
+
 /**
  * The rate to base of a pair that may be incomplete: a side at exactly 1 beside another that differs was never
- * filled. Of a full pair the equivalent rate governs, since the other was rounded for display.
+ * filled. It has all its digits: ten decimals of a weak currency's rate are too few for large amounts.
  */
 export function rateToBase(equivalent: number, exchange: number): number {
-  if (isReciprocal(equivalent, exchange)) return 1 / equivalent;
+  const governing = findGoverningRate(equivalent, exchange);
+  if (governing) return governing === 'exchange' ? exchange : 1 / equivalent;
   if (exchange > 0 && (equivalent <= 0 || (equivalent === 1 && exchange !== 1))) return exchange;
   if (equivalent > 0 && (exchange <= 0 || (exchange === 1 && equivalent !== 1))) return 1 / equivalent;
   if (exchange > 0) return exchange;
   return equivalent > 0 ? 1 / equivalent : 1;
 }
 
+/** For every amount that is converted: checks, postings and reports must come to the same. */
 export const rateToBaseFromStored = (equivalentRate: unknown, exchangeRate: unknown): number =>
-  round(rateToBase(plainNumber(equivalentRate), plainNumber(exchangeRate)), RATE_DECIMALS);
+  rateToBase(parseRate(equivalentRate), parseRate(exchangeRate));
 
 // ── before saving ────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Rewrites a reciprocal pair with ten decimals each, the equivalent rate governing; leaves any other as typed. */
+/** Rewrites a reciprocal pair with ten decimals each, as the typed side has it; leaves any other as typed. */
 export function normalizeRatePair<RecordType extends object>(
   record: RecordType,
   equivalentField = 'equivalentRate',
@@ -51,11 +75,12 @@ export function normalizeRatePair<RecordType extends object>(
   const fields = record as Record<string, unknown>;
   const equivalent = parseRate(fields[equivalentField]);
   const exchange = parseRate(fields[exchangeField]);
-  if (!isReciprocal(equivalent, exchange)) return { ...record };
+  const governing = findGoverningRate(equivalent, exchange);
+  if (!governing) return { ...record };
   return {
     ...record,
-    [equivalentField]: equivalent.toFixed(RATE_DECIMALS),
-    [exchangeField]: (1 / equivalent).toFixed(RATE_DECIMALS),
+    [equivalentField]: (governing === 'exchange' ? 1 / exchange : equivalent).toFixed(RATE_DECIMALS),
+    [exchangeField]: (governing === 'exchange' ? exchange : 1 / equivalent).toFixed(RATE_DECIMALS),
   };
 }
 
@@ -132,9 +157,9 @@ export function buildInvoiceCurrencyLock(record: {
 }): InvoiceCurrencyLock {
   const currencyName = cleanText(record.currencyName);
   const baseCurrencyName = cleanText(record.baseCurrencyName);
-  const exchange = cleanNumber(record.exchangeRate);
-  const equivalent = cleanNumber(record.equivalentRate);
-  const ownRate = exchange > 0 ? exchange : equivalent > 0 ? 1 / equivalent : 0;
+  const exchange = parseRate(record.exchangeRate);
+  const equivalent = parseRate(record.equivalentRate);
+  const ownRate = exchange > 0 || equivalent > 0 ? rateToBase(equivalent, exchange) : 0;
   const lockedRate = isSameCurrency(currencyName, baseCurrencyName) ? 1 : ownRate;
   if (!currencyName || !baseCurrencyName || lockedRate <= 0) {
     throw new Error('A valid document currency, main currency, and exchange rate are required');
@@ -158,17 +183,25 @@ export interface ForeignAmountRow {
   exchangeRate?: unknown;
 }
 
-export function baseTotalsFromForeignRows(rows: readonly ForeignAmountRow[] = []): {
+interface BaseTotals {
   debit: number;
   credit: number;
-} {
+}
+
+/** Not rounded: a hundredth lost in every line would refuse an entry that balances. */
+function sumInBase(rows: readonly ForeignAmountRow[]): BaseTotals {
   const totals = { debit: 0, credit: 0 };
   for (const row of rows) {
     const rate = rateToBaseFromStored(row.equivalentRate, row.exchangeRate);
-    totals.debit = round(totals.debit + plainNumber(row.debit) * rate);
-    totals.credit = round(totals.credit + plainNumber(row.credit) * rate);
+    totals.debit += plainNumber(row.debit) * rate;
+    totals.credit += plainNumber(row.credit) * rate;
   }
   return totals;
+}
+
+export function baseTotalsFromForeignRows(rows: readonly ForeignAmountRow[] = []): BaseTotals {
+  const totals = sumInBase(rows);
+  return { debit: round(totals.debit), credit: round(totals.credit) };
 }
 
 /** What an entry's sides differ by, as it would be shown: entries of several currencies seldom match to the last digit. */
@@ -177,6 +210,6 @@ export function journalBaseBalanceDifference(
   decimals: unknown = 2,
 ): number {
   const digits = Number.isInteger(decimals) ? Math.min(Math.max(decimals as number, 0), 6) : 2;
-  const totals = baseTotalsFromForeignRows(rows);
+  const totals = sumInBase(rows);
   return Number((totals.debit - totals.credit).toFixed(digits)) || 0;
 }

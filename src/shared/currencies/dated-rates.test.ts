@@ -13,6 +13,7 @@ test.each([
   ],
   ['what it left, without a bulletin', { rateToBase: 0.03, source: 'currency-bulletin' }, null, 0.03],
   ['a bulletin of earlier files', null, { equivalentRate: 4, exchangeRate: null }, 1 / 4],
+  ['a bulletin with all its digits', null, { equivalentRate: 89500, exchangeRate: 0.0000111732 }, 1 / 89500],
   ['never the rate of a card', { rateToBase: 0.03, source: 'currency-card-snapshot' }, null, undefined],
   ['nor one from nowhere', null, null, undefined],
 ])('the rate of a day: %s', (_, stored, found, rate) => {
@@ -20,7 +21,7 @@ test.each([
 });
 
 test.each([
-  ['TRY', 47.5, 0.0210526316, 0.0210526316],
+  ['TRY', 47.5, 0.0210526316, 1 / 47.5],
   ['TRY', 1, 1, null],
   ['usd', 1, 1, 1],
   ['USD', 47.5, 0.0210526316, 1], // left from another currency

@@ -32,9 +32,9 @@ export function chooseDatedRate(
 ): { rate: number; isNew: boolean } | null {
   const known = stored && { rate: toRate(plainNumber(stored.rateToBase)), isNew: false };
   if (stored && !['currency-bulletin', 'currency-card-snapshot'].includes(stored.source)) return known;
-  const equivalent = plainNumber(bulletin?.equivalentRate);
-  const rate = toRate(plainNumber(bulletin?.exchangeRate ?? (equivalent > 0 ? 1 / equivalent : 0)));
-  if (rate > 0) return { rate, isNew: true };
+  const pair = [bulletin?.equivalentRate, bulletin?.exchangeRate] as const;
+  const rate = pair.some((side) => plainNumber(side) > 0) ? rateToBaseFromStored(...pair) : 0;
+  if (toRate(rate) > 0) return { rate, isNew: true };
   return stored?.source === 'currency-bulletin' ? known : null;
 }
 

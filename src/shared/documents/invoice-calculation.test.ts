@@ -63,6 +63,32 @@ describe('calculateInvoiceDocument', () => {
       totals: { taxTotal: 120 - 120 / 1.2, total: 120 },
     },
     {
+      name: 'a tax that the prices include is neither cost nor revenue',
+      properties: ['useTtc'],
+      taxRate: 15,
+      rows: [line(1, 115), line(1, 115, { discountPercent: 10 })],
+      lines: [
+        { taxAmount: 15, costUnitPrice: 100, profitRevenue: 100 },
+        { taxAmount: 13.5, costUnitPrice: 100, profitRevenue: 100 },
+      ],
+      totals: { total: 115 + 103.5 },
+    },
+    {
+      name: 'unless the pattern counts it as purchases or sales',
+      properties: ['useTtc', 'ttcSalesOrPurchases'],
+      taxRate: 15,
+      rows: [line(1, 115)],
+      lines: [{ taxAmount: 15, costUnitPrice: 115, profitRevenue: 115 }],
+    },
+    {
+      name: 'discounts and additions bring their own tax along',
+      properties: ['useTtc', 'discountsAffectCost', 'additionsAffectCost'],
+      taxRate: 15,
+      rows: [line(1, 230, { discountValue: 23 })],
+      adjustments: [{ addition: 11.5 }],
+      lines: [{ taxAmount: 30 - 3 + 1.5, costUnitPrice: 200 - 20 + 10, profitRevenue: 200 }],
+    },
+    {
       name: 'the gross amount comes from the price as typed, not as stored',
       rows: [line(570, 142 / 570)],
       lines: [{ price: 0.249122807, gross: 142 }],
@@ -141,6 +167,13 @@ describe('calculateInvoiceDocument', () => {
         expect(sum((row) => row.allocatedAddition)).toBe(result.generalAddition);
       }
       expect(result.total).toBeGreaterThanOrEqual(0);
+      // Where all parts count as revenue, it is what the invoice comes to without its tax.
+      const { has, taxMode, takesTaxOut } = result.policy;
+      const isWhole = has('discountsAffectProfit') && has('additionsAffectProfit');
+      if (isWhole && result.total > 0 && result.rows.every((row) => row.itemNet > 0)) {
+        const tax = takesTaxOut || taxMode === 'exclusive' ? result.taxTotal : 0;
+        expect(sum((row) => row.profitRevenue)).toBeCloseTo(result.total - tax, 2);
+      }
 
       const shown = computeInvoiceTotals(rows, adjustments, pattern);
       expect([shown.total, shown.taxTotal, shown.subtotal]).toEqual([

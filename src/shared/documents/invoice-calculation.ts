@@ -84,6 +84,8 @@ export interface InvoicePatternPolicy {
   journalMode: 'none' | 'automatic' | 'manual';
   inventoryMode: 'none' | 'automatic' | 'manual';
   taxMode: 'inclusive' | 'exclusive' | 'none';
+  /** Prices include a tax that is neither cost nor revenue; else the pattern counts it as purchases or sales. */
+  takesTaxOut: boolean;
   affectsAverageCost: boolean;
   affectsProfit: boolean;
   affectsCustomerPrice: boolean;
@@ -102,6 +104,7 @@ export function resolveInvoicePatternPolicy(patternSnapshot: unknown): InvoicePa
     journalMode: mode('noJournalEntry', 'autoJournalEntry'),
     inventoryMode: mode('noWarehouseTransfer', 'autoWarehouseTransfer'),
     taxMode: has('useTtc') ? 'inclusive' : has('useVat') || has('useSalesTax') ? 'exclusive' : 'none',
+    takesTaxOut: has('useTtc') && !has('ttcSalesOrPurchases'),
     affectsAverageCost: has('affectsAverageCost'),
     affectsProfit: has('affectsProfit'),
     affectsCustomerPrice: has('affectsCustomerPrice'),
@@ -323,19 +326,30 @@ function spreadLine(
   const itemAddition = has('additionDoesNotAffectItems') ? 0 : allocatedAddition;
   const itemNet = round(Math.max(line.itemNet - itemDiscount + itemAddition, 0));
 
+  const taxedGifts = has('taxGifts') ? line.giftQuantity * line.price : 0;
   const taxable =
     itemNet +
-    (has('taxGifts') ? line.giftQuantity * line.price : 0) +
+    taxedGifts +
     (has('taxBeforeDiscounts') ? line.discountValue + itemDiscount : 0) -
     (has('taxBeforeAdditions') ? line.additionValue + itemAddition : 0);
   const taxableBase = round(Math.max(taxable, 0));
   const taxAmount = round(getTax(taxableBase, line.taxRate, taxMode));
   const itemTaxNet = round(itemNet + (taxMode === 'exclusive' ? taxAmount : 0));
 
-  const adjustedGross = (withDiscount: boolean, withAddition: boolean) =>
-    line.gross -
-    (withDiscount ? line.discountValue + allocatedDiscount : 0) +
-    (withAddition ? line.additionValue + allocatedAddition : 0);
+  /** The gross amount with the adjustments that count, without the tax that just these parts include. */
+  const adjustedGross = (withDiscount: boolean, withAddition: boolean) => {
+    const amount =
+      line.gross -
+      (withDiscount ? line.discountValue + allocatedDiscount : 0) +
+      (withAddition ? line.additionValue + allocatedAddition : 0);
+    if (!policy.takesTaxOut) return amount;
+    const taxed =
+      line.gross +
+      taxedGifts -
+      (withDiscount && !has('taxBeforeDiscounts') ? line.discountValue + itemDiscount : 0) +
+      (withAddition && !has('taxBeforeAdditions') ? line.additionValue + itemAddition : 0);
+    return amount - getTax(Math.max(taxed, 0), line.taxRate, taxMode);
+  };
   const costNet = round(Math.max(adjustedGross(has('discountsAffectCost'), has('additionsAffectCost')), 0));
   return {
     ...line,

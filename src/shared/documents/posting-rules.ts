@@ -100,6 +100,11 @@ export const hasAutomaticPosting = (invoice: { journalMode: unknown; documentSta
   (cleanText(invoice.journalMode) || 'automatic') === 'automatic' &&
   (cleanText(invoice.documentStatus) || 'posted') === 'posted';
 
+/** Drafts, quotations and closed documents move no stock, nor do those whose pattern leaves the warehouses alone. */
+export const movesStock = (document: { inventoryMode?: unknown; documentStatus?: unknown }): boolean =>
+  ['', 'automatic', 'manual'].includes(cleanText(document.inventoryMode)) &&
+  (cleanText(document.documentStatus) || 'posted') === 'posted';
+
 /** Lower-cased, without hamza on the alif and without blanks. */
 export const normalizePaymentType = (value: unknown): string =>
   cleanText(value).toLowerCase().replace(/[أإآ]/g, 'ا').replace(/\s/g, '');

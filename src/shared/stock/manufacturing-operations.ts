@@ -1,6 +1,6 @@
 /** Manufacturing operations: the newest ones hold lists of items and costs, older ones a single item and one warehouse. */
 
-import { parseNumberOrZero } from '../formats.ts';
+import { parseAmount, parseRate } from '../formats.ts';
 import { cleanText } from '../values.ts';
 
 const DEFAULT_WORKSHOP_WAREHOUSE = 'معمل';
@@ -46,7 +46,7 @@ export const extraCostsTotal = (operation: {
   (operation.extraCosts ?? []).reduce((total, cost) => {
     const hasBaseAmount = Number.isFinite(Number.parseFloat(cleanText(cost.amountBase)));
     const amount = hasBaseAmount
-      ? parseNumberOrZero(cost.amountBase)
-      : parseNumberOrZero(cost.amount) * (parseNumberOrZero(cost.exchangeRate) || 1);
+      ? parseAmount(cost.amountBase)
+      : parseAmount(cost.amount) * (parseRate(cost.exchangeRate) || 1);
     return total + amount;
   }, 0);

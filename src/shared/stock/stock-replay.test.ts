@@ -60,6 +60,36 @@ describe('replayInventoryCosts', () => {
       stock: [[20, 10 * 5 + 5 * 2]],
     },
     {
+      name: 'a product without a share beside others that have one costs nothing',
+      documents: {
+        purchases: [document(1, [tea(10, 10)])],
+        manufacturing: [
+          document(2, [], {
+            inputWarehouseName: 'المنتجات',
+            consumedItems: [tea(10)],
+            producedItems: [
+              { item: 'علب', quantity: 10, allocationPercent: '100' },
+              { item: 'غبار', quantity: 10, cost: '0', allocationPercent: '0' },
+            ],
+          }),
+        ],
+      },
+      warehouse: 'المنتجات',
+      stock: [
+        [10, 10 * 10],
+        [10, 0],
+      ],
+    },
+    {
+      name: 'sold goods come back at what they cost, not at their price',
+      documents: {
+        purchases: [document(1, [tea(10, 4)])],
+        sales: [document(2, [tea(5, 50)])],
+        returnSales: [document(3, [tea(1, 50)]), document(4, [{ ...tea(1, 50), unitCost: 3 }])],
+      },
+      stock: [[7, 5 * 4 + 4 + 3]],
+    },
+    {
       name: 'what was never received goes below zero',
       documents: { sales: [document(1, [tea(3, 7)])] },
       stock: [[-3, -21]],

@@ -45,6 +45,10 @@ export interface StockLine {
   quantity?: unknown;
   cost?: unknown;
   price?: unknown;
+  /** On lines of sales returns: what the goods cost when they were sold. */
+  unitCost?: unknown;
+  /** On products: their share of the operation's cost. */
+  allocationPercent?: unknown;
 }
 
 export interface StockDocument extends WarehouseLike {
@@ -241,12 +245,13 @@ function transferLine(stock: WarehouseStockMap, transfer: StockTransfer, line: S
   addToStockBucket(stock, to, line, quantity > 0 ? taken / quantity : 0);
 }
 
-/** Goods come back at what is in stock now, or at the price of the return where nothing is. */
+/** Goods come back at what they cost, else at what is in stock now; at their selling price only where nothing is. */
 function returnSoldLine(stock: WarehouseStockMap, document: StockDocument, line: StockLine): void {
   const bucket = getStockBucket(stock, warehouseOf(document), line);
   const average =
     bucket && bucket.quantity > 0 ? bucket.value / bucket.quantity : parseNumberOrZero(line.price);
-  addToStockBucket(stock, warehouseOf(document), line, average);
+  const cost = parseNumberOrZero(line.unitCost) || average;
+  addToStockBucket(stock, warehouseOf(document), { ...line, cost });
 }
 
 function runOperation(stock: WarehouseStockMap, operation: StockOperation): void {
@@ -263,10 +268,18 @@ function runOperation(stock: WarehouseStockMap, operation: StockOperation): void
     0,
   );
   const produced = producedItemsOf(operation);
-  const quantity = produced.reduce((sum, line) => sum + parseNumberOrZero(line.quantity), 0);
-  const unitCost = quantity > 0 ? (consumed + extraCostsTotal(operation)) / quantity : 0;
-  for (const line of produced) addToStockBucket(stock, target, line, unitCost);
+  // By quantity only where no product has a share: one of 0 % beside others costs nothing.
+  const shareOf = (line: StockLine) => Math.max(parseNumberOrZero(line.allocationPercent), 0);
+  const weightOf = produced.some((line) => shareOf(line) > 0) ? shareOf : quantityOf;
+  const weights = produced.reduce((sum, line) => sum + weightOf(line), 0);
+  const totalCost = consumed + extraCostsTotal(operation);
+  for (const line of produced) {
+    const divisor = weights * quantityOf(line);
+    addToStockBucket(stock, target, line, divisor > 0 ? (totalCost * weightOf(line)) / divisor : 0);
+  }
 }
+
+const quantityOf = (line: StockLine) => Math.max(parseNumberOrZero(line.quantity), 0);
 
 // ── what windows ask ─────────────────────────────────────────────────────────────────────────────────────────
 

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { convertEntryToBase } from './base-amounts.ts';
+
+const base = { equivalentRate: 1, exchangeRate: 1 };
+const lira = { equivalentRate: 47.8, exchangeRate: 0.0209205021 };
+
+test.each([
+  {
+    name: 'the converted amount takes what the save let pass',
+    rows: [
+      { debit: 209.21, ...base },
+      { credit: 10000, ...lira }, // 209.20502…
+    ],
+    amounts: [209.21, -209.21],
+  },
+  {
+    name: 'the largest of several does',
+    rows: [
+      { debit: 100, ...lira }, // 2.09205…
+      { debit: 9900, ...lira }, // 207.11297…
+      { credit: 209.21, ...base },
+    ],
+    amounts: [2.0921, 209.21 - 2.0921, -209.21],
+  },
+  {
+    name: 'an old entry that never balanced stays as it is',
+    rows: [
+      { debit: 5, ...base },
+      { credit: 4, ...base },
+    ],
+    amounts: [5, -4],
+  },
+])('$name', ({ rows, amounts }) => {
+  const converted = convertEntryToBase(rows).map((row) => row.baseDebit - row.baseCredit);
+  expect(converted).toEqual(amounts.map((amount) => Number(amount.toFixed(4))));
+});
