@@ -12,8 +12,8 @@ import {
   resolveInvoicePatternPolicy,
   type GeneralBases,
   type InvoicePatternSnapshot,
-  type PatternAccountSlot,
 } from '../shared/documents/invoice-calculation.ts';
+import type { PatternAccountSlot } from '../shared/documents/document-patterns.ts';
 import {
   assertBalanced,
   EPSILON,

@@ -2,14 +2,8 @@
 
 import type { BridgeResult } from './forms.ts';
 import { withArgument, withoutArgument, withTruthValue } from './forms.ts';
-import type {
-  AccountCard,
-  CostCenter,
-  DocumentPattern,
-  MaterialCard,
-  MaterialGroup,
-  WarehouseCard,
-} from './records.ts';
+import type { AccountCard, CostCenter, MaterialCard, MaterialGroup, WarehouseCard } from './records.ts';
+import type { DocumentPattern } from '../shared/documents/document-patterns.ts';
 
 export interface MinimizedWindow {
   id: number;

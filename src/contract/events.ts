@@ -23,11 +23,11 @@ import type {
   AccountCard,
   CompanyFile,
   Currency,
-  DocumentPatternSettings,
   MaterialCard,
   MaterialGroup,
   WarehouseCard,
 } from './records.ts';
+import type { DocumentPatternSettings } from '../shared/documents/document-patterns.ts';
 
 export interface AccountingDocumentChangeNotice {
   documentType: WindowDocumentKind | 'accounting-engine';

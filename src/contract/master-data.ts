@@ -7,14 +7,8 @@ import {
   type ListResult,
   type SavedDocument,
 } from './forms.ts';
-import type {
-  AccountCard,
-  CardForm,
-  CostCenter,
-  Currency,
-  DocumentPatternSettings,
-  WarehouseCard,
-} from './records.ts';
+import type { AccountCard, CardForm, CostCenter, Currency, WarehouseCard } from './records.ts';
+import type { DocumentPatternSettings } from '../shared/documents/document-patterns.ts';
 
 /** What a customer or supplier has beside its account. */
 export interface PartyDetailsForm {

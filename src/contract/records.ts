@@ -1,6 +1,4 @@
 /** Records that more than one family of requests or events carries. A family's own records stand in its own file. */
-import type { DocumentPatternGroup, DocumentPatternType } from '../shared/documents/document-vocabulary.ts';
-import type { PatternAccountSlot } from '../shared/documents/invoice-calculation.ts';
 
 /** One company file of the catalog. `database` is its identity. */
 export interface CompanyFile {
@@ -100,33 +98,4 @@ export interface Currency {
   /** Units of the currency for one unit of the base currency, with 10 decimals. */
   rate: string;
   isBase: boolean;
-}
-
-/** A document type that the firm defined, or one of the twelve that come with the program. */
-export interface DocumentPattern {
-  id: string;
-  group: DocumentPatternGroup;
-  isSystem: boolean;
-  isActive: boolean;
-  nameAr: string;
-  abbreviationAr: string;
-  nameEn: string;
-  abbreviationEn: string;
-  documentType: DocumentPatternType;
-  defaultCurrency: string;
-  defaultWarehouse: string;
-  defaultWarehouseId: string;
-  defaultCostCenter: string;
-  defaultCostCenterId: string;
-  defaultPaymentType: string;
-  taxRate: number;
-  visibleFields: string[];
-  invoiceProperties: string[];
-  accounts: Record<PatternAccountSlot, string>;
-  accountIds: Record<PatternAccountSlot, string>;
-}
-
-export interface DocumentPatternSettings {
-  version: number;
-  patterns: DocumentPattern[];
 }

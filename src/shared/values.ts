@@ -3,6 +3,12 @@
 /** Trimmed text; nothing gives the empty text. */
 export const cleanText = (value: unknown): string => (value == null ? '' : String(value).trim());
 
+/** As text columns count: in units of which some characters take two. None of these is cut in half. */
+export const cutText = (value: unknown, length: number): string =>
+  cleanText(value)
+    .slice(0, length)
+    .replace(/[\uD800-\uDBFF]$/, '');
+
 /** A number typed with thousands separators. Commas never are decimal marks; what does not read as a number is 0. */
 export function cleanNumber(value: unknown): number {
   const number = Number.parseFloat(value == null ? '' : String(value).replaceAll(',', ''));

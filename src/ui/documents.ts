@@ -1,13 +1,12 @@
 /** What every document window asks the host for, and how it says that a document was saved. */
 
-import type { DocumentPattern } from '../contract/records.ts';
-import type { DocumentPatternType } from '../shared/documents/document-vocabulary.ts';
+import type { DocumentPattern, DocumentPatternType } from '../shared/documents/document-patterns.ts';
 import {
   currencyOptionsWithBase,
   normalizeCurrencyCode,
   type CurrencyOptions,
 } from '../shared/currencies/currencies.ts';
-import { findDocumentPattern } from '../shared/documents/document-patterns.ts';
+import { findDocumentPattern } from '../shared/documents/pattern-settings.ts';
 import { ask, bridge } from './bridge.ts';
 
 /** The company's currencies for a select, the base currency first. Never empty. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RequestName } from '../../contract/bridge.ts';
-import type { DocumentPatternSettings } from '../../contract/records.ts';
+import type { DocumentPatternSettings } from '../../shared/documents/document-patterns.ts';
 import { setEventSender } from '../../data/notices.ts';
 import { session } from '../../data/session.ts';
 import { routes } from '../../ui/routes.ts';

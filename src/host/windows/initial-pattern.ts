@@ -1,6 +1,8 @@
 /** The document pattern that an invoice page starts with. It comes with the address, so the first screen waits for nothing. */
-import type { DocumentPatternSettings } from '../../contract/records.ts';
-import type { DocumentPatternType } from '../../shared/documents/document-vocabulary.ts';
+import type {
+  DocumentPatternSettings,
+  DocumentPatternType,
+} from '../../shared/documents/document-patterns.ts';
 
 type ReadSettings = () => Promise<DocumentPatternSettings>;
 let readSettings: ReadSettings | null = null;

@@ -3,7 +3,8 @@
  * name on the save path, in receipts and in the change log. Whoever needs another one reads it here.
  */
 import { cleanText } from '../values.ts';
-import type { DocumentPatternType, LedgerSourceId } from './document-vocabulary.ts';
+import type { DocumentPatternType } from './document-patterns.ts';
+import type { LedgerSourceId } from './document-vocabulary.ts';
 
 export interface KindNames {
   label: string;

@@ -1,6 +1,4 @@
-/** The columns, types and fields of documents, in the order and words that all screens share. */
-
-import { ALWAYS_VISIBLE_FIELDS, INVOICE_FIELDS } from './invoice-properties.ts';
+/** The columns and kinds of documents, in the order and words that all screens share. */
 
 export interface OptionalColumn {
   /** The line field that holds the cell. */
@@ -69,37 +67,6 @@ export const JOURNAL_GRID_COLUMNS = {
 } as const satisfies Record<string, JournalColumn>;
 
 export type JournalColumnId = keyof typeof JOURNAL_GRID_COLUMNS;
-
-/** Document types of each group of patterns. */
-export const DOCUMENT_TYPES_BY_GROUP = {
-  invoices: [
-    { value: 'purchase', label: 'شراء' },
-    { value: 'sales', label: 'مبيع' },
-    { value: 'purchaseReturn', label: 'مرتجع شراء' },
-    { value: 'salesReturn', label: 'مرتجع مبيع' },
-  ],
-  standardInvoices: [
-    { value: 'readyProductIn', label: 'إدخال مواد جاهزة' },
-    { value: 'rawMaterialsOut', label: 'إخراج مواد أولية' },
-    { value: 'beginningInventory', label: 'بضاعة أول المدة' },
-    { value: 'endingInventory', label: 'بضاعة آخر المدة' },
-  ],
-  vouchers: [
-    { value: 'opening', label: 'القيد الافتتاحي' },
-    { value: 'receipt', label: 'سند قبض' },
-    { value: 'payment', label: 'سند دفع' },
-    { value: 'journal', label: 'سند يومية' },
-  ],
-} as const;
-
-export type DocumentPatternGroup = keyof typeof DOCUMENT_TYPES_BY_GROUP;
-export type DocumentPatternType = (typeof DOCUMENT_TYPES_BY_GROUP)[DocumentPatternGroup][number]['value'];
-
-/** Invoice line fields that a pattern can show. */
-export const INVOICE_PATTERN_FIELDS = INVOICE_FIELDS.map((field) => ({
-  ...field,
-  required: ALWAYS_VISIBLE_FIELDS.includes(field.id),
-}));
 
 /** The kinds of documents to which a ledger, balance or statement can be limited. */
 export const LEDGER_SOURCE_TYPES = [

@@ -9,7 +9,16 @@ import {
   type InvoiceFieldId,
   type InvoicePropertyId,
 } from './invoice-properties.ts';
-import { cleanNumber, cleanText, isRecord, parseStoredJsonObject, round, wholeNumber } from '../values.ts';
+import { PATTERN_TEXT_LENGTHS, type PatternAccounts, type PatternAccountSlot } from './document-patterns.ts';
+import {
+  cleanNumber,
+  cleanText,
+  cutText,
+  isRecord,
+  parseStoredJsonObject,
+  round,
+  wholeNumber,
+} from '../values.ts';
 
 export const QUANTITY_DECIMALS = 6;
 export const UNIT_PRICE_DECIMALS = 10;
@@ -18,8 +27,6 @@ const COST_PRICE_DECIMALS = 6;
 const PERCENT_DECIMALS = 6;
 
 // ── the pattern's copy and what it implies ───────────────────────────────────────────────────────────────────
-
-export type PatternAccountSlot = 'main' | 'discount' | 'addition' | 'cash';
 
 /** The copy of a document pattern that is stored with each invoice, keys in this order. */
 export interface InvoicePatternSnapshot {
@@ -36,42 +43,39 @@ export interface InvoicePatternSnapshot {
   taxRate: number;
   visibleFields: InvoiceFieldId[];
   invoiceProperties: InvoicePropertyId[];
-  accounts: Record<PatternAccountSlot, string>;
-  accountIds: Record<PatternAccountSlot, string>;
+  accounts: PatternAccounts;
+  accountIds: PatternAccounts;
 }
 
 /** Cleans a snapshot, its JSON text or anything else; what can't be read counts as empty. */
 export function normalizeInvoicePatternSnapshot(value: unknown): InvoicePatternSnapshot {
   const source = parseStoredJsonObject(value);
-  const text = (key: string, length: number) => cutText(source[key], length);
-  const slots = (key: string, length: number) => {
+  const text = (key: keyof typeof PATTERN_TEXT_LENGTHS) => cutText(source[key], PATTERN_TEXT_LENGTHS[key]);
+  const slots = (key: 'accounts' | 'accountIds') => {
     const stored = isRecord(source[key]) ? source[key] : {};
-    const cut = (slot: PatternAccountSlot) => cutText(stored[slot], length);
+    const cut = (slot: PatternAccountSlot) => cutText(stored[slot], PATTERN_TEXT_LENGTHS[key]);
     return { main: cut('main'), discount: cut('discount'), addition: cut('addition'), cash: cut('cash') };
   };
   return {
     version: Math.max(wholeNumber(source.version), 1),
-    id: text('id', 100),
-    documentType: text('documentType', 80),
-    nameAr: text('nameAr', 120),
-    defaultCurrency: text('defaultCurrency', 24),
-    defaultWarehouse: text('defaultWarehouse', 160),
-    defaultWarehouseId: text('defaultWarehouseId', 40),
-    defaultCostCenter: text('defaultCostCenter', 160),
-    defaultCostCenterId: text('defaultCostCenterId', 40),
-    defaultPaymentType: text('defaultPaymentType', 40),
+    id: text('id'),
+    documentType: text('documentType'),
+    nameAr: text('nameAr'),
+    defaultCurrency: text('defaultCurrency'),
+    defaultWarehouse: text('defaultWarehouse'),
+    defaultWarehouseId: text('defaultWarehouseId'),
+    defaultCostCenter: text('defaultCostCenter'),
+    defaultCostCenterId: text('defaultCostCenterId'),
+    defaultPaymentType: text('defaultPaymentType'),
     taxRate: Math.max(cleanNumber(source.taxRate), 0),
     visibleFields: [
       ...new Set([...knownIds(source.visibleFields, INVOICE_FIELD_IDS), ...ALWAYS_VISIBLE_FIELDS]),
     ],
     invoiceProperties: knownIds(source.invoiceProperties, INVOICE_PROPERTY_IDS),
-    accounts: slots('accounts', 180),
-    accountIds: slots('accountIds', 40),
+    accounts: slots('accounts'),
+    accountIds: slots('accountIds'),
   };
 }
-
-/** Cuts whole characters, never half of one that takes two units. */
-const cutText = (value: unknown, length: number) => [...cleanText(value)].slice(0, length).join('');
 
 function knownIds<Id extends string>(value: unknown, known: readonly Id[]): Id[] {
   const ids = Array.isArray(value) ? value.map(cleanText) : [];

@@ -1,6 +1,6 @@
 /** What a document pattern can switch on for invoices, in the order its window shows them, and the line fields it can show. */
 
-export const INVOICE_PROPERTY_GROUPS = [
+export const INVOICE_PATTERN_PROPERTY_GROUPS = [
   {
     id: 'shape',
     label: 'شكل الفاتورة',
@@ -103,10 +103,10 @@ export const INVOICE_PROPERTY_GROUPS = [
   },
 ] as const;
 
-export type InvoicePropertyId = (typeof INVOICE_PROPERTY_GROUPS)[number]['properties'][number]['id'];
+export type InvoicePropertyId = (typeof INVOICE_PATTERN_PROPERTY_GROUPS)[number]['properties'][number]['id'];
 
-export const INVOICE_PROPERTY_IDS: readonly InvoicePropertyId[] = INVOICE_PROPERTY_GROUPS.flatMap((group) =>
-  group.properties.map((property) => property.id),
+export const INVOICE_PROPERTY_IDS: readonly InvoicePropertyId[] = INVOICE_PATTERN_PROPERTY_GROUPS.flatMap(
+  (group) => group.properties.map((property) => property.id),
 );
 
 export const INVOICE_FIELDS = [
@@ -145,3 +145,9 @@ export type InvoiceFieldId = (typeof INVOICE_FIELDS)[number]['id'];
 export const INVOICE_FIELD_IDS: readonly InvoiceFieldId[] = INVOICE_FIELDS.map((field) => field.id);
 
 export const ALWAYS_VISIBLE_FIELDS: readonly InvoiceFieldId[] = ['item', 'quantity', 'unitPrice'];
+
+/** Invoice line fields that a pattern can show. */
+export const INVOICE_PATTERN_FIELDS = INVOICE_FIELDS.map((field) => ({
+  ...field,
+  required: ALWAYS_VISIBLE_FIELDS.includes(field.id),
+}));

@@ -1,8 +1,9 @@
 /** What the main window knows of the open company, and how it keeps the user's session alive. */
 
 import { useEffect, useRef, useState } from 'react';
-import type { CompanyFile, DocumentPattern } from '../../contract/records.ts';
-import { listCustomDocumentPatterns } from '../../shared/documents/document-patterns.ts';
+import type { CompanyFile } from '../../contract/records.ts';
+import type { DocumentPattern } from '../../shared/documents/document-patterns.ts';
+import { listCustomDocumentPatterns } from '../../shared/documents/pattern-settings.ts';
 import { ask, bridge, useHostEvent } from '../bridge.ts';
 import { useOnFocus } from '../on-focus.ts';
 

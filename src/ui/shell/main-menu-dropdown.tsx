@@ -1,7 +1,7 @@
 /** The rows of a main menu, and the submenu that stands open beside them. */
 
 import { useLayoutEffect, useRef } from 'react';
-import type { DocumentPattern } from '../../contract/records.ts';
+import type { DocumentPattern } from '../../shared/documents/document-patterns.ts';
 import { Icon } from '../controls/icon.tsx';
 import { placeSubmenu, usePopup } from '../controls/popup.ts';
 import { isMenuActionEnabled, runMenuAction } from './menu-actions.ts';

@@ -1,7 +1,7 @@
 /** The one place that turns an entry of the menus, a quick action or a hotkey into a request to the host. */
 
 import type { ArgumentOf } from '../../contract/forms.ts';
-import type { DocumentPatternType } from '../../shared/documents/document-vocabulary.ts';
+import type { DocumentPatternType } from '../../shared/documents/document-patterns.ts';
 import { hasScreen } from '../../contract/screens.ts';
 import type { openingRequests } from '../../contract/window-openings.ts';
 import { bridge } from '../bridge.ts';

@@ -4,7 +4,7 @@
  */
 
 import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from 'react';
-import type { DocumentPattern } from '../../contract/records.ts';
+import type { DocumentPattern } from '../../shared/documents/document-patterns.ts';
 import { bridge, useHostEvent } from '../bridge.ts';
 import { readingStep } from '../controls/keys.ts';
 import { isTopMenuEnabled, runMenuAction } from './menu-actions.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { DocumentPattern } from '../../contract/records.ts';
+import type { DocumentPattern } from '../../shared/documents/document-patterns.ts';
 import { commands, isMenuActionEnabled, runMenuAction } from './menu-actions.ts';
 import { itemAt, rowAfterKey, type MarkedRow } from './menu-keys.ts';
 import { MAIN_MENU_ITEMS, menuItems, type MenuItem } from './menus.ts';

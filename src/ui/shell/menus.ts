@@ -1,7 +1,6 @@
 /** The main menus: what stands in them, the company's own document types included. */
 
-import type { DocumentPattern } from '../../contract/records.ts';
-import type { DocumentPatternType } from '../../shared/documents/document-vocabulary.ts';
+import type { DocumentPattern, DocumentPatternType } from '../../shared/documents/document-patterns.ts';
 import { cleanText } from '../../shared/values.ts';
 
 export interface MenuItem {

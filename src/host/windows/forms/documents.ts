@@ -1,5 +1,5 @@
 /** Windows in which documents are entered. An open one is told which record to show, and asks before it leaves another. */
-import type { DocumentPatternType } from '../../../shared/documents/document-vocabulary.ts';
+import type { DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
 import { defineWindow, type Size, type WindowForm } from '../form.ts';
 import { readInitialPattern } from '../initial-pattern.ts';
 import { readFields, sendRecordRequest, withoutEmpty } from './parts.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
-import type { DocumentPattern } from '../../../contract/records.ts';
+import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 
 const size = { width: 364, height: 394 };
 const menu = { hasActiveCompany: true, customInvoicePatterns: [], markedRow: [] };

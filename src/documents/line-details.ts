@@ -1,0 +1,53 @@
+/** What lines of documents keep beside their own columns, as one JSON object each. Keys and their order are fixed. */
+
+export const VOUCHER_LINE_DETAIL_KEYS = [
+  'category',
+  'lineDate',
+  'taxPercent',
+  'taxValue',
+  'originalInvoiceDate',
+  'originalInvoiceNumber',
+  'documentaryCredit',
+  'paymentLink',
+] as const;
+
+export type VoucherLineDetails = Record<(typeof VOUCHER_LINE_DETAIL_KEYS)[number], string>;
+
+export const INVOICE_LINE_DETAIL_KEYS = [
+  'giftQuantity',
+  'warehouse',
+  'warehouseId',
+  'discountPercent',
+  'discountValue',
+  'additionPercent',
+  'additionValue',
+  'statement',
+  'secondQuantity',
+  'secondUnit',
+  'thirdQuantity',
+  'thirdUnit',
+  'productionDate',
+  'expiryDate',
+  'costCenter',
+  'costCenterId',
+  'category',
+  'length',
+  'width',
+  'height',
+  'count',
+  'remainingValuePercent',
+  'remainingValue',
+  'itemNet',
+  'itemTaxNet',
+  'barcode',
+] as const;
+
+export type InvoiceLineDetails = Record<(typeof INVOICE_LINE_DETAIL_KEYS)[number], string | number>;
+
+const serializes =
+  <Key extends string>(keys: readonly Key[]) =>
+  (line?: { readonly [Each in Key]?: unknown } | null): string =>
+    JSON.stringify(Object.fromEntries(keys.map((key) => [key, line?.[key] ?? ''])));
+
+export const serializeVoucherLineDetails = serializes(VOUCHER_LINE_DETAIL_KEYS);
+export const serializeInvoiceLineDetails = serializes(INVOICE_LINE_DETAIL_KEYS);

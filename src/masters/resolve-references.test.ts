@@ -1,0 +1,118 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { withCompanyClient } from '../data/clients.ts';
+import { runWithMutationContext } from '../data/saving/mutation-context.ts';
+import {
+  resolveMaterialRows,
+  resolveRequiredAccount,
+  resolveRequiredAccounts,
+  resolveRequiredWarehouse,
+} from './resolve-references.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await company.query(
+    `INSERT INTO account_cards (account_number, account_name) VALUES
+       (N'1211', N'عميل'), (N'1212', N'عميل'), (N'9001', N' Cash box ')`,
+  );
+  await company.query(
+    `INSERT INTO warehouses (warehouse_number, warehouse_name, is_active) VALUES
+       (N'1', N'Main', 1), (N'3', N'Closed', 0), (N'4', N'Main - 4', 1), (N'5', N'7 - Yard', 1)`,
+  );
+  await company.query(
+    `INSERT INTO materials (material_number, material_name, unit_name, unit2_name) VALUES
+       (N'100', N'سكر', N'كيس', N'Carton'), (N'101', N'خدمة', NULL, N''), (N'102', N'سكر', N'كيس', NULL),
+       (N'103', N'100', N'كيس', NULL)`,
+  );
+});
+afterAll(() => company.close());
+
+const withClient = <Result>(work: Parameters<typeof withCompanyClient<Result>>[1]) =>
+  withCompanyClient(company.databaseName, work);
+const account = (reference: unknown, label?: string) =>
+  withClient((client) => resolveRequiredAccount(client, company.databaseName, reference, label));
+const warehouse = (reference: unknown) =>
+  withClient((client) => resolveRequiredWarehouse(client, company.databaseName, reference));
+
+test.each([
+  ['1211', '1211'],
+  ['1212 - another name', '1212'],
+  ['عميل ', '1211'],
+  ['CASH BOX', '9001'],
+])('the account %s is %s', async (reference, accountNumber) => {
+  expect(await account(reference)).toMatchObject({ accountNumber });
+});
+
+test.each([
+  ['  ', 'Select cash account'],
+  ['1211a', 'Select cash account from the account directory'],
+  ['99999 - عميل', 'Select cash account from the account directory'],
+])('the account "%s" is refused', async (reference, message) => {
+  await expect(account(reference, 'cash account')).rejects.toThrow(new Error(message));
+});
+
+test('the accounts of a long entry are found together, in its order', async () => {
+  const references = Array.from({ length: 1200 }, (_, index) => ({ reference: index % 2 ? '1211' : 'عميل' }));
+  references.push(...Array.from({ length: 1200 }, (_, index) => ({ reference: `9001 - ${index}` })));
+  const found = await withClient((client) =>
+    resolveRequiredAccounts(client, company.databaseName, references),
+  );
+  expect(found.map((card) => card.accountNumber)).toEqual([
+    ...Array<string>(1200).fill('1211'),
+    ...Array<string>(1200).fill('9001'),
+  ]);
+});
+
+test.each([
+  ['1 - whatever', 'Main'],
+  ['9 - main', 'Main'],
+  ['main - 4', 'Main - 4'],
+  ['7 - Yard', '7 - Yard'],
+])('the warehouse %s is %s', async (reference, warehouse_name) => {
+  expect(await warehouse(reference)).toMatchObject({ warehouse_name });
+});
+
+test.each([
+  [' ', 'اختر مستودعاً من بطاقة المستودعات'],
+  ['3 - Main', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
+  ['1', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
+  ['nowhere', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
+])('the warehouse "%s" is refused', async (reference, message) => {
+  await expect(warehouse(reference)).rejects.toThrow(new Error(message));
+});
+
+const idOf = async (materialNumber: string) =>
+  Number(
+    (await company.query('SELECT id FROM materials WHERE material_number = $1', [materialNumber]))[0]!.id,
+  );
+
+test('lines find their materials, and a running stock save hears of them', async () => {
+  const other = await idOf('102');
+  const lines = [
+    { item: ' سكر ', unit: 'carton', quantity: 5 },
+    { itemName: '101', unitName: '' },
+    { itemName: 'سكر', unitName: 'كيس', materialId: other },
+    { itemName: 'خدمة', unitName: '', materialId: other },
+    { itemName: '100', unitName: 'كيس' },
+  ];
+  const context = { documentType: 'transfer-operation', affectedMaterialIds: [] as number[] };
+  const resolved = await runWithMutationContext(context as never, () =>
+    withClient((client) => resolveMaterialRows(client, company.databaseName, lines)),
+  );
+  const ids = await Promise.all(['100', '101', '102', '101', '103'].map(idOf));
+  expect(resolved.map((line) => line.materialId)).toEqual(ids);
+  expect(resolved[0]).toMatchObject({ itemName: 'سكر', unitName: 'carton', quantity: 5 });
+  expect(resolved[1]).toMatchObject({ itemName: 'خدمة' });
+  expect(context.affectedMaterialIds).toEqual([...new Set(ids)]);
+});
+
+test.each([
+  [{ item: 'ملح', unit: 'كيس' }, 'Select material from the material card: ملح'],
+  [{ item: 'سكر', unit: '' }, 'Select a valid unit for سكر'],
+  [{ item: 'سكر', unit: 'طن' }, 'Select a valid unit for سكر'],
+  [{ item: 'خدمة', unit: 'كيس' }, 'Select a valid unit for خدمة'],
+])('the line %o is refused', async (line, message) => {
+  const resolving = withClient((client) => resolveMaterialRows(client, company.databaseName, [line]));
+  await expect(resolving).rejects.toThrow(new Error(message));
+});
