@@ -68,8 +68,6 @@ export interface ExecutionContext extends CompileContext {
   runBody(body: Statement[], changed: { inserted: TableInfo; deleted: TableInfo }): void;
   /** Closes a table that this transaction changes, creates or drops to other sessions until it ends. */
   markChanged(database: OpenDatabase, table: string): void;
-  /** Runs after the transaction has ended, also after a rollback (identity counters). */
-  afterTransaction(work: (committed: boolean) => void): void;
 }
 
 /** A compiled statement, kept with its batch and run by any session on the same database and schema version. */

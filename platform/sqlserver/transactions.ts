@@ -71,6 +71,15 @@ function dropForsaken(sqlite: Sqlite.Database): void {
   for (const name of names) sqlite.exec(`drop table if exists temp."${name.replaceAll('"', '""')}"`);
 }
 
+/** Of the transaction that is open on a connection: what follows its end. */
+const followersOf = new WeakMap<Sqlite.Database, ((committed: boolean) => void)[]>();
+
+/** Runs after the end of the transaction that is open there, whosesoever it is. False: none is open. */
+export function afterOpenTransaction(sqlite: Sqlite.Database, work: (committed: boolean) => void): boolean {
+  followersOf.get(sqlite)?.push(work);
+  return followersOf.has(sqlite);
+}
+
 let lastNumber = 0n;
 
 export type Transactions = ReturnType<typeof newTransactions>;
@@ -82,7 +91,6 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
   let writing = false;
   let versions = new Map<OpenDatabase, number>();
   let temporary = new Map(session.temporary);
-  let after: ((committed: boolean) => void)[] = [];
   let closed = false;
 
   function open(databases: OpenDatabase[]): void {
@@ -90,6 +98,7 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
     if (writing) return;
     marks(sqlite).begin.run();
     writing = true;
+    followersOf.set(sqlite, []);
     temporary = new Map(session.temporary);
   }
 
@@ -100,8 +109,8 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
       session.temporary.clear();
       for (const [name, table] of temporary) session.temporary.set(name, table);
     }
-    const followers = after;
-    after = [];
+    const followers = (writing && followersOf.get(sqlite)) || [];
+    if (writing) followersOf.delete(sqlite);
     writing = false;
     versions = new Map();
     number = 0n;
@@ -155,10 +164,6 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
       closed = true;
       locks.leave(owner);
       close(false);
-    },
-
-    afterTransaction(work: (committed: boolean) => void): void {
-      after.push(work);
     },
 
     /** The time limit is the batch's own: `sp_executesql` may have set another. */

@@ -233,7 +233,7 @@ function nextValue(expression: Of<'next-value'>, scope: Scope): Checked {
       `NEXT VALUE FOR can't reach the sequence '${sequence.name}' of another database.`,
     );
   }
-  scope.compilation.exclusive = true; // the number given out is written down
+  scope.compilation.draws = true;
   return { type: sequence.type, nullable: false, sql: `next_value(${sequence.id})` };
 }
 

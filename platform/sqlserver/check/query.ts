@@ -21,7 +21,7 @@ const checks: Checks = { condition: checkCondition, query: checkQuery };
 export function newScope(context: CompileContext, options: { writable?: boolean } = {}): Scope {
   const writable = options.writable ?? false;
   return {
-    compilation: { checks, context, reads: [], writable, exclusive: false, aliases: 0 },
+    compilation: { checks, context, reads: [], writable, exclusive: false, draws: false, aliases: 0 },
     tables: [],
     outer: null,
     common: new Map(),

@@ -78,8 +78,10 @@ export interface Compilation {
   readonly reads: Plan['reads'];
   /** Views and WITH names hand the addresses of their rows on. */
   readonly writable: boolean;
-  /** The statement takes the write turn though it only reads: a hint asks for it, or a sequence gives a number. */
+  /** The statement takes the write turn though it only reads: a hint asks for it. */
   exclusive: boolean;
+  /** It takes numbers of a sequence. */
+  draws: boolean;
   aliases: number;
 }
 

@@ -5,6 +5,7 @@
 import type Sqlite from 'better-sqlite3';
 import type { Catalogue, TableInfo } from '../check/catalogue.ts';
 import type { ExecutionContext, OpenDatabase } from '../context.ts';
+import { afterOpenTransaction } from '../transactions.ts';
 import { SqlError, type SqlType } from '../types.ts';
 
 const limits: Partial<Record<SqlType['name'], bigint>> = {
@@ -67,7 +68,10 @@ export function registerCounters(sqlite: Sqlite.Database, catalogue: Catalogue):
 /** Numbers given out by the transaction that is open on a database. */
 const givenOut = new WeakMap<Catalogue, Set<number>>();
 
-/** Writes what statements used since the last call; every statement that takes numbers ends with it. */
+/**
+ * Writes what statements used since the last call; every statement that takes numbers ends with it. A number is drawn
+ * without waiting for anybody, so it may travel with the open transaction of another session.
+ */
 export function writeCounters(context: ExecutionContext, database: OpenDatabase = context.database): void {
   const { catalogue } = database;
   if (catalogue.changedCounters.size === 0) return;
@@ -81,10 +85,11 @@ export function writeCounters(context: ExecutionContext, database: OpenDatabase 
   }
   const all = new Set(ids);
   givenOut.set(catalogue, all);
-  context.afterTransaction((committed) => {
+  const isOpen = afterOpenTransaction(context.database.sqlite, (committed) => {
     givenOut.delete(catalogue);
     if (!committed) writeRows(database, all, database.sqlite, 'main');
   });
+  if (!isOpen) givenOut.delete(catalogue);
 }
 
 function writeRows(

@@ -6,7 +6,7 @@ import type { CheckedQuery } from '../check/scope.ts';
 import type { CompileContext, ExecutionContext, Plan, PlannedValue } from '../context.ts';
 import type { Condition, Expression, ObjectName, Query, QueryBody, SelectItem } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
-import { SqlError, type ResultColumn, type SqlType } from '../types.ts';
+import { SqlError, type ResultColumn, type SqlType, type StoredValue } from '../types.ts';
 import { writeCounters } from './counters.ts';
 import { reader } from './reader.ts';
 import { planSelectInto } from './writing.ts';
@@ -16,18 +16,18 @@ export function planQuery(query: Query, context: CompileContext): Plan {
   if (into) return planSelectInto(query, into, context);
   const scope = newScope(context);
   const checked = checkQuery(query, scope);
-  const { reads, exclusive } = scope.compilation;
+  const { reads, exclusive, draws } = scope.compilation;
   const run = checked.assigned
     ? assigning(query, checked, checked.assigned, context)
     : answering(checked, resultColumns(checked));
-  if (!exclusive) return { reads, writes: false, run };
-  return {
-    reads,
-    writes: true,
-    run(running) {
-      run(running);
-      writeCounters(running);
-    },
+  return { reads, writes: exclusive, run: draws ? drawing(run) : run };
+}
+
+function drawing<Result>(run: (context: ExecutionContext) => Result): (context: ExecutionContext) => Result {
+  return (context) => {
+    const result = run(context);
+    writeCounters(context);
+    return result;
   };
 }
 
@@ -127,10 +127,11 @@ export function planValue(expression: Expression, context: CompileContext, as?: 
   const checked = checkExpression(expression, scope);
   const value = as ? convertTo(checked, as) : checked;
   const read = reader(`select ${value.sql}`);
+  const only = (running: ExecutionContext): StoredValue => read(running)[0]![0]!;
   return {
     type: value.type ?? { name: 'int' },
     reads: scope.compilation.reads,
-    value: (running) => read(running)[0]![0]!,
+    value: scope.compilation.draws ? drawing(only) : only,
   };
 }
 

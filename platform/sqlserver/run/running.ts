@@ -67,7 +67,6 @@ export function newRunning(parts: ContextParts): Running {
       owner.written = true;
       server.locks.markChanged(owner, changedDatabase.name, table);
     },
-    afterTransaction: (work) => transactions.afterTransaction(work),
   };
   const running: Running = { parts, server, owner, transactions, context };
   return running;
