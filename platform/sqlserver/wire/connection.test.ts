@@ -141,6 +141,8 @@ it('drops whoever breaks the protocol, alone', async () => {
     Buffer.from([0x10, 1, 0, 12, 0, 0, 1, 0, 1, 2, 3, 4]), // a login of four bytes
     Buffer.from([0x01, 1, 0, 10, 0, 0, 1, 0, 0, 0]), // a statement before the login
     Buffer.alloc(200_000, Buffer.from([0x10, 0, 0x80, 0, 0, 0, 1, 0])), // a login without end
+    Buffer.alloc(200_000, Buffer.from([0x12, 0, 0, 8, 0, 0, 1, 0])), // of empty packets
+    Buffer.alloc(200_000, Buffer.from([0x12, 1, 0, 8, 0, 0, 1, 0])), // greetings without a login
   ];
   for (const bytes of attempts) {
     const socket = await raw();

@@ -8,7 +8,8 @@ import { loginAcknowledgement, preloginAnswer, readLogin } from './login.ts';
 import { cutAnswer, joinMessages, packetType, type Message } from './packets.ts';
 import { readTypedValue } from './read-value.ts';
 
-const largestBeforeLogin = 64 * 1024;
+/** The two messages of a login with the longest names that a server knows. */
+const mostBeforeLogin = 8 * 1024;
 const largestMessage = 512 * 1024 * 1024;
 const timeForLogin = 15_000;
 const mostParameters = 2100;
@@ -20,7 +21,8 @@ const executeText = 10;
 const largestPacket = 32_767;
 
 export function serveConnection(socket: Socket, signIn: SignIn): void {
-  const joiner = joinMessages(largestBeforeLogin);
+  const joiner = joinMessages(largestMessage);
+  let beforeLogin = 0;
   const queue: Message[] = [];
   let packetSize = 4096;
   let session: Session | null = null;
@@ -37,6 +39,8 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
     session?.close();
   });
   socket.on('data', (chunk) => {
+    // Nobody who hasn't shown a key takes room or time of the others.
+    if (!session && (beforeLogin += chunk.length) > mostBeforeLogin) return socket.destroy();
     try {
       for (const message of joiner.push(chunk)) take(message);
     } catch (error) {
@@ -113,7 +117,6 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
       return;
     }
     clearTimeout(loginTimer);
-    joiner.limit = largestMessage;
     reply.changed(change.database, session.database, 'master');
     reply.collation();
     reply.changed(change.language, 'us_english', '');

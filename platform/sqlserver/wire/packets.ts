@@ -23,12 +23,11 @@ export interface Message {
 }
 
 export interface MessageJoiner {
-  /** Bytes that a message may hold; small until the client has signed in. */
-  limit: number;
   /** Takes what came from the socket and answers the messages that it completes. */
   push(chunk: Buffer): Message[];
 }
 
+/** `limit`: bytes that a message may hold. */
 export function joinMessages(limit: number): MessageJoiner {
   let pending: Buffer[] = [];
   let pendingLength = 0;
@@ -36,7 +35,6 @@ export function joinMessages(limit: number): MessageJoiner {
   let partsLength = 0;
 
   const joiner: MessageJoiner = {
-    limit,
     push(chunk) {
       pending.push(chunk);
       pendingLength += chunk.length;
@@ -51,8 +49,8 @@ export function joinMessages(limit: number): MessageJoiner {
         if (length < headLength) throw new ProtocolError('A packet is shorter than its head.');
         if (data.length < length) break;
         partsLength += length - headLength;
-        if (partsLength > joiner.limit) throw new ProtocolError('The message is too large.');
-        parts.push(data.subarray(headLength, length));
+        if (partsLength > limit) throw new ProtocolError('The message is too large.');
+        if (length > headLength) parts.push(data.subarray(headLength, length));
         data = data.subarray(length);
         if (status & lastPacket) {
           messages.push({
