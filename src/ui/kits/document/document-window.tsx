@@ -1,0 +1,114 @@
+/** The window of a document: its commands, where one stands among the others, and what the screen gives. */
+
+import { useEffect, useEffectEvent, useRef, type ReactNode, type SyntheticEvent } from 'react';
+import { Button } from '../../controls/button.tsx';
+import { selectAllOnFocus } from '../../controls/grid-keys.ts';
+import { StatusLine } from '../../controls/status.tsx';
+import { Window } from '../../controls/window.tsx';
+import { RecordNavigator } from '../record-navigator.tsx';
+import type { OpenDocument } from './use-document.ts';
+
+interface DocumentWindowProps<Form> {
+  document: OpenDocument<Form>;
+  title: string;
+  /** "التنقل بين الفواتير" */
+  navigatorLabel: string;
+  onClose: () => void;
+  /** Nothing may be changed: an entry that the program made itself. */
+  isReadOnly?: boolean;
+  printLabel?: string;
+  onPrint?: () => void;
+  /** What the button says while it works. */
+  savingLabel?: string;
+  /** Before the commands: whom the document is for. */
+  lead?: ReactNode;
+  /** Between the commands and the status line. */
+  tools?: ReactNode;
+  /** Stands beside the window's content, for paper alone. */
+  sheet?: ReactNode;
+  children: ReactNode;
+}
+
+export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
+  const { document: shown, title, navigatorLabel, onClose, isReadOnly = false } = props;
+  const { printLabel = 'طباعة', onPrint, savingLabel = 'جار الحفظ', lead, tools, sheet, children } = props;
+  const { working, problem } = shown;
+  const body = useRef<HTMLDivElement>(null);
+
+  const showProblem = useEffectEvent(() => {
+    const field =
+      problem?.field && body.current?.querySelector<HTMLElement>(`[data-field="${problem.field}"]`);
+    if (field) (field.matches('input, textarea, button') ? field : field.querySelector('input'))?.focus();
+  });
+  useEffect(() => {
+    if (problem) showProblem();
+  }, [problem]);
+
+  // A record on its way takes no keys: they would be typed into the one that goes.
+  const isBusy = working !== null;
+  const refuse = (event: SyntheticEvent) => {
+    if (!isBusy) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <>
+      <Window title={title} backdrop="document" onClose={onClose}>
+        <div className="commandbar">
+          {lead}
+          <div className="commandbar__group">
+            <Button
+              kind="primary"
+              icon="save"
+              busy={working === 'save'}
+              disabled={isReadOnly || (isBusy && working !== 'save')}
+              onClick={() => void shown.save()}
+            >
+              {working === 'save' ? savingLabel : 'حفظ'}
+            </Button>
+            <Button icon="new" disabled={working === 'save'} onClick={() => void shown.startNew()}>
+              جديد
+            </Button>
+            <Button
+              kind="danger"
+              icon="delete"
+              busy={working === 'delete'}
+              disabled={isReadOnly || shown.isNew || (isBusy && working !== 'delete')}
+              onClick={() => void shown.remove()}
+            >
+              حذف
+            </Button>
+            {onPrint && (
+              <Button icon="print" onClick={onPrint}>
+                {printLabel}
+              </Button>
+            )}
+            {tools}
+          </div>
+          <StatusLine {...shown.status} />
+          <RecordNavigator
+            label={navigatorLabel}
+            inputLabel="رقم السجل"
+            text={shown.positionText}
+            count={shown.count}
+            onText={shown.setPositionText}
+            onGo={(position) => void shown.goTo(position)}
+            onFind={(text) => void shown.goTo(text)}
+          />
+        </div>
+        <div
+          className="window__body"
+          ref={body}
+          aria-busy={isBusy}
+          onFocusCapture={selectAllOnFocus}
+          onKeyDownCapture={refuse}
+          onBeforeInputCapture={refuse}
+          onClickCapture={refuse}
+        >
+          {children}
+        </div>
+      </Window>
+      {sheet}
+    </>
+  );
+}
