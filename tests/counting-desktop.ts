@@ -1,15 +1,21 @@
 /** Saves transfers that read a number, wait and write it back raised: two at once would lose one. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { withActiveCompanyClient } from '../src/data/clients.ts';
-import { registerDocumentServices } from '../src/data/saving/document-services.ts';
+import { replaceDocumentService } from '../src/data/saving/document-services.ts';
 import { saveSqlServerDocument } from '../src/data/saving/save-path.ts';
 import { session } from '../src/data/session.ts';
+import type { DocumentKind } from '../src/shared/documents/document-kinds.ts';
 import { connectSecondDesktop } from './company.ts';
+
+const saveTransfer = saveSqlServerDocument as unknown as (
+  kind: DocumentKind,
+  record: object,
+) => Promise<object>;
 
 const { TEST_PORT, TEST_DATABASE = '' } = process.env;
 
 export function registerCountingTransfer(halfWay: () => Promise<unknown> = () => wait(5)): void {
-  registerDocumentServices('transfer-operation', {
+  replaceDocumentService('transfer-operation', {
     save: () =>
       withActiveCompanyClient(async (client) => {
         await client.query('BEGIN');
@@ -43,7 +49,7 @@ if (TEST_PORT) {
             },
       );
       for (let save = 0; save < (message.saves ?? 1); save += 1) {
-        await saveSqlServerDocument('transfer-operation', {});
+        await saveTransfer('transfer-operation', {});
       }
       process.send?.('done');
     })();

@@ -6,6 +6,7 @@ import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
+import type { RequestsOfKinds } from './saved-documents.ts';
 import { openingRequests } from './window-openings.ts';
 
 export const requests = {
@@ -14,7 +15,7 @@ export const requests = {
   ...masterDataRequests,
   ...offlineRequests,
   ...openingRequests,
-};
+} satisfies RequestsOfKinds;
 export const events = hostEvents;
 
 export type BridgeRequests = typeof requests;

@@ -23,11 +23,6 @@ export type ListResult<Key extends string, Item> = BridgeResult<
   { count: number; loading?: false } & Record<Key, Item[]>
 >;
 
-/** Answer of saves that go through the document mutation path: the service's fields and the record under its key. */
-export type SavedDocument<Key extends string, Item, Fields extends object = object> = BridgeResult<
-  Fields & Record<Key, Item> & { queued: false; offline: false }
->;
-
 /** One request: how many arguments it sends, and, as types only, what goes and what comes back. */
 export interface RequestForm<Argument, Answer> {
   readonly args: 0 | 1;

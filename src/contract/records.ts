@@ -19,10 +19,14 @@ export interface UserSummary {
   isActive: boolean;
 }
 
-/** A record as its card window sends it. A new one has no id yet. */
-export type CardForm<Card extends { id: number }> = Partial<Omit<Card, 'id'>> & {
-  id?: number | string | null;
-};
+/**
+ * A record as its card window sends it: the whole record, for a save writes every field. Only what the service works out
+ * itself is left out. A new record has no id yet.
+ */
+export type CardForm<Card extends { id: number }, WorkedOut extends keyof Card = never> = Omit<
+  Card,
+  'id' | WorkedOut
+> & { id?: number | string | null };
 
 export interface AccountCard {
   id: number;
@@ -38,6 +42,19 @@ export interface AccountCard {
   partyType: string;
   renewalDate: string;
   notes: string;
+}
+
+/** What a customer or supplier has beside its account. */
+export interface PartyDetails {
+  /** The account's. */
+  id: number;
+  accountId: number;
+  phone: string;
+  address: string;
+  taxNumber: string;
+  currencyName: string;
+  notes: string;
+  syncState: 'synced';
 }
 
 export type CostCenterType = 'main' | 'child' | 'distribution' | 'aggregate';

@@ -3,11 +3,12 @@ import { join, resolve } from 'node:path';
 import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
 import program from '../../package.json' with { type: 'json' };
+import { registerDocumentServices } from '../data/saving/document-services.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
-import { registerMasterData } from '../masters/services.ts';
-import { registerCompanySettings } from '../settings/company-settings.ts';
+import { masterDataServices } from '../masters/services.ts';
+import { companySettingServices } from '../settings/company-settings.ts';
 import { sendToWindows } from './events.ts';
 import { createWindow, showMainWindowForStartup } from './main-window.ts';
 import { answerRequest, bridge } from './requests/index.ts';
@@ -46,8 +47,7 @@ export async function startProgram(programs: string): Promise<void> {
     logFailedStatements: Boolean(developmentPages),
   });
 
-  registerCompanySettings();
-  registerMasterData();
+  registerDocumentServices({ ...companySettingServices, ...masterDataServices });
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);
   desktop.on('beforeQuit', stopProgram);

@@ -1,5 +1,6 @@
 /** The chart of accounts. Accounts hang together by the names of their parents, which their numbers decide. */
-import type { AccountCard, CardForm } from '../contract/records.ts';
+import type { AccountCard } from '../contract/records.ts';
+import type { SaveForm } from '../contract/saved-documents.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { sendEvent } from '../data/notices.ts';
 import { prepareCompanySchema } from '../data/prepared.ts';
@@ -68,7 +69,7 @@ async function readAccountCard(client: SqlServerClient, id: number): Promise<Acc
   return rows[0] ? mapAccountCardRow(rows[0]) : null;
 }
 
-export async function saveAccountCard(form: CardForm<AccountCard>): Promise<AccountCard> {
+export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<AccountCard> {
   const databaseName = requireActiveDatabaseName();
   const accountNumber = cleanText(form.accountNumber);
   const accountName = cleanText(form.accountName);

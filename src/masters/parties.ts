@@ -1,5 +1,6 @@
 /** Customers and suppliers: accounts with a role. Their details stand beside the account and outlive the role. */
-import type { PartyDetails, PartyDetailsForm } from '../contract/master-data.ts';
+import type { PartyDetails } from '../contract/records.ts';
+import type { Saved, SaveForm } from '../contract/saved-documents.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import type { SqlRow } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
@@ -30,9 +31,7 @@ export async function getPartyCardDetails(accountId: number | string): Promise<P
   });
 }
 
-export async function savePartyCardDetails(
-  form: PartyDetailsForm,
-): Promise<Omit<PartyDetails, 'id' | 'syncState'>> {
+export async function savePartyCardDetails(form: SaveForm<'party-card'>): Promise<Saved<'party-card'>> {
   const databaseName = requireActiveDatabaseName();
   const accountId = requireAccountId(form.accountId, 'Missing party account');
   return withCompanyTransaction(databaseName, async (client) => {
@@ -51,7 +50,7 @@ export async function savePartyCardDetails(
         ...[form.phone, form.address, form.taxNumber, form.currencyName, form.notes].map(cleanText),
       ],
     );
-    return { accountId, ...mapPartyRow(rows[0]) };
+    return { id: accountId, accountId, ...mapPartyRow(rows[0]) };
   });
 }
 

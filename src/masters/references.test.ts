@@ -3,9 +3,10 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
-import { deleteAccountCard, saveAccountCard } from './accounts.ts';
+import { deleteAccountCard } from './accounts.ts';
 import { assertMaterialCanBeDeleted, updateMaterialReferencesForRename } from './stock-references.ts';
-import { deleteWarehouseCard, saveWarehouseCard } from './warehouses.ts';
+import { deleteWarehouseCard } from './warehouses.ts';
+import { saveAccount, saveWarehouse } from './testing/cards.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -121,10 +122,9 @@ const lastTexts = async ({ table, text }: Place): Promise<unknown[]> =>
     .reverse()
     .map((row) => row.said);
 
-const newAccount = (accountName: string) =>
-  saveAccountCard({ accountNumber: `121${500 + next()}`, accountName });
+const newAccount = (accountName: string) => saveAccount({ accountNumber: `121${500 + next()}`, accountName });
 const newWarehouse = (warehouseName: string) =>
-  saveWarehouseCard({ warehouseNumber: `${next()}`, warehouseName });
+  saveWarehouse({ warehouseNumber: `${next()}`, warehouseName });
 
 describe('a new name of an account', () => {
   test.each([
@@ -134,14 +134,14 @@ describe('a new name of an account', () => {
     const name = `زبون ${next()}`;
     const [account, other] = [await newAccount(name), await newAccount(`آخر ${next()}`)];
     await putThree(at, account.id, name, other.id);
-    await saveAccountCard({ ...account, accountName: `${name} الجديد` });
+    await saveAccount({ ...account, accountName: `${name} الجديد` });
     const said = says(account.accountNumber, `${name} الجديد`);
     expect(await lastTexts(at)).toEqual([said, said, name]);
   });
 
   test('reaches the accounts below it and the settings, and nothing of other accounts', async () => {
     const account = await newAccount('مجموعة الشمال');
-    const child = await saveAccountCard({ accountNumber: `${account.accountNumber}1`, accountName: 'فرع' });
+    const child = await saveAccount({ accountNumber: `${account.accountNumber}1`, accountName: 'فرع' });
     expect(child.parentAccountName).toBe('مجموعة الشمال');
     const settings = {
       byId: { accountId: account.id, accountName: 'نص قديم', currencyName: 'USD' },
@@ -153,7 +153,7 @@ describe('a new name of an account', () => {
       await insert('app_settings', { setting_key, setting_value: JSON.stringify(value) });
     }
 
-    await saveAccountCard({ ...account, accountName: 'مجموعة الجنوب' });
+    await saveAccount({ ...account, accountName: 'مجموعة الجنوب' });
 
     const children = await company.query('SELECT parent_account_name FROM account_cards WHERE id = $1', [
       child.id,
@@ -178,7 +178,7 @@ describe('a new name of an account', () => {
   test('reaches rows that differ in the case of letters alone', async () => {
     const account = await newAccount('Acme');
     await put(parties[0]!, account.id, 'Acme');
-    await saveAccountCard({ ...account, accountName: 'ACME' });
+    await saveAccount({ ...account, accountName: 'ACME' });
     expect((await lastTexts(parties[0]!)).at(-1)).toBe('ACME');
   });
 });
@@ -209,7 +209,7 @@ describe('a warehouse', () => {
     const name = `مستودع ${next()}`;
     const [warehouse, other] = [await newWarehouse(name), await newWarehouse(`آخر ${next()}`)];
     await putThree(at, warehouse.id, name, other.id);
-    const renamed = await saveWarehouseCard({ ...warehouse, warehouseName: `${name} الجديد` });
+    const renamed = await saveWarehouse({ ...warehouse, warehouseName: `${name} الجديد` });
     expect(await lastTexts(at)).toEqual([renamed.warehouseName, renamed.warehouseName, name]);
     await expect(deleteWarehouseCard(warehouse.id)).rejects.toMatchObject({
       code: 'WAREHOUSE_IN_USE',

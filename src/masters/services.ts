@@ -1,11 +1,11 @@
-/** Hands the saves and deletes of master data to the one road that all documents take. */
-import { registerDocumentServices } from '../data/saving/document-services.ts';
+/** How master data is saved and deleted, on the one road that all documents take. */
+import type { DocumentServices } from '../data/saving/document-services.ts';
 import { deleteAccountCard, saveAccountCard } from './accounts.ts';
 import { deletePartyCardDetails, savePartyCardDetails } from './parties.ts';
 import { deleteWarehouseCard, saveWarehouseCard } from './warehouses.ts';
 
-export function registerMasterData(): void {
-  registerDocumentServices('account-card', { save: saveAccountCard, delete: deleteAccountCard });
-  registerDocumentServices('party-card', { save: savePartyCardDetails, delete: deletePartyCardDetails });
-  registerDocumentServices('warehouse-card', { save: saveWarehouseCard, delete: deleteWarehouseCard });
-}
+export const masterDataServices = {
+  'account-card': { save: saveAccountCard, delete: deleteAccountCard },
+  'party-card': { save: savePartyCardDetails, delete: deletePartyCardDetails },
+  'warehouse-card': { save: saveWarehouseCard, delete: deleteWarehouseCard },
+} satisfies Partial<DocumentServices>;

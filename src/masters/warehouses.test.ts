@@ -1,13 +1,15 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
-import type { CardForm, WarehouseCard } from '../contract/records.ts';
-import { deleteWarehouseCard, readWarehouseCardsFromDatabase, saveWarehouseCard } from './warehouses.ts';
+import type { WarehouseCard } from '../contract/records.ts';
+import type { SaveForm } from '../contract/saved-documents.ts';
+import { deleteWarehouseCard, readWarehouseCardsFromDatabase } from './warehouses.ts';
+import { saveWarehouse } from './testing/cards.ts';
 
 let company: TestCompany;
 let main: WarehouseCard;
 beforeAll(async () => {
   company = await openTestCompany();
-  main = await saveWarehouseCard({ warehouseNumber: ' 1 ', warehouseName: ' Main ', keeperName: 'سامر' });
+  main = await saveWarehouse({ warehouseNumber: ' 1 ', warehouseName: ' Main ', keeperName: 'سامر' });
 });
 afterAll(() => company.close());
 
@@ -25,10 +27,10 @@ test('a saved warehouse comes back as the list has it', async () => {
     isActive: true,
   });
   expect(await readAll()).toEqual([main]);
-  expect(await saveWarehouseCard({ ...main, isActive: false })).toEqual({ ...main, isActive: false });
+  expect(await saveWarehouse({ ...main, isActive: false })).toEqual({ ...main, isActive: false });
 });
 
-const refusals: { name: string; form: CardForm<WarehouseCard>; message: string }[] = [
+const refusals: { name: string; form: Partial<SaveForm<'warehouse-card'>>; message: string }[] = [
   { name: 'no number', form: { warehouseNumber: ' ' }, message: 'رقم المستودع مطلوب' },
   { name: 'no name', form: { warehouseName: '' }, message: 'اسم المستودع مطلوب' },
   {
@@ -50,7 +52,7 @@ const refusals: { name: string; form: CardForm<WarehouseCard>; message: string }
 
 test.each(refusals)('refused, and nothing saved: $name', async ({ form, message }) => {
   const before = await readAll();
-  await expect(saveWarehouseCard({ warehouseNumber: '2', warehouseName: 'Second', ...form })).rejects.toThrow(
+  await expect(saveWarehouse({ warehouseNumber: '2', warehouseName: 'Second', ...form })).rejects.toThrow(
     message,
   );
   expect(await readAll()).toEqual(before);
@@ -63,7 +65,7 @@ test('two users who save the same number or name at once: one has it', async () 
     { warehouseNumber: '6', warehouseName: 'North' },
     { warehouseNumber: '7', warehouseName: 'North' },
   ];
-  const results = await Promise.allSettled(forms.map(saveWarehouseCard));
+  const results = await Promise.allSettled(forms.map(saveWarehouse));
   expect(results.filter((result) => result.status === 'fulfilled')).toHaveLength(2);
   const saved = (await readAll()).slice(1).map((warehouse) => warehouse.warehouseNumber);
   expect(saved.filter((number) => number === '5')).toHaveLength(1);
@@ -71,14 +73,14 @@ test('two users who save the same number or name at once: one has it', async () 
 });
 
 test('only a saved warehouse can be deleted, once', async () => {
-  const { id } = await saveWarehouseCard({ warehouseNumber: '9', warehouseName: 'Old' });
+  const { id } = await saveWarehouse({ warehouseNumber: '9', warehouseName: 'Old' });
   expect(await deleteWarehouseCard(String(id))).toEqual({ warehouseNumber: '9' });
   await expect(deleteWarehouseCard(id)).rejects.toThrow('Warehouse was not found');
   await expect(deleteWarehouseCard('new')).rejects.toThrow('No saved warehouse to delete');
 });
 
 test('two users who delete the same warehouse at once: one has done it', async () => {
-  const { id } = await saveWarehouseCard({ warehouseNumber: '10', warehouseName: 'Older' });
+  const { id } = await saveWarehouse({ warehouseNumber: '10', warehouseName: 'Older' });
   const results = await Promise.allSettled([id, id].map(deleteWarehouseCard));
   expect(results.map((result) => result.status).sort()).toEqual(['fulfilled', 'rejected']);
 });

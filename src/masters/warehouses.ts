@@ -1,5 +1,6 @@
 /** Warehouses: the places that hold stock. Documents name them by id, with the name beside it. */
-import type { CardForm, WarehouseCard } from '../contract/records.ts';
+import type { WarehouseCard } from '../contract/records.ts';
+import type { SaveForm } from '../contract/saved-documents.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isDuplicateKeyError } from '../data/server/failures.ts';
@@ -39,7 +40,7 @@ async function readWarehouse(client: SqlServerClient, id: number): Promise<Wareh
   return rows[0] ? mapWarehouseRow(rows[0]) : null;
 }
 
-export async function saveWarehouseCard(form: CardForm<WarehouseCard>): Promise<WarehouseCard> {
+export async function saveWarehouseCard(form: SaveForm<'warehouse-card'>): Promise<WarehouseCard> {
   const databaseName = requireActiveDatabaseName();
   const warehouseNumber = cleanText(form.warehouseNumber);
   const warehouseName = cleanText(form.warehouseName);

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { replaceDocumentService } from '../data/saving/document-services.ts';
 import {
   getCashAccountSetting,
   getVoucherCashAccountSetting,
@@ -8,12 +9,12 @@ import {
   saveSqlServerCompanyAccountSetting,
   saveWorkspaceAccountShortcuts,
 } from './account-settings.ts';
-import { getCompanySetting, registerCompanySettings, saveCompanySetting } from './company-settings.ts';
+import { companySettingServices, getCompanySetting, saveCompanySetting } from './company-settings.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
   company = await openTestCompany();
-  registerCompanySettings();
+  replaceDocumentService('company-setting', companySettingServices['company-setting']);
 });
 afterAll(() => company.close());
 beforeEach(() => void (company.events.length = 0));

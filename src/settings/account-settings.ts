@@ -43,7 +43,6 @@ export async function saveSqlServerCompanyAccountSetting(
   const account = normalizeAccountSettingPayload(payload);
   if (!account.accountNumber && !account.accountName) throw new Error('اختر حساب النقدية');
   const { queued, offline } = await saveSqlServerDocument('company-setting', {
-    id: settingKey,
     settingKey,
     settingValue: account,
   });

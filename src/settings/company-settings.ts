@@ -1,6 +1,6 @@
 /** The small settings of the open company: a name and a JSON object each. Every read is fresh, other desktops write too. */
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
-import { registerDocumentServices } from '../data/saving/document-services.ts';
+import type { DocumentServices } from '../data/saving/document-services.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { ensureCompanySettingSchema } from '../schema/settings.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
@@ -45,8 +45,11 @@ export async function saveCompanySetting(
   });
 }
 
-export function registerCompanySettings(): void {
-  registerDocumentServices<{ settingKey: string; settingValue: object | null }>('company-setting', {
-    save: ({ settingKey, settingValue }) => saveCompanySetting(settingKey, settingValue),
-  });
-}
+export const companySettingServices = {
+  'company-setting': {
+    async save({ settingKey, settingValue }) {
+      const key = cleanText(settingKey);
+      return { id: key, settingKey: key, settingValue: await saveCompanySetting(key, settingValue) };
+    },
+  },
+} satisfies Partial<DocumentServices>;

@@ -1,7 +1,9 @@
 /** Each kind's own service saves and deletes it. The folders of the kinds register them at start-up. */
+import type { Deleted, DeletedKind, Saved, SavedKind, SaveForm } from '../../contract/saved-documents.ts';
 import { isOfflineLocalId } from '../../local/outbox-records.ts';
 import {
   getOfflineDocumentDescriptor,
+  namesOf,
   type JournalVoucherType,
   type OfflineDocumentDescriptor,
   type DocumentKind,
@@ -10,20 +12,30 @@ import { cleanText, isRecord } from '../../shared/values.ts';
 
 export type DocumentRecord = Record<string, unknown>;
 
-export interface DocumentServices<Input extends object = DocumentRecord> {
-  save: (record: Input) => Promise<object>;
-  /** Left out where a kind can't be deleted. The id is as the window sent it. */
+/** How a kind is saved and, where the contract has an answer for it, deleted. The id is as the window sent it. */
+type DocumentService<Kind extends SavedKind> = {
+  save: (form: SaveForm<Kind>) => Promise<Saved<Kind>>;
+} & (Kind extends DeletedKind
+  ? { delete: (targetId: string | number, voucherType?: JournalVoucherType) => Promise<Deleted<Kind>> }
+  : { delete?: never });
+
+export type DocumentServices = { [Kind in SavedKind]: DocumentService<Kind> };
+
+interface AnyService {
+  save: (record: never) => Promise<object>;
   delete?: (targetId: string | number, voucherType?: JournalVoucherType) => Promise<object>;
 }
 
-const services = new Map<DocumentKind, DocumentServices>();
+const services = new Map<DocumentKind, AnyService>();
 
-/** `Input` is what the kind's window sends; the service checks it. */
-export function registerDocumentServices<Input extends object>(
-  kind: DocumentKind,
-  given: DocumentServices<Input>,
-): void {
-  services.set(kind, given as unknown as DocumentServices);
+/** All of them: a kind that the contract knows and nobody serves doesn't compile. */
+export function registerDocumentServices(given: DocumentServices): void {
+  for (const [kind, service] of Object.entries(given)) replaceDocumentService(kind as DocumentKind, service);
+}
+
+/** For tests, which bring services of their own. */
+export function replaceDocumentService(kind: DocumentKind, service: AnyService): void {
+  services.set(kind, service);
 }
 
 export interface DocumentOperation {
@@ -44,24 +56,12 @@ export interface DocumentExecution {
   result: DocumentRecord;
 }
 
-type Shape = (answer: DocumentRecord, sent: DocumentRecord) => DocumentRecord;
-
-/** These services answer the bare record. All others answer the fields of the whole answer. */
-const shapes: Partial<Record<DocumentKind, Shape>> = {
-  'manufacturing-bom': (bom) => ({ bom }),
-  'manufacturing-order': (order) => ({ order }),
-  'account-card': (account) => ({ account }),
-  'warehouse-card': (warehouse) => ({ warehouse }),
-  'material-card': (material) => ({ material }),
-  'material-group': (group) => ({ group }),
-  currency: (currency) => ({ currency }),
-  'currency-bulletin': (answer, sent) => ({ bulletin: describeBulletin(answer, sent) }),
-  'party-card': (details, sent) => ({ party: { id: sent.accountId, ...details } }),
-  'company-setting': (settingValue, sent) => {
-    const settingKey = cleanText(sent.settingKey);
-    return { setting: { id: settingKey, settingKey, settingValue } };
-  },
-};
+/** A service answers the record, or all fields of the answer; the window finds it as the table of kinds says. */
+function shapeAnswer(kind: DocumentKind, answer: DocumentRecord, sent: DocumentRecord = {}): DocumentRecord {
+  const { answersAlone, responseKey } = namesOf(kind);
+  if (!answersAlone) return answer;
+  return { [responseKey]: kind === 'currency-bulletin' ? describeBulletin(answer, sent) : answer };
+}
 
 function describeBulletin(answer: DocumentRecord, sent: DocumentRecord): DocumentRecord {
   const rateDate = cleanText(answer.rateDate) || cleanText(sent.rateDate);
@@ -91,8 +91,8 @@ export async function executeOfflineDocumentSaveRaw(
   if (descriptor.voucherType) record.voucherType = descriptor.voucherType;
   const service = services.get(documentType);
   if (!service) throw new Error('Unsupported offline document');
-  const answer = (await service.save(record)) as DocumentRecord;
-  return { descriptor, result: shapes[documentType]?.(answer, record) ?? answer };
+  const answer = (await service.save(record as never)) as DocumentRecord;
+  return { descriptor, result: shapeAnswer(documentType, answer, record) };
 }
 
 /** The operation's own fields win over those of its payload. */
@@ -110,5 +110,5 @@ export async function executeOfflineDocumentDeleteRaw(
   const remove = services.get(documentType)?.delete;
   if (!remove) throw new Error('Unsupported offline document');
   const answer = (await remove(targetId, descriptor.voucherType)) as DocumentRecord;
-  return { descriptor, result: shapes[documentType]?.(answer, { accountId: targetId }) ?? answer };
+  return { descriptor, result: shapeAnswer(documentType, answer) };
 }

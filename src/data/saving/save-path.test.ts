@@ -6,14 +6,19 @@ import { startSecondDesktop } from '../../../tests/second-desktop.ts';
 import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 import { withActiveCompanyClient } from '../clients.ts';
 import { session } from '../session.ts';
-import { registerDocumentServices, type DocumentRecord } from './document-services.ts';
+import { replaceDocumentService, type DocumentRecord } from './document-services.ts';
 import { getMutationContext } from './mutation-context.ts';
-import { deleteSqlServerDocument, saveSqlServerDocument, setAccountingEngineRefresh } from './save-path.ts';
+import * as savePath from './save-path.ts';
 import {
   recordStockMutationMaterials,
   setStockCommitValidator,
   validateCurrentStockMutation,
 } from './stock-safety.ts';
+
+// The road is the same for all kinds, also for those that no window saves yet.
+type AnyRecord = (kind: DocumentKind, record: unknown, more?: object) => Promise<DocumentRecord>;
+const saveSqlServerDocument = savePath.saveSqlServerDocument as unknown as AnyRecord;
+const deleteSqlServerDocument = savePath.deleteSqlServerDocument as unknown as AnyRecord;
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -29,7 +34,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   setStockCommitValidator(null);
-  setAccountingEngineRefresh(() => undefined);
+  savePath.setAccountingEngineRefresh(() => undefined);
   vi.restoreAllMocks();
 });
 
@@ -94,7 +99,7 @@ describe('one save', () => {
       kind: 'party-card',
       record: { accountId: 12 },
       reachesService: { accountId: 12 },
-      answer: { phone: '1' },
+      answer: { id: 12, phone: '1' },
       result: { party: { id: 12, phone: '1', revision: 1 } },
       notice: { documentType: 'party-card', documentId: 12, action: 'update', revision: 1 },
     },
@@ -119,8 +124,8 @@ describe('one save', () => {
   test.each(cases)('$name', async ({ kind, record, answer, reachesService, result, notice }) => {
     const save = vi.fn((_record: DocumentRecord) => Promise.resolve(answer));
     const refresh = vi.fn();
-    registerDocumentServices(kind, { save });
-    setAccountingEngineRefresh(refresh);
+    replaceDocumentService(kind, { save });
+    savePath.setAccountingEngineRefresh(refresh);
     expect(await saveSqlServerDocument(kind, record)).toEqual({ ...result, queued: false, offline: false });
     expect(save.mock.calls[0]?.[0]).toEqual(reachesService);
     expect(company.events).toEqual([
@@ -130,7 +135,7 @@ describe('one save', () => {
   });
 
   test('a receipt names the record, the user and the new id', async () => {
-    registerDocumentServices('account-card', { save: () => Promise.resolve({ id: 31 }) });
+    replaceDocumentService('account-card', { save: () => Promise.resolve({ id: 31 }) });
     await saveSqlServerDocument('account-card', {});
     expect((await readReceipts())[0]).toEqual({
       document_type: 'account-card',
@@ -143,7 +148,7 @@ describe('one save', () => {
 
   test('a document that was saved is answered as saved, even without its receipt', async () => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
-    registerDocumentServices('account-card', {
+    replaceDocumentService('account-card', {
       save: async () => {
         await company.query('DROP TABLE morvane_sync_mutations');
         return { id: 5 };
@@ -161,7 +166,7 @@ describe('one save', () => {
   });
 
   test('the first save of a kind may make its table, which then counts revisions', async () => {
-    registerDocumentServices('warehouse-card', {
+    replaceDocumentService('warehouse-card', {
       save: async () => {
         await company.query('CREATE TABLE IF NOT EXISTS warehouses (id BIGSERIAL PRIMARY KEY)');
         return { id: 1 };
@@ -186,7 +191,7 @@ describe('one save', () => {
 
 test('a delete names its voucher type, and one without a target deletes nothing', async () => {
   const remove = vi.fn(() => Promise.resolve({ entryNumber: '9' }));
-  registerDocumentServices('journal-entry', { save: () => Promise.resolve({}), delete: remove });
+  replaceDocumentService('journal-entry', { save: () => Promise.resolve({}), delete: remove });
   expect(await deleteSqlServerDocument('journal-entry', 4, { voucherType: 'payment' })).toEqual({
     entryNumber: '9',
     revision: 1,
@@ -211,7 +216,7 @@ describe('stock documents', () => {
       seen.push(context.affectedMaterialIds);
       return Promise.resolve('checked');
     });
-    registerDocumentServices('transfer-operation', {
+    replaceDocumentService('transfer-operation', {
       save: () =>
         withActiveCompanyClient(async (client) => {
           await client.query('BEGIN');
@@ -263,7 +268,7 @@ describe('stock documents', () => {
       session.activeDatabase = { ...activeDatabase!, database: 'MorDb901' };
       return Promise.reject(Object.assign(new Error('victim'), { number: 1205 }));
     });
-    registerDocumentServices('transfer-operation', { save });
+    replaceDocumentService('transfer-operation', { save });
     await expect(saveTransfer()).rejects.toThrow('تغيّر ملف الشركة');
     expect(save).toHaveBeenCalledOnce();
     session.activeDatabase = activeDatabase;

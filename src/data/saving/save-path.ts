@@ -1,5 +1,13 @@
 /** The one road of every save and delete that a window asks for: straight into the open company's database. */
 import { randomUUID } from 'node:crypto';
+import type {
+  Deleted,
+  DeletedKind,
+  Mutation,
+  Saved,
+  SavedKind,
+  SaveForm,
+} from '../../contract/saved-documents.ts';
 import { getLocalDeviceId } from '../../local/revisions.ts';
 import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/currency-rates.ts';
 import {
@@ -26,9 +34,6 @@ import {
   type MutationContext,
 } from './mutation-context.ts';
 
-/** The service's fields, and the record once more under the key of its kind. */
-export type DocumentMutationResult = DocumentRecord & { queued: false; offline: false };
-
 let scheduleAccountingEngineRefresh: (kind: DocumentKind) => void = () => undefined;
 
 /** The accounting engine brings its figures up to date after a save. */
@@ -38,10 +43,10 @@ export function setAccountingEngineRefresh(schedule: typeof scheduleAccountingEn
 
 const newOperationId = (): string => `direct:${randomUUID()}`;
 
-export async function saveSqlServerDocument(
-  documentType: DocumentKind,
-  record: object,
-): Promise<DocumentMutationResult> {
+export async function saveSqlServerDocument<Kind extends SavedKind>(
+  documentType: Kind,
+  record: SaveForm<Kind>,
+): Promise<Mutation<Kind, Saved<Kind>>> {
   const payload = { ...normalizeCurrencyRatesForStorage(documentType, record as DocumentRecord) };
   const databaseName = requireActiveDatabaseName();
   const requestedId = cleanText(payload.id ?? payload.accountId ?? payload.settingKey);
@@ -66,11 +71,11 @@ export async function saveSqlServerDocument(
   return formatSqlServerDocumentResult(execution);
 }
 
-export async function deleteSqlServerDocument(
-  documentType: DocumentKind,
+export async function deleteSqlServerDocument<Kind extends DeletedKind>(
+  documentType: Kind,
   targetId: string | number,
   record: object = {},
-): Promise<DocumentMutationResult> {
+): Promise<Mutation<Kind, Deleted<Kind>>> {
   const databaseName = requireActiveDatabaseName();
   const documentId = cleanText(targetId);
   const execution = await executeOfflineDocumentDelete({
@@ -192,9 +197,11 @@ export function applyMutationRevision(
   return { ...execution, result };
 }
 
-export const formatSqlServerDocumentResult = (execution: DocumentExecution): DocumentMutationResult => ({
-  ...execution.result,
-  [execution.descriptor.responseKey]: getMutationResultResponse(execution),
-  queued: false,
-  offline: false,
-});
+/** The services' own types say what stands in it. */
+export const formatSqlServerDocumentResult = <Result>(execution: DocumentExecution): Result =>
+  ({
+    ...execution.result,
+    [execution.descriptor.responseKey]: getMutationResultResponse(execution),
+    queued: false,
+    offline: false,
+  }) as Result;

@@ -4,10 +4,17 @@
  */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { AnswerOf, ArgumentOf, BridgeResult, ListResult, RequestForm } from '../../contract/forms.ts';
+import type {
+  Deleted,
+  DeletedKind,
+  Mutation,
+  Saved,
+  SavedKind,
+  SaveForm,
+} from '../../contract/saved-documents.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { isOfflineNetworkError } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
-import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 
 /** The calling window; null when it has closed since. */
 export type Caller = DesktopWindow | null;
@@ -86,11 +93,11 @@ export const readRecord =
 
 /** Saves on the road of all documents. `fields` win over what the window sent. */
 export const saveDocument =
-  <Result extends { ok: boolean }>(kind: DocumentKind, fallback: string, fields: object = {}) =>
-  (record: object): Promise<Result> =>
-    attempt(() => saveSqlServerDocument(kind, { ...record, ...fields }), fallback);
+  <Kind extends SavedKind>(kind: Kind, fallback: string, fields: Partial<SaveForm<Kind>> = {}) =>
+  (form: SaveForm<Kind>): Promise<BridgeResult<Mutation<Kind, Saved<Kind>>>> =>
+    attempt(() => saveSqlServerDocument(kind, { ...form, ...fields }), fallback);
 
 export const deleteDocument =
-  <Result extends { ok: boolean }>(kind: DocumentKind, fallback: string, fields: object = {}) =>
-  (id: number | string): Promise<Result> =>
+  <Kind extends DeletedKind>(kind: Kind, fallback: string, fields: object = {}) =>
+  (id: number | string): Promise<BridgeResult<Mutation<Kind, Deleted<Kind>>>> =>
     attempt(() => deleteSqlServerDocument(kind, id, fields), fallback);

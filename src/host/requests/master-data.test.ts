@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
-import { registerMasterData } from '../../masters/services.ts';
-import { registerCompanySettings } from '../../settings/company-settings.ts';
+import { registerDocumentServices } from '../../data/saving/document-services.ts';
+import { masterDataServices } from '../../masters/services.ts';
+import { companySettingServices } from '../../settings/company-settings.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { answerRequest } from './index.ts';
 
@@ -10,8 +11,7 @@ let host: TestDesktop;
 beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   host = startTestDesktop();
-  registerMasterData();
-  registerCompanySettings();
+  registerDocumentServices({ ...masterDataServices, ...companySettingServices });
 });
 afterAll(async () => {
   host.main.close();

@@ -7,7 +7,7 @@ import type {
   currencyRequests,
   warehouseRequests,
 } from '../../contract/master-data.ts';
-import { deleteSqlServerDocument, type DocumentMutationResult } from '../../data/saving/save-path.ts';
+import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
 import { readCostCentersFromDatabase } from '../../masters/cost-centers.ts';
@@ -64,11 +64,9 @@ const warehouseHandlers: Handlers<typeof warehouseRequests> = {
 };
 
 const couldNotDelete = 'تعذر حذف المستودع';
-type DeletedWarehouse = DocumentMutationResult & { warehouse: { warehouseNumber: string } };
 
 const tryToDeleteWarehouse = answer(
-  (id: number) =>
-    deleteSqlServerDocument('warehouse-card', id).catch(nameFirstDocument) as Promise<DeletedWarehouse>,
+  (id: number | string) => deleteSqlServerDocument('warehouse-card', id).catch(nameFirstDocument),
   couldNotDelete,
 );
 
@@ -78,7 +76,7 @@ function nameFirstDocument(error: Error & Partial<WarehouseInUseError>): never {
 }
 
 /** The host itself tells of a failure, in front of the window that asked. */
-async function deleteWarehouse(id: number, from: Caller) {
+async function deleteWarehouse(id: number | string, from: Caller) {
   const result = await tryToDeleteWarehouse(id, from);
   if (result.ok) return result;
   await getDesktop().message({

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { session } from '../../data/session.ts';
+import { warehouseCard } from '../../ui/testing.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { answer, listRecords, readRecord, saveDocument } from './handlers.ts';
 import { answerRequest, bridge } from './index.ts';
@@ -67,7 +68,10 @@ test.each([
 test('without an open company nothing is read or saved', async () => {
   const list = listRecords('warehouses', () => Promise.resolve(read), 'تعذر');
   expect(await list()).toMatchObject({ ok: false, error: 'No open database' });
-  expect(await saveDocument('warehouse-card', 'تعذر')({})).toEqual({ ok: false, error: 'No open database' });
+  expect(await saveDocument('warehouse-card', 'تعذر')(warehouseCard(1, 'رئيسي'))).toEqual({
+    ok: false,
+    error: 'No open database',
+  });
 });
 
 test.each([

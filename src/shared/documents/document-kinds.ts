@@ -9,8 +9,9 @@ import type { LedgerSourceId } from './document-vocabulary.ts';
 export interface KindNames {
   label: string;
   table: string;
-  /** Under this key an answer carries the record. */
+  /** Under this key an answer carries the record: alone, or with the record's fields once more beside it. */
   responseKey: string;
+  answersAlone?: true;
   /** The record's field with its number, or what else people know it by. */
   numberKey: string;
   /** A new record keeps the number that the user typed; otherwise the service gives one. */
@@ -139,6 +140,7 @@ export const documentKinds = {
     label: 'نموذج تصنيع',
     table: 'manufacturing_boms',
     responseKey: 'bom',
+    answersAlone: true,
     numberKey: 'bomNumber',
     preserveNumberOnCreate: true,
     opens: 'openManufacturingBomCardWindow',
@@ -150,6 +152,7 @@ export const documentKinds = {
     label: 'خطة إنتاج',
     table: 'manufacturing_orders',
     responseKey: 'order',
+    answersAlone: true,
     numberKey: 'orderNumber',
     lists: 'listManufacturingOrders',
     saves: 'saveManufacturingOrder',
@@ -179,6 +182,7 @@ export const documentKinds = {
     label: 'بطاقة حساب',
     table: 'account_cards',
     responseKey: 'account',
+    answersAlone: true,
     numberKey: 'accountNumber',
     preserveNumberOnCreate: true,
     opens: 'openAccountCardWindow',
@@ -190,6 +194,7 @@ export const documentKinds = {
     label: 'بطاقة زبون/مورد',
     table: 'party_details',
     responseKey: 'party',
+    answersAlone: true,
     numberKey: 'accountId',
     opens: 'openPartyCardWindow',
     saves: 'savePartyCardDetails',
@@ -199,6 +204,7 @@ export const documentKinds = {
     label: 'بطاقة مستودع',
     table: 'warehouses',
     responseKey: 'warehouse',
+    answersAlone: true,
     numberKey: 'warehouseNumber',
     preserveNumberOnCreate: true,
     opens: 'openWarehouseCardWindow',
@@ -210,6 +216,7 @@ export const documentKinds = {
     label: 'بطاقة مادة',
     table: 'materials',
     responseKey: 'material',
+    answersAlone: true,
     numberKey: 'materialNumber',
     preserveNumberOnCreate: true,
     opens: 'openMaterialCardWindow',
@@ -221,6 +228,7 @@ export const documentKinds = {
     label: 'بطاقة مجموعة',
     table: 'material_groups',
     responseKey: 'group',
+    answersAlone: true,
     numberKey: 'groupNumber',
     preserveNumberOnCreate: true,
     opens: 'openMaterialGroupWindow',
@@ -232,6 +240,7 @@ export const documentKinds = {
     label: 'عملة',
     table: 'currencies',
     responseKey: 'currency',
+    answersAlone: true,
     numberKey: 'currencyName',
     preserveNumberOnCreate: true,
     opens: 'openCurrencyEditorWindow',
@@ -242,6 +251,7 @@ export const documentKinds = {
     label: 'نشرة أسعار العملات',
     table: 'currency_rate_bulletins',
     responseKey: 'bulletin',
+    answersAlone: true,
     numberKey: 'rateDate',
     preserveNumberOnCreate: true,
     opens: 'openCurrencyBulletinWindow',
@@ -252,6 +262,7 @@ export const documentKinds = {
     label: 'إعداد الملف',
     table: 'app_settings',
     responseKey: 'setting',
+    answersAlone: true,
     numberKey: 'settingKey',
   },
 } as const satisfies Record<string, KindNames>;

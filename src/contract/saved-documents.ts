@@ -1,0 +1,96 @@
+/**
+ * What a window sends to save each kind, and what the kind's service answers. Requests, handlers and services take their
+ * types from here: a wrong pair, a field left out or a missing service doesn't compile.
+ */
+import type { DocumentKind, documentKinds } from '../shared/documents/document-kinds.ts';
+import { withArgument, type BridgeResult } from './forms.ts';
+import type { AccountCard, CardForm, PartyDetails, WarehouseCard } from './records.ts';
+
+interface Saving {
+  form: object;
+  saved: object;
+  /** Left out where a kind can't be deleted. */
+  deleted?: object;
+}
+
+/** Nobody saves this kind so far. With its form in place of these words, its requests and its service are demanded too. */
+type NotYet = 'not yet';
+
+type EveryKind<Rows extends Record<DocumentKind, Saving | NotYet>> = Rows;
+
+export type SavedDocuments = EveryKind<{
+  'account-card': {
+    form: CardForm<AccountCard, 'defaultCostCenter'>;
+    saved: AccountCard;
+    deleted: { accountNumber: string };
+  };
+  'party-card': {
+    form: Omit<PartyDetails, 'id' | 'accountId' | 'syncState'> & { accountId: number | string };
+    saved: Omit<PartyDetails, 'syncState'>;
+    deleted: { id: number; accountId: number; accountNumber: string; accountName: string };
+  };
+  'warehouse-card': {
+    form: CardForm<WarehouseCard>;
+    saved: WarehouseCard;
+    deleted: { warehouseNumber: string };
+  };
+  'company-setting': {
+    form: { settingKey: string; settingValue: object | null };
+    saved: { id: string; settingKey: string; settingValue: object };
+  };
+
+  'material-card': NotYet;
+  'material-group': NotYet;
+  currency: NotYet;
+  'currency-bulletin': NotYet;
+
+  'purchase-invoice': NotYet;
+  'sales-invoice': NotYet;
+  'return-purchase-invoice': NotYet;
+  'return-sales-invoice': NotYet;
+
+  'journal-entry': NotYet;
+  'opening-entry': NotYet;
+
+  'transfer-operation': NotYet;
+  'beginning-inventory': NotYet;
+  'manufacturing-operation': NotYet;
+  'manufacturing-bom': NotYet;
+  'manufacturing-order': NotYet;
+}>;
+
+export type SavedKind = {
+  [Kind in DocumentKind]: SavedDocuments[Kind] extends NotYet ? never : Kind;
+}[DocumentKind];
+export type DeletedKind = {
+  [Kind in SavedKind]: SavedDocuments[Kind] extends { deleted: object } ? Kind : never;
+}[SavedKind];
+
+export type SaveForm<Kind extends SavedKind> = SavedDocuments[Kind]['form'];
+export type Saved<Kind extends SavedKind> = SavedDocuments[Kind]['saved'];
+export type Deleted<Kind extends DeletedKind> = SavedDocuments[Kind]['deleted'];
+
+type Names<Kind extends SavedKind> = (typeof documentKinds)[Kind];
+
+/** The answer of a save or delete: the record under the key of its kind, and for documents its fields beside it. */
+export type Mutation<Kind extends SavedKind, Item> = Record<Names<Kind>['responseKey'], Item> &
+  (Names<Kind> extends { answersAlone: true } ? object : Item) & {
+    queued: false;
+    offline: false;
+    /** Never set: it keeps the answers of two kinds apart. */
+    ofKind?: Kind;
+  };
+
+export const saves = <Kind extends SavedKind>() =>
+  withArgument<SaveForm<Kind>, BridgeResult<Mutation<Kind, Saved<Kind>>>>();
+
+export const deletes = <Kind extends DeletedKind>() =>
+  withArgument<number | string, BridgeResult<Mutation<Kind, Deleted<Kind>>>>();
+
+type Named<Column extends string, Kind extends SavedKind> =
+  Names<Kind> extends Record<Column, infer Name extends string> ? Name : never;
+
+/** Under the names that the table of kinds gives them, so that nobody saves one kind by the request of another. */
+export type RequestsOfKinds = {
+  [Kind in SavedKind as Named<'saves', Kind>]: ReturnType<typeof saves<Kind>>;
+} & { [Kind in DeletedKind as Named<'deletes', Kind>]: ReturnType<typeof deletes<Kind>> };

@@ -1,0 +1,32 @@
+/** Saves cards of which a test names only what matters to it. */
+import type { AccountCard, WarehouseCard } from '../../contract/records.ts';
+import type { SaveForm } from '../../contract/saved-documents.ts';
+import { saveAccountCard } from '../accounts.ts';
+import { saveWarehouseCard } from '../warehouses.ts';
+
+export const saveAccount = (card: Partial<SaveForm<'account-card'>>): Promise<AccountCard> =>
+  saveAccountCard({
+    accountNumber: '',
+    accountName: '',
+    parentAccountName: '',
+    finalAccountName: '',
+    currencyName: '',
+    requireCostCenter: false,
+    defaultCostCenterId: '',
+    partyType: '',
+    renewalDate: '',
+    notes: '',
+    ...card,
+  });
+
+export const saveWarehouse = (card: Partial<SaveForm<'warehouse-card'>>): Promise<WarehouseCard> =>
+  saveWarehouseCard({
+    warehouseNumber: '',
+    warehouseName: '',
+    keeperName: '',
+    phone: '',
+    address: '',
+    notes: '',
+    isActive: true,
+    ...card,
+  });
