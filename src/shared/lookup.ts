@@ -1,11 +1,31 @@
 /** How typed text finds records, and how names and numbers are compared across the screens. */
 
-import { cleanText } from './values.ts';
+import { cleanText, toLatinDigits } from './values.ts';
 
 export const normalizeKey = (value: unknown): string => cleanText(value).toLowerCase();
 
 /** The same with runs of blanks made one: for names that people type anew in each document. */
 export const normalizeKeyText = (value: unknown): string => normalizeKey(value).replace(/\s+/g, ' ');
+
+const MOST_FOLDED_TEXTS = 200_000;
+const foldedTexts = new Map<string, string>();
+
+/**
+ * What every search compares: "الأُصول" and "الاصول" are one, so are "بقالة" and "بقاله", "١٢١١" and "1211". Each text is
+ * folded once: in a list of 20,000 records that takes longer than a key may.
+ */
+export function foldText(value: unknown): string {
+  const text = cleanText(value);
+  const known = foldedTexts.get(text);
+  if (known !== undefined) return known;
+  if (foldedTexts.size >= MOST_FOLDED_TEXTS) foldedTexts.clear();
+  const letters = normalizeKeyText(text)
+    .normalize('NFKD') // "أ" becomes "ا" and a mark
+    .replace(/[\p{M}ـ]/gu, '');
+  const folded = toLatinDigits(letters).replaceAll('ة', 'ه').replaceAll('ى', 'ي');
+  foldedTexts.set(text, folded);
+  return folded;
+}
 
 /** The key under which names of materials and units are matched. */
 export const getBeginningInventoryMaterialKey = normalizeKey;
@@ -18,28 +38,43 @@ export interface LookupMatch<Item> {
   position: number;
 }
 
+type Accessors<Item> = readonly ((record: Item) => unknown)[];
+
 /** The records of which some text contains the typed one. An empty text finds nothing. */
 export function findLookupMatches<Item>(
   records: readonly Item[],
   text: unknown,
-  accessors: readonly ((record: Item) => unknown)[],
+  accessors: Accessors<Item>,
 ): LookupMatch<Item>[] {
-  const query = normalizeKey(text);
+  const query = foldText(text);
   if (query === '') return [];
   const matches: LookupMatch<Item>[] = [];
   records.forEach((record, index) => {
-    if (accessors.some((read) => normalizeKey(read(record)).includes(query)))
+    if (accessors.some((read) => foldText(read(record)).includes(query)))
       matches.push({ record, position: index + 1 });
   });
   return matches;
 }
 
+/** Of several matches, the only one that is written just so: first to the letter, then as searches compare. */
+export function findMeantMatch<Item>(
+  matches: readonly LookupMatch<Item>[],
+  text: unknown,
+  accessors: Accessors<Item>,
+): LookupMatch<Item> | undefined {
+  if (matches.length === 1) return matches[0];
+  for (const keyOf of [normalizeKey, foldText]) {
+    const wanted = keyOf(text);
+    const exact = matches.filter(({ record }) => accessors.some((read) => keyOf(read(record)) === wanted));
+    if (exact.length === 1) return exact[0];
+  }
+  return undefined;
+}
+
 /** The record that is meant, when there can be no doubt. */
-export function findSingleLookupMatch<Item>(
+export const findSingleLookupMatch = <Item>(
   records: readonly Item[],
   text: unknown,
-  accessors: readonly ((record: Item) => unknown)[],
-): Item | null {
-  const matches = findLookupMatches(records, text, accessors);
-  return matches.length === 1 ? matches[0]!.record : null;
-}
+  accessors: Accessors<Item>,
+): Item | null =>
+  findMeantMatch(findLookupMatches(records, text, accessors), text, accessors)?.record ?? null;

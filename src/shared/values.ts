@@ -9,6 +9,13 @@ export const cutText = (value: unknown, length: number): string =>
     .slice(0, length)
     .replace(/[\uD800-\uDBFF]$/, '');
 
+/** Digits and separators as Arabic keyboards write them, made Latin. */
+export const toLatinDigits = (text: string): string =>
+  text
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    .replaceAll('٫', '.')
+    .replaceAll('٬', ',');
+
 /** A number typed with thousands separators. Commas never are decimal marks; what does not read as a number is 0. */
 export function cleanNumber(value: unknown): number {
   const number = Number.parseFloat(value == null ? '' : String(value).replaceAll(',', ''));

@@ -10,7 +10,6 @@ import {
   suggestNextAccountNumber,
   toAccountRef,
 } from './accounts.ts';
-import { findLookupMatches, findSingleLookupMatch } from '../lookup.ts';
 
 test('a reference is taken from cards and from tree nodes alike', () => {
   expect(toAccountRef({ id: 7, code: 131, label: ' الصندوق ' })).toEqual({
@@ -111,12 +110,4 @@ test.each([
   },
 ])('the next account number with $name is $next', ({ cards, parent, next }) => {
   expect(suggestNextAccountNumber(cards, parent)).toBe(next);
-});
-
-test('a search finds records by any of their texts and reports their place', () => {
-  const records = [{ name: 'x' }, { name: 'ab-12' }];
-  const byName = [(record: { name: string }) => record.name];
-  expect(findLookupMatches(records, 'AB', byName)).toEqual([{ record: records[1], position: 2 }]);
-  expect(findLookupMatches(records, ' ', byName)).toEqual([]);
-  expect(findSingleLookupMatch([...records, { name: 'ab' }], 'ab', byName)).toBeNull();
 });

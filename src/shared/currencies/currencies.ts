@@ -1,5 +1,6 @@
 /** Currency codes, names and option lists. The names come from the locale data of the platform. */
 
+import { foldText } from '../lookup.ts';
 import { cleanText } from '../values.ts';
 
 /** For platforms that list few currencies or none. */
@@ -77,9 +78,8 @@ export function normalizeCurrencyCode(name: unknown, fallback = 'USD'): string {
   return text.toLowerCase() === 'dollar' ? 'USD' : text;
 }
 
-/** The form in which currency names are searched: without marks, so that "أ" and "ا" or "é" and "e" meet. */
-export const currencySearchKey = (value: unknown): string =>
-  cleanText(value).normalize('NFKD').replace(/\p{M}/gu, '').trim().toLowerCase();
+/** Currencies are searched as everything else. */
+export const currencySearchKey = foldText;
 
 export interface CurrencyOptions {
   defaultCurrencyName: string;

@@ -1,7 +1,7 @@
 /** The list that drops from a field, with or without a search. The selects of this folder are made of it. */
 
 import { useId, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
-import { normalizeKey } from '../../shared/lookup.ts';
+import { foldText } from '../../shared/lookup.ts';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
 import { placeList, usePopup } from './popup.ts';
@@ -60,11 +60,9 @@ export function BasicDropdown(props: DropdownProps) {
   const typed = useRef({ text: '', at: 0 });
   const { field, popup } = usePopup<HTMLButtonElement, HTMLDivElement>(isOpen, placeList, query);
 
-  const wanted = normalizeKey(query);
+  const wanted = foldText(query);
   const shown =
-    search && wanted
-      ? items.filter(({ id, label }) => `${id} ${label}`.toLowerCase().includes(wanted))
-      : items;
+    search && wanted ? items.filter(({ id, label }) => foldText(`${id} ${label}`).includes(wanted)) : items;
   const selectedIndex = items.findIndex((item) => item.id === selectedId);
   const selected = items[selectedIndex];
   const markedId = isOpen && shown[marked] ? `${listId}-${marked}` : undefined;
@@ -97,8 +95,8 @@ export function BasicDropdown(props: DropdownProps) {
     if (next >= 0) setMarked(next);
   };
   const findByLabel: FindTyped = (text, after) => {
-    const wanted = normalizeKey(text);
-    const begins = (item: DropdownItem) => !item.disabled && normalizeKey(item.label).startsWith(wanted);
+    const wanted = foldText(text);
+    const begins = (item: DropdownItem) => !item.disabled && foldText(item.label).startsWith(wanted);
     const next = shown.findIndex((item, index) => index > after && begins(item));
     return next >= 0 ? next : shown.findIndex(begins);
   };

@@ -1,10 +1,6 @@
 /** Number and code fields hold Latin digits, from whatever keyboard, sheet or message they come. */
 
-export const toLatinDigits = (text: string): string =>
-  text
-    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
-    .replaceAll('٫', '.')
-    .replaceAll('٬', ',');
+import { toLatinDigits } from '../../shared/values.ts';
 
 /** For the page's `beforeinput`. Writes as the keyboard does, so that undo and the caret stay right. */
 export function typeLatinDigits(event: InputEvent): void {

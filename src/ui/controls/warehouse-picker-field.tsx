@@ -2,7 +2,7 @@
 
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import type { WarehousePickerSelection } from '../../contract/application.ts';
-import { findSingleLookupMatch, normalizeKey } from '../../shared/lookup.ts';
+import { findSingleLookupMatch } from '../../shared/lookup.ts';
 import { cleanText } from '../../shared/values.ts';
 import { bridge, useHostEvent } from '../bridge.ts';
 import { activeWarehouseCards, useLookupPickerCanceled } from '../lookups.ts';
@@ -22,13 +22,6 @@ interface WarehousePickerFieldProps {
 
 /** The picker answers the window, not a field: only the field that opened it last may take the answer. */
 let activeWarehousePickerField: string | null = null;
-
-/** The name that is meant: written in full, or the only one that contains the text. */
-function findName(names: readonly string[], query: string): string | undefined {
-  const exact = names.find((name) => normalizeKey(name) === query);
-  const similar = names.filter((name) => normalizeKey(name).includes(query));
-  return exact ?? (similar.length === 1 ? similar[0] : undefined);
-}
 
 export function WarehousePickerField({
   value,
@@ -60,15 +53,14 @@ export function WarehousePickerField({
   };
   /** Takes the warehouse that the text can only mean; otherwise the picker goes on with it. */
   const resolveOrPick = () => {
-    const query = normalizeKey(text);
-    const card = findSingleLookupMatch(activeWarehouseCards(), query, [
+    const card = findSingleLookupMatch(activeWarehouseCards(), text, [
       (warehouse) => warehouse.warehouseNumber,
       (warehouse) => warehouse.warehouseName,
     ]);
     const cardName = cleanText(card?.warehouseName);
     if (card && cardName) return accept(cardName, card);
-    const names = (options.length > 0 ? options : [value]).map(cleanText).filter((name) => name !== '');
-    const name = query && findName([...new Set(names)], query);
+    const names = (options.length > 0 ? options : [value]).map(cleanText);
+    const name = findSingleLookupMatch([...new Set(names)], text, [(name) => name]);
     if (name) accept(name);
     else openPicker();
   };

@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { WindowDocumentKind } from '../../shared/documents/document-kinds.ts';
-import { findLookupMatches } from '../../shared/lookup.ts';
+import { findLookupMatches, findSingleLookupMatch } from '../../shared/lookup.ts';
 import { Empty } from '../controls/status.tsx';
 import { useFollowedRead } from './followed-read.ts';
 import type { Reply } from './replies.ts';
@@ -43,6 +43,9 @@ export function useList<Item>(
   return { ...state, records, read, replace };
 }
 
+const accessorsOf = <Item,>(searched: readonly (keyof Item)[]) =>
+  searched.map((field) => (item: Item) => item[field]);
+
 /** All records without a search text, else those of which some field contains it. */
 export const findInList = <Item,>(
   items: readonly Item[],
@@ -51,11 +54,14 @@ export const findInList = <Item,>(
 ): readonly Item[] =>
   search.trim() === ''
     ? items
-    : findLookupMatches(
-        items,
-        search,
-        searched.map((field) => (item: Item) => item[field]),
-      ).map(({ record }) => record);
+    : findLookupMatches(items, search, accessorsOf(searched)).map(({ record }) => record);
+
+/** The one record that Enter takes without asking. */
+export const findMeantInList = <Item,>(
+  items: readonly Item[],
+  search: string,
+  searched: readonly (keyof Item)[],
+): Item | null => findSingleLookupMatch(items, search, accessorsOf(searched));
 
 interface NothingListedProps {
   list: Pick<List<never>, 'isLoading' | 'message' | 'records'>;

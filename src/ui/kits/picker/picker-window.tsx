@@ -5,7 +5,7 @@ import { Button } from '../../controls/button.tsx';
 import { Table, type Column } from '../../controls/table.tsx';
 import { Window } from '../../controls/window.tsx';
 import { SearchBar } from '../search-bar.tsx';
-import { findInList, NothingListed, type List } from '../use-list.tsx';
+import { findInList, findMeantInList, NothingListed, type List } from '../use-list.tsx';
 
 interface PickerWindowProps<Item> {
   title: string;
@@ -35,7 +35,6 @@ export function PickerWindow<Item extends { id: number | string }>(props: Picker
   useEscape(() => takenBy !== 'double-click' && onClose());
   const rows = findInList(list.items, useDeferredValue(text), searched);
   const selected = list.items.find(({ id }) => id === selectedId);
-  const isInView = selected !== undefined && rows.includes(selected);
 
   return (
     <Window title={title} onClose={onClose}>
@@ -44,12 +43,14 @@ export function PickerWindow<Item extends { id: number | string }>(props: Picker
         onSearch={setText}
         placeholder={placeholder}
         onEnter={() => {
-          const found = findInList(list.items, text, searched);
-          if (selected && found.includes(selected)) onTake(selected);
-          else if (found.length === 1) onTake(found[0]!);
+          const isChosen = selected && findInList(list.items, text, searched).includes(selected);
+          const meant = isChosen ? selected : findMeantInList(list.items, text, searched);
+          if (meant) onTake(meant);
         }}
         onDown={() => {
-          if (!isInView && rows[0]) setSelectedId(rows[0].id);
+          // The rows that the text finds may not be drawn yet.
+          const found = findInList(list.items, text, searched);
+          if (found[0] && !(selected && found.includes(selected))) setSelectedId(found[0].id);
           panel.current?.querySelector('table')?.focus();
         }}
       >

@@ -1,6 +1,6 @@
 /** A text on a card that names another record. It may also be a text that names none. */
 
-import { findLookupMatches } from '../../../shared/lookup.ts';
+import { findLookupMatches, findMeantMatch } from '../../../shared/lookup.ts';
 import { Field } from '../../controls/field.tsx';
 import { PickerInput } from '../../controls/picker-input.tsx';
 import type { Reply } from '../replies.ts';
@@ -38,9 +38,10 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
     const accessors = searched.map((field) => (item: Item) => item[field]);
     const items = (reply.value ?? []).filter((item) => !except?.(item));
     const matches = findLookupMatches(items, text, accessors);
-    if (matches.length !== 1) return onUnclear(matches.length, text);
+    const meant = findMeantMatch(matches, text, accessors);
+    if (!meant) return onUnclear(matches.length, text);
     card.setStatus({});
-    onFound(matches[0]!.record);
+    onFound(meant.record);
   };
   return (
     <Field label={label}>

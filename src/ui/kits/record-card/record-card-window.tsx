@@ -113,7 +113,7 @@ export type TextField<Form> = { [Name in keyof Form]: Form[Name] extends string 
   string;
 
 interface CardFieldProps<Form> {
-  card: Pick<RecordCard<never, Form>, 'form' | 'set' | 'problem' | 'find'>;
+  card: Pick<RecordCard<never, Form>, 'form' | 'set' | 'problem' | 'findByField'>;
   field: TextField<Form>;
   label: string;
   kind?: 'num' | 'code';
@@ -139,7 +139,7 @@ export function CardField<Form>(props: CardFieldProps<Form>) {
         onChange={({ target }) =>
           onText ? onText(target.value) : card.set({ [field]: target.value } as unknown as Partial<Form>)
         }
-        onKeyDown={(event) => finds && event.key === 'Enter' && card.find(value)}
+        onKeyDown={(event) => finds && event.key === 'Enter' && card.findByField(field)}
       />
     </Field>
   );

@@ -2,8 +2,8 @@
 
 import { useRef, useState } from 'react';
 import type { WindowDocumentKind } from '../../../shared/documents/document-kinds.ts';
-import { findLookupMatches, isDigitsOnly } from '../../../shared/lookup.ts';
-import { cleanText } from '../../../shared/values.ts';
+import { findLookupMatches, findMeantMatch, isDigitsOnly } from '../../../shared/lookup.ts';
+import { cleanText, toLatinDigits } from '../../../shared/values.ts';
 import { askUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { useFollowedRead } from '../followed-read.ts';
@@ -84,6 +84,8 @@ export interface RecordCard<Item, Form> extends State<Item, Form> {
   show: (place: Place<Form>) => void;
   /** Shows the position or the one record that the text means. */
   find: (text: string) => void;
+  /** The same with the text of a field, as long as no other record would be shown over what was typed. */
+  findByField: (field: keyof Form) => void;
   /** False when a check has stopped it; the user has then been told. */
   check: () => boolean;
   /** Asks about what the card shows. */
@@ -145,18 +147,24 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   });
 
   const find = (text: string) => {
-    const wanted = text.trim();
+    const wanted = toLatinDigits(text.trim());
     if (wanted === '') return;
     if (isDigitsOnly(wanted)) return show(Number(wanted));
-    const matches = findLookupMatches(
-      latest.current.items,
-      wanted,
-      kind.searched.map((field) => (item: Item) => item[field]),
-    );
-    if (matches.length === 1) show(matches[0]!.position);
+    const accessors = kind.searched.map((field) => (item: Item) => item[field]);
+    const matches = findLookupMatches(latest.current.items, wanted, accessors);
+    const meant = findMeantMatch(matches, wanted, accessors);
+    if (meant) show(meant.position);
     else if (matches.length === 0) update({ status: kind.noneFound ? failed(kind.noneFound) : {} });
     else if (typeof kind.severalFound === 'string') update({ status: failed(kind.severalFound) });
     else kind.severalFound(wanted);
+  };
+
+  const findByField = (field: keyof Form) => {
+    const { form, untouched, id } = latest.current;
+    const typed = (Object.keys(form) as (keyof Form)[]).filter((name) => form[name] !== untouched[name]);
+    // On a new card the text alone may be a search; on a record it may be its new name.
+    if (typed.every((name) => name === field && id === null)) return find(String(form[field]));
+    update({ status: { message: 'في البطاقة تعديلات غير محفوظة' } });
   };
 
   const check = (): boolean => {
@@ -261,6 +269,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     setStatus: (status) => update({ status }),
     show,
     find,
+    findByField,
     check,
     ask,
     askToSave,

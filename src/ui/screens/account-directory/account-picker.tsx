@@ -2,6 +2,7 @@
 
 import { useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
+import { findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { bridge } from '../../bridge.ts';
 import { Window } from '../../controls/window.tsx';
 import { Tree, useExpanded } from '../../kits/directory/tree.tsx';
@@ -43,26 +44,33 @@ export function AccountPicker({ onClose }: ScreenProps) {
 
   const tree = useMemo(() => accountTree(nodes), [nodes]);
   const wanted = useDeferredValue(search).trim();
-  const found = useMemo(() => {
-    if (partyType !== '')
-      return findAccounts(
-        nodes.filter(({ account }) => matchesPartyType(account, partyType)),
-        wanted,
-      );
-    return wanted === '' ? tree.roots : findAccounts(nodes, wanted);
-  }, [nodes, tree, partyType, wanted]);
+  const candidates = useMemo(
+    () => (partyType === '' ? nodes : nodes.filter(({ account }) => matchesPartyType(account, partyType))),
+    [nodes, partyType],
+  );
+  const found = useMemo(
+    () => (wanted === '' && partyType === '' ? tree.roots : findAccounts(candidates, wanted)),
+    [candidates, tree, partyType, wanted],
+  );
+  /** What the text finds, also before it is drawn. */
+  const findNow = () => findAccounts(candidates, search);
+  const isFound = (node: AccountNode | undefined): node is AccountNode =>
+    node !== undefined && findNow().includes(node);
   const selected = nodes.find(({ id }) => id === selectedId);
 
   const onlyFound = found.length === 1 && wanted !== '' && !list.isLoading ? found[0] : undefined;
   const lastChoice = useRef('');
-  const chooseOnlyFound = useEffectEvent((choice: string) => {
+  /** Once for a search, whether by itself or because Enter was quicker. */
+  const chooseOnce = (text: string, node: AccountNode) => {
+    const choice = `${text}\n${node.id}`;
+    if (lastChoice.current === choice) return;
     lastChoice.current = choice;
-    if (onlyFound) choose(onlyFound);
-  });
+    choose(node);
+  };
+  const chooseFound = useEffectEvent(chooseOnce);
   useEffect(() => {
-    const choice = `${wanted}\n${onlyFound?.id}`;
-    if (!onlyFound || lastChoice.current === choice) return;
-    const timer = setTimeout(() => chooseOnlyFound(choice), CHOICE_DELAY_MS);
+    if (!onlyFound) return;
+    const timer = setTimeout(() => chooseFound(wanted, onlyFound), CHOICE_DELAY_MS);
     return () => clearTimeout(timer);
   }, [onlyFound, wanted]);
 
@@ -72,9 +80,13 @@ export function AccountPicker({ onClose }: ScreenProps) {
       <SearchBar
         search={search}
         onSearch={setSearch}
-        onEnter={() => selected && found.includes(selected) && choose(selected)}
+        onEnter={() => {
+          if (isFound(selected)) return choose(selected);
+          const meant = findSingleLookupMatch(candidates, search, [({ code }) => code, ({ label }) => label]);
+          if (meant) chooseOnce(search.trim(), meant);
+        }}
         onDown={() => {
-          if (!(selected && found.includes(selected))) setSelectedId(found[0]?.id ?? '');
+          if (!isFound(selected)) setSelectedId((search.trim() === '' ? found : findNow())[0]?.id ?? '');
           panel.current?.querySelector<HTMLElement>('[role="tree"]')?.focus();
         }}
       >

@@ -3,7 +3,7 @@
 import type { AccountCard } from '../../../contract/records.ts';
 import { findParentAccountByNumber } from '../../../shared/accounts/account-relations.ts';
 import { matchesPartyType, resolvePartyType } from '../../../shared/accounts/accounts.ts';
-import { normalizeKey } from '../../../shared/lookup.ts';
+import { foldText } from '../../../shared/lookup.ts';
 
 export interface AccountNode {
   id: string;
@@ -29,7 +29,7 @@ export const accountNode = (account: AccountCard): AccountNode => ({
 });
 
 const searchText = ({ code, label, parentName, account }: AccountNode): string =>
-  [code, label, parentName, account.finalAccountName, account.currencyName].map(normalizeKey).join('\n');
+  [code, label, parentName, account.finalAccountName, account.currencyName].map(foldText).join('\n');
 
 export const hasPartyRole = ({ account }: AccountNode): boolean => matchesPartyType(account, 'party-card');
 
@@ -40,7 +40,7 @@ export const matchesDirectoryPartyFilter = ({ account }: AccountNode, filter: st
     : matchesPartyType(account, filter);
 
 export function findAccounts(nodes: readonly AccountNode[], search: string): readonly AccountNode[] {
-  const wanted = normalizeKey(search);
+  const wanted = foldText(search);
   return wanted === '' ? nodes : nodes.filter((node) => (node.text ??= searchText(node)).includes(wanted));
 }
 

@@ -48,7 +48,18 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   await name.focus();
   expect(await name.inputValue()).toBe('المعرض الكبير');
 
-  // Finding
+  // Finding, but never over what has been typed
+  await name.press('Enter');
+  expect([await status.innerText(), await position.inputValue()]).toEqual([
+    'في البطاقة تعديلات غير محفوظة',
+    '4',
+  ]);
+  await button('جديد').click();
+  await page.getByLabel('أمين المستودع').fill('ليلى');
+  await name.fill('سامر');
+  await name.press('Enter');
+  expect(await position.inputValue()).toBe('5');
+  await button('جديد').click();
   await name.fill('سامر');
   await name.press('Enter');
   expect(await position.inputValue()).toBe('1');
