@@ -1,6 +1,6 @@
 /** Columns of a checked query, called c1, c2 … in SQLite whatever their names outside. */
-import { SqlError } from '../types.ts';
-import { isText } from '../values/types.ts';
+import { SqlError, type SqlType } from '../types.ts';
+import { isText, isWhole } from '../values/types.ts';
 import { equalityKey, orderKey } from './conversion.ts';
 import type { Checked, CheckedColumn } from './scope.ts';
 
@@ -51,6 +51,12 @@ export function listSql(values: Checked[], columns: CheckedColumn[]): string {
 
 function named(sql: string, name: string): string {
   return sql === name ? name : `${sql} as ${name}`;
+}
+
+/** A value of SQLite's own table functions, declared as stored columns are: it looks up only what is declared alike. */
+export function declaredSql(value: string, type: SqlType | null): string {
+  if (type && isWhole(type)) return `cast(${value} as integer)`;
+  return type?.name === 'float' ? `cast(${value} as real)` : `(${value})`;
 }
 
 /** The columns of a query as values for the one around it. */

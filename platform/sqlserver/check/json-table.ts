@@ -1,11 +1,9 @@
 /** OPENJSON … WITH as a SQLite query. */
 import type { Source } from '../tree/nodes.ts';
-import type { SqlType } from '../types.ts';
 import { readPath } from '../values/json.ts';
 import type { JsonRowsRule } from '../values/json-rows.ts';
 import { textSql } from '../values/sql.ts';
-import { isWhole } from '../values/types.ts';
-import { keyed, listSql, namedColumns } from './columns.ts';
+import { declaredSql, keyed, listSql, namedColumns } from './columns.ts';
 import { convertTo } from './conversion.ts';
 import { checkExpression } from './expression.ts';
 import { innerScope, type Checked, type CheckedColumn, type Scope } from './scope.ts';
@@ -29,7 +27,7 @@ export function checkJsonTable(source: JsonTable, scope: Scope): { sql: string; 
   const columns = keyed(source.columns.map(({ name, type }) => ({ name, type, nullable: true })));
   const values = columns.map(({ type }, index): Checked => {
     const cell = columns.length === 1 ? 'value' : `value ->> ${index}`;
-    return { type, nullable: true, sql: declared(cell, type!) };
+    return { type, nullable: true, sql: declaredSql(cell, type) };
   });
   // The limit makes SQLite read the text once and keep the rows, with an index where they are looked up.
   const rows = `json_each(json_rows(${text.sql}, ${textSql(JSON.stringify(rule))})) limit -1`;
@@ -37,10 +35,4 @@ export function checkJsonTable(source: JsonTable, scope: Scope): { sql: string; 
     sql: `select ${listSql(values, columns)} from ${rows}`,
     columns: namedColumns(columns, null, source.alias ?? 'OPENJSON'),
   };
-}
-
-/** Beside a stored column SQLite looks up only what is declared alike. */
-function declared(cell: string, type: SqlType): string {
-  if (isWhole(type)) return `cast(${cell} as integer)`;
-  return type.name === 'float' ? `cast(${cell} as real)` : `(${cell})`;
 }

@@ -5,7 +5,7 @@ import { SqlError, type SqlType } from '../types.ts';
 import { sameName, type ViewInfo } from './catalogue.ts';
 import { catalogueView } from './catalogue-views.ts';
 import { checkCondition } from './condition.ts';
-import { keyed, listSql, namedColumns } from './columns.ts';
+import { declaredSql, keyed, listSql, namedColumns } from './columns.ts';
 import { convertTo } from './conversion.ts';
 import { checkExpression } from './expression.ts';
 import { checkJsonTable } from './json-table.ts';
@@ -15,6 +15,7 @@ import {
   newAlias,
   noteRead,
   tableScope,
+  type Checked,
   type CheckedColumn,
   type Scope,
   type ScopeColumn,
@@ -197,11 +198,21 @@ function checkValues(source: Of<'values'>, scope: Scope): { sql: string; columns
   const columns = keyed(
     types.map((type, index) => ({ name: '', type, nullable: rows.some((row) => row[index]!.nullable) })),
   );
-  const texts = rows.map((row) => {
-    const values = row.map((value, index) => (types[index] ? convertTo(value, types[index]) : value));
-    return `select ${listSql(values, columns)}`;
+  const texts = rows.map((row) =>
+    row.map((value, index) => (types[index] ? convertTo(value, types[index]) : value)),
+  );
+  return { sql: rowsSql(texts, columns), columns: namedColumns(columns, source.columns, source.alias) };
+}
+
+function rowsSql(rows: Checked[][], columns: CheckedColumn[]): string {
+  if (rows.length === 1) return `select ${listSql(rows[0]!, columns)}`;
+  // With the plus a value gives its column no name of its own instead of column1.
+  const list = rows.map((row) => `(${row.map(({ sql }) => `+${sql}`).join(', ')})`).join(', ');
+  const values = columns.map(({ type }, index): Checked => {
+    return { type, nullable: true, sql: declaredSql(`column${index + 1}`, type) };
   });
-  return { sql: texts.join(' union all '), columns: namedColumns(columns, source.columns, source.alias) };
+  // The limit tells SQLite how few they are, so that it looks each up in the table beside them.
+  return `select ${listSql(values, columns)} from (values ${list}) limit ${rows.length}`;
 }
 
 // ── joins ────────────────────────────────────────────────────────────────────────────────────────────────────

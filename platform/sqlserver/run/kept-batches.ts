@@ -8,9 +8,18 @@ import type { Parameter } from '../types.ts';
 import { compileStatements, type CompiledBatch } from './compile.ts';
 import type { ContextParts } from './running.ts';
 
-const keptBatches = new WeakMap<OpenDatabase, Map<string, CompiledBatch>>();
-const mostKept = 3000;
+interface Kept {
+  /** The one longest unused comes first. */
+  batches: Map<string, CompiledBatch>;
+  size: number;
+}
+
+const keptBatches = new WeakMap<OpenDatabase, Kept>();
 const longestKept = 50_000;
+/** Letters of all keys together, in memory up to 150 MB. Lists of ids differ in length and are each a batch. */
+const mostKept = 3_000_000;
+/** What a batch costs beside its letters. */
+const sizeOf = (key: string): number => key.length + 700;
 
 const typeKey = ({ name, type }: Parameter): string =>
   `${name}:${type.name}${'length' in type ? type.length : ''}${'scale' in type ? `${type.precision},${type.scale}` : ''}`;
@@ -52,9 +61,10 @@ export function compileBatch(text: string, parameters: Parameter[], parts: Conte
   const { database } = parts;
   const kept = keptBatches.get(database);
   const key = keyOf(text, parameters);
-  const known = kept?.get(key);
+  const known = kept?.batches.get(key);
   if (known?.version === database.catalogue.version) {
-    if (known.tables.length) kept!.delete(key);
+    takeOut(key, kept!);
+    if (!known.tables.length) putIn(known, key, kept!);
     return known;
   }
   if (known) forsakeBatch(key, database);
@@ -68,18 +78,28 @@ export function compileBatch(text: string, parameters: Parameter[], parts: Conte
   return compiled;
 }
 
+function putIn(compiled: CompiledBatch, key: string, kept: Kept): void {
+  kept.batches.set(key, compiled);
+  kept.size += sizeOf(key);
+}
+
+function takeOut(key: string, kept: Kept): void {
+  kept.batches.delete(key);
+  kept.size -= sizeOf(key);
+}
+
 function keepBatch(compiled: CompiledBatch, key: string, database: OpenDatabase): void {
   let kept = keptBatches.get(database);
-  if (!kept) keptBatches.set(database, (kept = new Map<string, CompiledBatch>()));
-  if (kept.has(key)) forsakeBatch(key, database);
-  if (kept.size >= mostKept) forsakeBatch(kept.keys().next().value!, database);
-  kept.set(key, compiled);
+  if (!kept) keptBatches.set(database, (kept = { batches: new Map(), size: 0 }));
+  if (kept.batches.has(key)) forsakeBatch(key, database);
+  putIn(compiled, key, kept);
+  while (kept.size > mostKept) forsakeBatch(kept.batches.keys().next().value!, database);
 }
 
 function forsakeBatch(key: string, database: OpenDatabase): void {
   const kept = keptBatches.get(database)!;
-  forsakeTables(database, kept.get(key)!.tables);
-  kept.delete(key);
+  forsakeTables(database, kept.batches.get(key)!.tables);
+  takeOut(key, kept);
 }
 
 /** A batch with table variables was taken out while it ran, since they are its own. */
