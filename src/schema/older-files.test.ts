@@ -89,7 +89,8 @@ const firstVersionRows = [
   `INSERT INTO materials (material_number, material_name) VALUES (N'100', N'طحين'), (N'200', N'خبز'), (N'201', N'كعك')`,
   `INSERT INTO sales_invoices (invoice_number, customer_name, currency_name, equivalent_rate, exchange_rate, payment_type, invoice_date, warehouse_name, total)
      VALUES (N'SI-0001', N'ahmad', N'USD', 3, 0.3333, N'آجل', '2024-05-06', N'الرئيسي', 300),
-            (N'SI-0002', N'عابر', N'USD', 3, 0.5, N'نقدي', '2024-05-07', NULL, 100)`,
+            (N'SI-0002', N'عابر', N'USD', 3, 0.5, N'نقدي', '2024-05-07', NULL, 100),
+            (N'SI-0003', N'عابر', N'USD', 0.000069, 14500, N'نقدي', '2024-05-08', NULL, 2)`,
   `INSERT INTO sales_invoice_lines (invoice_id, line_no, item_name, quantity, price) VALUES (1, 1, N'200', 5, 60), (1, 2, N'كعك', 0, 0)`,
   `INSERT INTO beginning_inventory_entries (entry_number, warehouse_name, entry_date) VALUES (N'BI-0001', N'الفرع', '2024-01-01')`,
   `INSERT INTO beginning_inventory_lines (entry_id, line_no, item_name, quantity, cost) VALUES (1, 1, N' طحين', 40, 2.5)`,
@@ -114,6 +115,7 @@ const expected: { what: string; select: string; rows: unknown[] }[] = [
     rows: [
       ['posted', 0.3333333333, 300, 100, 'ليرة', '1', '1'],
       ['posted', 0.5, 100, 50, 'ليرة', null, null],
+      ['posted', 14500, 2, 2 * 14500, 'ليرة', null, null],
     ],
   },
   {

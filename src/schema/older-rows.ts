@@ -1,4 +1,5 @@
 /** Statements by which rows of older files get what later versions added. Each changes only what is still missing. */
+import { SHORTENED_RATE_DECIMALS } from '../shared/currencies/currency-rates.ts';
 
 export const baseCurrency = `COALESCE((SELECT TOP (1) currency_name FROM dbo.currencies WHERE is_base = 1 ORDER BY id), N'USD')`;
 
@@ -45,11 +46,17 @@ FROM dbo.${rows} AS r
 WHERE r.${id} IS NULL AND CHARINDEX(N' - ', LTRIM(r.${label})) > 1;`,
 ];
 
-/** Rates that were stored with fewer decimals: the equivalent rate holds, and the exchange rate follows it exactly. */
+/**
+ * Rates that were stored with fewer decimals: the exchange rate follows the equivalent rate exactly, unless that is the
+ * one that was worked out from the other.
+ */
 export function reciprocalRates(tableName: string): string {
   // The server may divide before it looks at the other conditions.
   const reciprocal = 'CAST(1 / NULLIF(equivalent_rate, 0) AS NUMERIC(24, 10))';
+  const shortened = SHORTENED_RATE_DECIMALS.map(
+    (decimals) => `ROUND(1 / NULLIF(exchange_rate, 0), ${decimals})`,
+  );
   return `UPDATE dbo.${tableName} SET exchange_rate = ${reciprocal}
 WHERE equivalent_rate > 0 AND exchange_rate > 0 AND ABS(equivalent_rate * exchange_rate - 1) <= 0.001
-  AND exchange_rate <> ${reciprocal};`;
+  AND exchange_rate <> ${reciprocal} AND equivalent_rate NOT IN (${shortened.join(', ')});`;
 }

@@ -18,6 +18,7 @@ export const parseAmount = cleanNumber;
 export function parseEntryDecimal(value: unknown): number {
   const text = cleanText(value);
   const commas = text.split(',').length - 1;
+  if (commas === 0) return parseNumberOrZero(text);
   const isThousands = text.includes('.') || commas > 1 || (/,\d{3}$/.test(text) && !/^[+-]?0*,/.test(text));
   return parseNumberOrZero(isThousands ? text.replaceAll(',', '') : text.replace(',', '.'));
 }

@@ -3,7 +3,7 @@ import { compareAccountsByNumberAndName } from './account-tree.ts';
 import { parseNumberOrZero } from '../formats.ts';
 import { isDateWithinRange } from './ledger-rows.ts';
 import { normalizeKey } from '../lookup.ts';
-import { resolveInvoicePatternPolicy } from '../documents/invoice-calculation.ts';
+import { takesTaxOut } from '../documents/invoice-calculation.ts';
 import { EPSILON, movesStock, type InvoiceSourceType } from '../documents/posting-rules.ts';
 import {
   replayInventoryCosts,
@@ -384,7 +384,7 @@ const linesValue = (
 /** Prices may include a tax that is neither purchase nor sale; the tax of the whole invoice then leaves its total. */
 function withoutIncludedTax(invoice: TradingInvoice): TradingInvoice {
   const taxTotal = parseNumberOrZero(invoice.taxTotal);
-  if (taxTotal <= 0 || !resolveInvoicePatternPolicy(invoice.patternSnapshot).takesTaxOut) return invoice;
+  if (taxTotal <= 0 || !takesTaxOut(invoice.patternSnapshot)) return invoice;
   return {
     ...invoice,
     total: cleanText(invoice.total) === '' ? '' : Number(invoice.total) - taxTotal,

@@ -19,8 +19,8 @@ export interface CurrencyRatePair {
   exchangeRate: number;
 }
 
-/** The two lengths in which rates are shown and stored. */
-const SHORTENED_DECIMALS = [5, RATE_DECIMALS];
+/** The lengths in which rates are shown and stored, or were in older files. */
+export const SHORTENED_RATE_DECIMALS: readonly number[] = [4, 5, 6, RATE_DECIMALS];
 
 export const isReciprocal = (equivalent: number, exchange: number, tolerance = RECIPROCAL_TOLERANCE) =>
   equivalent > 0 && exchange > 0 && Math.abs(equivalent * exchange - 1) <= tolerance;
@@ -30,7 +30,7 @@ export const isTypedRatePairReciprocal = (equivalent: number, exchange: number) 
 
 /** Whether a rate is nothing more than the reciprocal of the other, cut to the length of its field. */
 const isShortenedReciprocal = (rate: number, other: number) =>
-  SHORTENED_DECIMALS.some((decimals) => round(1 / other, decimals) === rate);
+  SHORTENED_RATE_DECIMALS.some((decimals) => round(1 / other, decimals) === rate);
 
 /**
  * The side of a reciprocal pair that somebody typed; the other was worked out from it and lost digits. In books of a

@@ -88,7 +88,6 @@ export interface InvoicePatternPolicy {
   journalMode: 'none' | 'automatic' | 'manual';
   inventoryMode: 'none' | 'automatic' | 'manual';
   taxMode: 'inclusive' | 'exclusive' | 'none';
-  /** Prices include a tax that is neither cost nor revenue; else the pattern counts it as purchases or sales. */
   takesTaxOut: boolean;
   affectsAverageCost: boolean;
   affectsProfit: boolean;
@@ -108,12 +107,18 @@ export function resolveInvoicePatternPolicy(patternSnapshot: unknown): InvoicePa
     journalMode: mode('noJournalEntry', 'autoJournalEntry'),
     inventoryMode: mode('noWarehouseTransfer', 'autoWarehouseTransfer'),
     taxMode: has('useTtc') ? 'inclusive' : has('useVat') || has('useSalesTax') ? 'exclusive' : 'none',
-    takesTaxOut: has('useTtc') && !has('ttcSalesOrPurchases'),
+    takesTaxOut: takesTaxOut(snapshot),
     affectsAverageCost: has('affectsAverageCost'),
     affectsProfit: has('affectsProfit'),
     affectsCustomerPrice: has('affectsCustomerPrice'),
     affectsLastPurchasePrice: has('affectsLastPurchasePrice'),
   };
+}
+
+/** Prices include a tax that is neither cost nor revenue, unless the pattern counts it as purchases or sales. */
+export function takesTaxOut(patternSnapshot: unknown): boolean {
+  const properties = knownIds(parseStoredJsonObject(patternSnapshot).invoiceProperties, INVOICE_PROPERTY_IDS);
+  return properties.includes('useTtc') && !properties.includes('ttcSalesOrPurchases');
 }
 
 // ── lines and totals ─────────────────────────────────────────────────────────────────────────────────────────
