@@ -14,6 +14,7 @@ import * as commercialDocuments from './commercial-documents.ts';
 import * as costing from './costing.ts';
 import * as currencies from './currencies.ts';
 import * as documentControl from './document-control.ts';
+import { NUMBER_SEQUENCES_SQL } from './document-numbers.ts';
 import * as fiscalStructure from './fiscal-structure.ts';
 import * as fixedAssets from './fixed-assets.ts';
 import { gatherTables, isTable, table, text, timestamp, now, type Table } from './engine/form.ts';
@@ -62,6 +63,7 @@ function currentFingerprint(): string {
       JSON.stringify([
         companyTables.map((made) => [createTableText(made), made.indexes, made.clean, made.fill]),
         COMPANY_SCHEMA_MIGRATIONS,
+        NUMBER_SEQUENCES_SQL,
       ]),
     )
     .digest('base64url');
@@ -99,6 +101,7 @@ export async function ensureCompleteCompanySchema(
   await currencies.ensureBaseCurrency(client, baseCurrencyName);
   await currencies.recordRatesOfToday(client);
   await runCompanySchemaMigrations(client);
+  await client.query(NUMBER_SEQUENCES_SQL);
   if (!isSharedByDesktops(catalogue)) {
     for (const kind of DOCUMENT_TYPES) {
       await ensureMultiUserDocumentSchema(client, databaseName, kind, { force: true });
