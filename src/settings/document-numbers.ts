@@ -61,16 +61,17 @@ async function movePastIds(
   return reached;
 }
 
+/** Each makes a row of the statement that draws them. */
 const MOST_DRAWN = 10 ** 5;
-const tenRows = '(VALUES (0), (1), (2), (3), (4), (5), (6), (7), (8), (9))';
 
 /** Answers the last of so many. */
 async function draw(client: SqlServerClient, sequenceName: string, count = 1): Promise<number> {
-  const places = Array.from(String(count - 1), (_, place) => `place${place}`);
-  const from = places.map((place) => `${tenRows} AS ${place} (digit)`).join(' CROSS JOIN ');
-  const position = places.map((place, index) => `${place}.digit * ${10 ** index}`).join(' + ');
-  const { rows } = await client.query<{ value: string }>(
-    `SELECT NEXT VALUE FOR dbo.${quote(sequenceName)} AS value${count > 1 ? ` FROM ${from} WHERE ${position} < ${count}` : ''}`,
-  );
-  return rows.reduce((last, row) => Math.max(last, Number(row.value)), 0);
+  const one = `SELECT NEXT VALUE FOR dbo.${quote(sequenceName)} AS value`;
+  const { rows } =
+    count === 1
+      ? await client.query(one)
+      : await client.query(`${one} FROM OPENJSON($1) WITH (place INT '$')`, [
+          JSON.stringify(Array(count).fill(0)),
+        ]);
+  return rows.reduce((last, { value }) => Math.max(last, Number(value)), 0);
 }
