@@ -2,7 +2,7 @@
 
 import type { InvoicePatternSnapshot } from '../shared/documents/invoice-calculation.ts';
 import type { DocumentListExtras, DocumentListOptions } from './document-lists.ts';
-import { withArgument, type BridgeResult, type ListResult, type SavedDocument } from './forms.ts';
+import { withArgument, type BridgeResult, type ListResult } from './forms.ts';
 
 /** What a line holds beside its material, quantity and price, as its window knows it. Texts as typed. */
 export interface InvoiceLineDetails {
@@ -189,11 +189,6 @@ export interface DeletedInvoice {
   count: number;
 }
 
-const savesInvoice = withArgument<InvoiceForm, SavedDocument<'invoice', SavedInvoice, SavedInvoice>>();
-const deletesInvoice = withArgument<
-  string | number,
-  SavedDocument<'invoice', DeletedInvoice, DeletedInvoice>
->();
 const listsInvoices = withArgument<
   DocumentListOptions | void,
   ListResult<'invoices', InvoiceRecord> & DocumentListExtras
@@ -207,14 +202,6 @@ export interface SuggestedPrice {
 }
 
 export const invoiceRequests = {
-  savePurchaseInvoice: savesInvoice,
-  saveSalesInvoice: savesInvoice,
-  saveReturnPurchaseInvoice: savesInvoice,
-  saveReturnSalesInvoice: savesInvoice,
-  deletePurchaseInvoice: deletesInvoice,
-  deleteSalesInvoice: deletesInvoice,
-  deleteReturnPurchaseInvoice: deletesInvoice,
-  deleteReturnSalesInvoice: deletesInvoice,
   getPurchaseInvoices: listsInvoices,
   getSalesInvoices: listsInvoices,
   getReturnPurchaseInvoices: listsInvoices,
