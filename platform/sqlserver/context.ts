@@ -5,7 +5,7 @@
 import type Sqlite from 'better-sqlite3';
 import type { Catalogue, TableInfo } from './check/catalogue.ts';
 import type { Statement } from './tree/nodes.ts';
-import type { Output, SqlType, StoredValue } from './types.ts';
+import type { Output, ResultColumn, SqlType, StoredValue } from './types.ts';
 
 /** In `Plan.reads`, all of a database's catalogue: who reads it waits for open changes of the schema. */
 export const catalogueTable = '$objects';
@@ -77,6 +77,15 @@ export interface Plan {
   /** Takes the write turn first. */
   writes: boolean;
   run(context: ExecutionContext): void;
+  /** The same, for a thread to read when it takes long. */
+  long?: LongRead;
+}
+
+export interface LongRead {
+  sql: string;
+  /** Null: its rows aren't for the client. */
+  columns: ResultColumn[] | null;
+  finish(context: ExecutionContext, count: number, last: StoredValue[] | undefined): void;
 }
 
 /** A value or condition compiled apart from a query: SET, IF, PRINT, EXEC, defaults. */

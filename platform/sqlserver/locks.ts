@@ -161,6 +161,9 @@ export function newLocks() {
       changed.set(tableKey(database, table), owner);
     },
 
+    hasChanged: (owner: Owner, tables: { database: string; table: string }[]): boolean =>
+      owner.written && tables.some(({ database, table }) => changed.get(tableKey(database, table)) === owner),
+
     /** Waits until no other session has open changes in these tables. */
     read(
       owner: Owner,

@@ -1,6 +1,7 @@
 /** What all sessions share: the databases, the locks and the list of who is signed in. */
 import type { OpenDatabase } from './context.ts';
 import { newLocks, type Locks } from './locks.ts';
+import { newReadingThreads, type ReadingThreads } from './long-reads/threads.ts';
 import { openDatabases, type Databases } from './run/server/databases.ts';
 
 export interface LiveSession {
@@ -14,8 +15,15 @@ export interface Server {
   readonly databases: Databases;
   readonly locks: Locks;
   readonly sessions: Map<number, LiveSession>;
+  readonly threads: ReadingThreads;
 }
 
-export function openServer(folder: string): Server {
-  return { databases: openDatabases(folder), locks: newLocks(), sessions: new Map() };
+/** `readingProgram`: what the threads for long reads run; null: there are none. */
+export function openServer(folder: string, readingProgram: string | null): Server {
+  return {
+    databases: openDatabases(folder),
+    locks: newLocks(),
+    sessions: new Map(),
+    threads: newReadingThreads(readingProgram),
+  };
 }

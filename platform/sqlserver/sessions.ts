@@ -111,11 +111,15 @@ export function newSession(server: Server, login: string, database: OpenDatabase
     async rollback() {
       transactions.rollback();
     },
-    cancel: () => server.locks.cancel(owner),
+    cancel() {
+      server.locks.cancel(owner);
+      server.threads.cancel(owner);
+    },
     close() {
       if (closed) return;
       closed = true;
       server.sessions.delete(id);
+      server.threads.cancel(owner);
       transactions.abandon();
     },
   };

@@ -27,6 +27,16 @@ export async function runToEnd<T>(work: Waiting<T>): Promise<T> {
   return step.value;
 }
 
+/** Of anything else than a lock. */
+export function* waitFor<T>(promise: Promise<T>): Waiting<T> {
+  let result: T;
+  yield promise.then((value) => {
+    result = value;
+    return 'granted';
+  });
+  return result!;
+}
+
 interface Marks {
   begin: Sqlite.Statement;
   commit: Sqlite.Statement;

@@ -59,6 +59,8 @@ export class SqlError extends Error {
 export interface Output {
   columns(columns: ResultColumn[]): void;
   row(values: StoredValue[]): void;
+  /** Rows as they are sent, from a reading thread. The next ones wait for the promise, if there is one. */
+  rows(written: Uint8Array): Promise<void> | null;
   /** Ends a statement. Without a count the statement neither read nor changed rows, or counts are off. */
   done(count?: number): void;
   error(error: SqlError): void;

@@ -3,7 +3,7 @@ import { convertTo } from '../check/conversion.ts';
 import { checkExpression } from '../check/expression.ts';
 import { checkQuery, newScope } from '../check/query.ts';
 import type { CheckedQuery } from '../check/scope.ts';
-import type { CompileContext, ExecutionContext, Plan, PlannedValue } from '../context.ts';
+import type { CompileContext, ExecutionContext, LongRead, Plan, PlannedValue } from '../context.ts';
 import type { Condition, Expression, ObjectName, Query, QueryBody, SelectItem } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
 import { SqlError, type ResultColumn, type SqlType, type StoredValue } from '../types.ts';
@@ -17,10 +17,10 @@ export function planQuery(query: Query, context: CompileContext): Plan {
   const scope = newScope(context);
   const checked = checkQuery(query, scope);
   const { reads, exclusive, draws } = scope.compilation;
-  const run = checked.assigned
+  const reading = checked.assigned
     ? assigning(query, checked, checked.assigned, context)
     : answering(checked, resultColumns(checked));
-  return { reads, writes: exclusive, run: draws ? drawing(run) : run };
+  return { reads, writes: exclusive, ...reading, ...(draws && { run: drawing(reading.run) }) };
 }
 
 function drawing<Result>(run: (context: ExecutionContext) => Result): (context: ExecutionContext) => Result {
@@ -45,16 +45,23 @@ function resultColumns(checked: CheckedQuery): ResultColumn[] {
   }));
 }
 
-function answering(checked: CheckedQuery, columns: ResultColumn[]): Plan['run'] {
-  const read = reader(checked.sql);
-  return (context) => {
-    const rows = read(context);
-    const { output } = context;
-    output.columns(columns);
-    for (const row of rows) output.row(row);
-    context.rowCount = BigInt(rows.length);
-    output.done(rows.length);
+function answering({ sql }: CheckedQuery, columns: ResultColumn[]): Pick<Plan, 'run' | 'long'> {
+  const read = reader(sql);
+  return {
+    run(context) {
+      const rows = read(context);
+      const { output } = context;
+      output.columns(columns);
+      for (const row of rows) output.row(row);
+      endReading(context, rows.length);
+    },
+    long: { sql, columns, finish: endReading },
   };
+}
+
+function endReading(context: ExecutionContext, count: number): void {
+  context.rowCount = BigInt(count);
+  context.output.done(count);
 }
 
 // ── SELECT @x = … ────────────────────────────────────────────────────────────────────────────────────────────
@@ -65,11 +72,11 @@ function assigning(
   checked: CheckedQuery,
   variables: string[],
   context: CompileContext,
-): Plan['run'] {
+): Pick<Plan, 'run' | 'long'> {
   const items = query.body.kind === 'select' ? query.body.items : [];
   if (readsAssigned(items)) {
     if (checked.single && query.body.kind === 'select' && !query.body.from.length) {
-      return oneAfterTheOther(query, items, context);
+      return { run: oneAfterTheOther(query, items, context) };
     }
     throw new SqlError(
       102,
@@ -78,14 +85,18 @@ function assigning(
     );
   }
   const read = reader(checked.sql);
-  return (running) => {
-    const rows = read(running);
-    const last = rows[rows.length - 1];
+  const finish: LongRead['finish'] = (running, count, last) => {
     variables.forEach((name, index) => {
       if (last) running.variables.get(name.toLowerCase())!.value = last[index]!;
     });
-    running.rowCount = BigInt(rows.length);
-    running.output.done(rows.length);
+    endReading(running, count);
+  };
+  return {
+    run(running) {
+      const rows = read(running);
+      finish(running, rows.length, rows.at(-1));
+    },
+    long: { sql: checked.sql, columns: null, finish },
   };
 }
 
@@ -115,8 +126,7 @@ function oneAfterTheOther(query: Query, items: SelectItem[], context: CompileCon
       if (row) running.variables.get(name)!.value = row[0]!;
       count = row ? 1 : 0;
     }
-    running.rowCount = BigInt(count);
-    running.output.done(count);
+    endReading(running, count);
   };
 }
 

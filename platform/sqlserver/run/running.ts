@@ -77,6 +77,7 @@ function quietable(output: Output, session: SessionState): Output {
   return {
     columns: (columns) => output.columns(columns),
     row: (values) => output.row(values),
+    rows: (written) => output.rows(written),
     done: (count) => (session.nocount ? output.done() : output.done(count)),
     error: (error) => output.error(error),
     message: (text) => output.message(text),

@@ -1,16 +1,12 @@
-/** What SQL texts ask about the objects of a database, and errors that a text raises itself. */
+/** What SQL texts ask about the objects of a database. */
 import type Sqlite from 'better-sqlite3';
 import { findColumn, sameName, type CatalogueObject } from '../check/catalogue.ts';
 import { findObject, nameParts } from '../check/names.ts';
 import { bytesOf } from '../values/types.ts';
 import type { CompileContext } from '../context.ts';
-import { SqlError } from '../types.ts';
 import { runningContext } from './bindings.ts';
 
 export function registerSessionFunctions(sqlite: Sqlite.Database): void {
-  sqlite.function('raise_error', { safeIntegers: true }, (number: bigint, message: string) => {
-    throw new SqlError(Number(number), message);
-  });
   // Asked once for a statement, so that the catalogue's indexes serve.
   const options = { safeIntegers: true, deterministic: true };
   sqlite.function('object_id', options, (name: string | null, type: string | null) => {

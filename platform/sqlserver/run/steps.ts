@@ -3,6 +3,7 @@ import type { CompileContext, Plan } from '../context.ts';
 import type { Waiting } from '../transactions.ts';
 import type { ObjectName } from '../tree/nodes.ts';
 import { SqlError } from '../types.ts';
+import { isLong, readApart } from './long-reads.ts';
 import type { Running } from './running.ts';
 
 export type Step = (running: Running) => Waiting;
@@ -40,7 +41,11 @@ export function planStep(
 ): Step {
   const ready = planned(compile, context);
   return function* (running) {
-    const plan = yield* ready(running);
+    let plan = yield* ready(running);
+    while (isLong(plan, running)) {
+      if (yield* readApart(plan, running)) return;
+      plan = yield* ready(running);
+    }
     if (!plan.writes) return plan.run(running.context);
     const { catalogue } = running.context.database;
     const { version } = catalogue;

@@ -14,7 +14,11 @@ export async function buildPrograms(): Promise<string> {
   writeFileSync(join(outdir, 'package.json'), '{ "type": "module" }');
   await build({
     absWorkingDir: project,
-    entryPoints: { sqlserver: 'platform/sqlserver/main.ts', sqlcmd: 'platform/sqlserver/sqlcmd.ts' },
+    entryPoints: {
+      sqlserver: 'platform/sqlserver/main.ts',
+      sqlcmd: 'platform/sqlserver/sqlcmd.ts',
+      'long-reads.worker': 'platform/sqlserver/long-reads/long-reads.worker.ts',
+    },
     outdir,
     bundle: true,
     platform: 'node',

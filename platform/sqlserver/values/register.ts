@@ -1,6 +1,6 @@
 /** Gives a SQLite connection every function that the texts made for it call. */
 import type Sqlite from 'better-sqlite3';
-import type { StoredValue } from '../types.ts';
+import { SqlError, type StoredValue } from '../types.ts';
 import { converter, fitsWhole, readConversion } from './convert.ts';
 import { addToDate, dateDifference, dateFromParts, lastDayOfMonth } from './dates.ts';
 import {
@@ -29,6 +29,10 @@ export function registerFunctions(connection: Sqlite.Database): void {
     connection.function(name, { deterministic: true, safeIntegers: true }, guarded);
   }
 
+  // Errors that a text raises itself.
+  connection.function('raise_error', { safeIntegers: true }, (number: bigint, message: string) => {
+    throw new SqlError(Number(number), message);
+  });
   defineTexts(define);
   defineNumbers(define);
   defineDates(define);

@@ -2,11 +2,10 @@
 import { hostname } from 'node:os';
 import type { Output, SqlError, StoredValue } from '../types.ts';
 import { ByteWriter } from './bytes.ts';
-import { collation, valueWriter, writeType, type ValueWriter } from './write-value.ts';
+import { collation, rowWriter, writeType } from './write-value.ts';
 
 const token = {
   columns: 0x81,
-  row: 0xd1,
   error: 0xaa,
   information: 0xab,
   change: 0xe3,
@@ -33,10 +32,13 @@ export interface Answer extends Output {
 
 const serverName = hostname();
 
-/** `procedure`: statements end with other tokens inside a call than in a plain batch. */
-export function newAnswer(procedure: boolean): Answer {
+/**
+ * `procedure`: statements end with other tokens inside a call than in a plain batch. `sendPart` takes what is written
+ * before the end is.
+ */
+export function newAnswer(procedure: boolean, sendPart?: (part: Buffer) => Promise<void> | null): Answer {
   const writer = new ByteWriter(512);
-  let writers: ValueWriter[] = [];
+  let writeRow = rowWriter([]);
   /** The last statement's end: whether more follows is known only when it does. */
   let pending: { status: number; count: number } | null = null;
   let failed = false;
@@ -87,11 +89,14 @@ export function newAnswer(procedure: boolean): Answer {
         writeType(writer, column.type);
         writer.shortText(column.name);
       }
-      writers = columns.map((column) => valueWriter(column.type));
+      writeRow = rowWriter(columns.map((column) => column.type));
     },
     row(values: StoredValue[]) {
-      writer.byte(token.row);
-      for (let i = 0; i < writers.length; i++) writers[i]!(writer, values[i]!);
+      writeRow(writer, values);
+    },
+    rows(written) {
+      writer.bytes(written);
+      return sendPart?.(writer.take()) ?? null;
     },
     done(count) {
       flush();

@@ -5,7 +5,7 @@ import { SqlError, type Parameter, type Session } from '../types.ts';
 import { change, newAnswer } from './answer.ts';
 import { ByteReader, ProtocolError } from './bytes.ts';
 import { loginAcknowledgement, preloginAnswer, readLogin } from './login.ts';
-import { cutAnswer, joinMessages, packetType, type Message } from './packets.ts';
+import { cutAnswer, joinMessages, packetType, sendInParts, type Message } from './packets.ts';
 import { readTypedValue } from './read-value.ts';
 
 /** The two messages of a login with the longest names that a server knows. */
@@ -132,15 +132,17 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
   }
 
   async function runText(opened: Session, text: string): Promise<void> {
-    const reply = newAnswer(false);
+    const sending = sendInParts(socket, packetSize);
+    const reply = newAnswer(false, sending.part);
     const before = opened.transaction;
     await opened.run(text, null, reply);
     tellLostTransaction(opened, before, reply);
-    send(reply.finish());
+    sending.end(reply.finish());
   }
 
   async function callProcedure(opened: Session, reader: ByteReader): Promise<void> {
-    const reply = newAnswer(true);
+    const sending = sendInParts(socket, packetSize);
+    const reply = newAnswer(true, sending.part);
     const before = opened.transaction;
     let returned = 0;
     try {
@@ -164,7 +166,7 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
       reply.error(error);
     }
     tellLostTransaction(opened, before, reply);
-    send(reply.finish(returned));
+    sending.end(reply.finish(returned));
   }
 
   async function changeTransaction(opened: Session, reader: ByteReader): Promise<void> {

@@ -1,4 +1,5 @@
-/** Messages travel as packets: 8 bytes of head, then data. Here they are joined and cut. */
+/** Messages travel as packets: 8 bytes of head, then data. Here they are joined, cut and sent. */
+import type { Socket } from 'node:net';
 import { ProtocolError } from './bytes.ts';
 
 export const packetType = {
@@ -80,8 +81,8 @@ export function joinMessages(limit: number): MessageJoiner {
   return joiner;
 }
 
-/** Cuts one answer into packets, ready for the socket. */
-export function cutAnswer(data: Buffer, packetSize: number): Buffer {
+/** Cuts an answer, or the part of it behind `before` packets, into packets ready for the socket. */
+export function cutAnswer(data: Buffer, packetSize: number, before = 0, isEnd = true): Buffer {
   const room = packetSize - headLength;
   const count = Math.max(1, Math.ceil(data.length / room));
   const packets = Buffer.allocUnsafe(data.length + count * headLength);
@@ -91,13 +92,55 @@ export function cutAnswer(data: Buffer, packetSize: number): Buffer {
     const to = Math.min(from + room, data.length);
     const length = to - from + headLength;
     packets[at] = packetType.answer;
-    packets[at + 1] = i === count - 1 ? lastPacket : 0;
+    packets[at + 1] = isEnd && i === count - 1 ? lastPacket : 0;
     packets.writeUInt16BE(length, at + 2);
     packets.writeUInt16BE(0, at + 4);
-    packets[at + 6] = (i + 1) & 0xff;
+    packets[at + 6] = (before + i + 1) & 0xff;
     packets[at + 7] = 0;
     data.copy(packets, at + headLength, from, to);
     at += length;
   }
   return packets;
+}
+
+/** A client that takes nothing for so long gets the rest without being waited for: others need the thread. */
+const longestWait = 10_000;
+
+/** Sends one answer while it grows, no faster than the client takes it. */
+export function sendInParts(socket: Socket, packetSize: number) {
+  const room = packetSize - headLength;
+  let rest: Buffer = Buffer.alloc(0);
+  let packets = 0;
+  let waits = true;
+
+  const clientTakes = (): Promise<void> =>
+    new Promise((resolve) => {
+      const timer = setTimeout(() => {
+        waits = false;
+        go();
+      }, longestWait);
+      const go = (): void => {
+        clearTimeout(timer);
+        socket.off('drain', go).off('close', go);
+        resolve();
+      };
+      socket.on('drain', go).on('close', go);
+    });
+
+  return {
+    /** Whole packets; the rest goes with what follows. */
+    part(data: Buffer): Promise<void> | null {
+      const all = rest.length ? Buffer.concat([rest, data]) : data;
+      const count = Math.floor(all.length / room);
+      rest = all.subarray(count * room);
+      if (count === 0) return null;
+      const isTaken = socket.write(cutAnswer(all.subarray(0, count * room), packetSize, packets, false));
+      packets += count;
+      return isTaken || !waits || socket.destroyed ? null : clientTakes();
+    },
+    end(data: Buffer): void {
+      const all = rest.length ? Buffer.concat([rest, data]) : data;
+      socket.write(cutAnswer(all, packetSize, packets));
+    },
+  };
 }

@@ -152,7 +152,7 @@ const instant =
   };
 
 /** What writes the values of one column; chosen once per result. */
-export function valueWriter(type: SqlType): ValueWriter {
+function valueWriter(type: SqlType): ValueWriter {
   switch (type.name) {
     case 'bit':
       return (writer, value) => {
@@ -209,4 +209,15 @@ export function valueWriter(type: SqlType): ValueWriter {
     case 'varbinary':
       return maximumBytes(type) === inPieces ? inPiecesOf(plainBytes) : atOnceOf(plainBytes);
   }
+}
+
+const rowToken = 0xd1;
+
+/** What writes whole rows of one result. */
+export function rowWriter(types: SqlType[]): (writer: ByteWriter, values: StoredValue[]) => void {
+  const writers = types.map(valueWriter);
+  return (writer, values) => {
+    writer.byte(rowToken);
+    for (let i = 0; i < writers.length; i++) writers[i]!(writer, values[i]!);
+  };
 }

@@ -1,6 +1,6 @@
 /** Statements about whole databases, backups, checks and logins. */
 import type { Expression, ServerStatement } from '../../tree/nodes.ts';
-import type { Waiting } from '../../transactions.ts';
+import { waitFor, type Waiting } from '../../transactions.ts';
 import { requireGrant } from '../../locks.ts';
 import { SqlError } from '../../types.ts';
 import { planValue } from '../query.ts';
@@ -25,7 +25,7 @@ function* runServer(statement: ServerStatement, running: Running): Waiting {
       requireRole(running, 'dbcreator', `CREATE DATABASE permission denied in database 'master'.`);
       return databases.create(statement.name, login);
     case 'drop-database':
-      for (const name of statement.names) dropDatabase(name, statement.ifExists, running);
+      for (const name of statement.names) yield* dropDatabase(name, statement.ifExists, running);
       return;
     case 'alter-database-access': {
       const row = databases.row(statement.name);
@@ -114,7 +114,7 @@ function clearOut(name: string, cut: boolean, { server, owner }: Running): void 
   for (const session of others) session.drop();
 }
 
-function dropDatabase(name: string, ifExists: boolean, running: Running): void {
+function* dropDatabase(name: string, ifExists: boolean, running: Running): Waiting {
   const { server } = running;
   const row = server.databases.row(name);
   if (!row) {
@@ -126,6 +126,7 @@ function dropDatabase(name: string, ifExists: boolean, running: Running): void {
     );
   }
   requireOwner(running, row.name, row.owner);
+  yield* waitFor(server.threads.letGo(row.path));
   const used = [...server.sessions.values()].some((session) => session.database.name === row.name);
   if (used) {
     throw new SqlError(3702, `Cannot drop database "${row.name}" because it is currently in use.`);

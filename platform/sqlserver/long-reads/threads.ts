@@ -1,0 +1,177 @@
+/** The threads for long reads: as many as read at once, and none when nobody has read for a while. */
+import { existsSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
+import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import type { Owner } from '../locks.ts';
+import { fromFailure, toFailure, type Job, type Order, type Told } from './messages.ts';
+
+const mostThreads = Math.max(4, availableParallelism());
+const idleTime = 60_000;
+/** Whoever sorts or sums doesn't hear that he is to stop: then the thread is ended. */
+const timeToStop = 250;
+
+export interface Reading {
+  /** First that it has begun, then its rows. Null: the session has cancelled it. */
+  next(): Promise<Told | null>;
+  cancelled: Promise<void>;
+  /** One part of the rows is gone: the thread may send another. */
+  taken(): void;
+  /** Gives the thread back, wherever it stands. */
+  end(): void;
+}
+
+interface Thread {
+  worker: Worker;
+  /** The file that it has open. */
+  path: string | null;
+  /** Who uses it, if anybody. */
+  hear: ((told: Told) => void) | null;
+  /** Until it has stopped what it did. */
+  settling: Promise<void> | null;
+  idle: NodeJS.Timeout | undefined;
+}
+
+interface Request {
+  path: string;
+  take(thread: Thread): void;
+}
+
+export type ReadingThreads = ReturnType<typeof newReadingThreads>;
+
+/** Null for a server that runs from its sources, as in most tests: it reads everything in the one thread. */
+export function builtReadingProgram(): string | null {
+  const path = join(import.meta.dirname, 'long-reads.worker.js');
+  return existsSync(path) ? path : null;
+}
+
+export function newReadingThreads(program: string | null) {
+  const threads = new Set<Thread>();
+  const queue: Request[] = [];
+  const cancels = new Map<Owner, () => void>();
+
+  const order = (thread: Thread, what: Order): void => thread.worker.postMessage(what);
+
+  function start(): Thread {
+    const worker = new Worker(program!);
+    const thread: Thread = { worker, path: null, hear: null, settling: null, idle: undefined };
+    const gone = (error: unknown): void => {
+      if (!threads.delete(thread)) return;
+      clearTimeout(thread.idle);
+      thread.hear?.({ kind: 'failed', failure: toFailure(error) });
+      serveQueue();
+    };
+    worker.unref();
+    worker.on('message', (told: Told) => thread.hear?.(told));
+    worker.on('error', gone);
+    worker.on('exit', () => gone(new Error('The thread of a long read has ended.')));
+    threads.add(thread);
+    return thread;
+  }
+
+  function serveQueue(): void {
+    while (queue.length) {
+      const free = [...threads].filter((thread) => !thread.hear);
+      const { path } = queue[0]!;
+      const thread =
+        free.find((one) => one.path === path) ?? free[0] ?? (threads.size < mostThreads ? start() : null);
+      if (!thread) return;
+      clearTimeout(thread.idle);
+      thread.path = path;
+      queue.shift()!.take(thread);
+    }
+  }
+
+  function free(thread: Thread): void {
+    thread.hear = null;
+    thread.idle = setTimeout(() => void thread.worker.terminate(), idleTime).unref();
+    serveQueue();
+  }
+
+  /** Resolves once the thread has done that and is free, or gone. */
+  function settle(thread: Thread, what: Order): Promise<void> {
+    const timer = setTimeout(() => void thread.worker.terminate(), timeToStop);
+    thread.settling = new Promise((resolve) => {
+      thread.hear = ({ kind }) => {
+        const isAlive = threads.has(thread);
+        if (isAlive && kind !== 'free') return;
+        clearTimeout(timer);
+        if (isAlive) free(thread);
+        resolve();
+      };
+    });
+    order(thread, what);
+    return thread.settling;
+  }
+
+  return {
+    isOn: program !== null,
+
+    /** A session reads one thing at a time. */
+    read(job: Job, owner: Owner): Reading {
+      const heard: Told[] = [];
+      let wake = (): void => {};
+      let isCancelled = false;
+      const cancelled = new Promise<void>((resolve) => {
+        cancels.set(owner, () => {
+          isCancelled = true;
+          wake();
+          resolve();
+        });
+      });
+      let thread: Thread | null = null;
+      const request: Request = {
+        path: job.path,
+        take(given) {
+          thread = given;
+          given.hear = (told) => {
+            heard.push(told);
+            if (told.kind === 'failed' || (told.kind === 'rows' && told.isLast)) {
+              thread = null;
+              if (threads.has(given)) free(given);
+            }
+            wake();
+          };
+          order(given, { kind: 'read', job });
+        },
+      };
+      queue.push(request);
+      serveQueue();
+
+      return {
+        cancelled,
+        async next() {
+          while (!heard.length && !isCancelled) await new Promise<void>((resolve) => (wake = resolve));
+          if (isCancelled) return null;
+          const told = heard.shift()!;
+          if (told.kind === 'failed') throw fromFailure(told.failure);
+          return told;
+        },
+        taken() {
+          if (thread) order(thread, { kind: 'more' });
+        },
+        end() {
+          cancels.delete(owner);
+          const place = queue.indexOf(request);
+          if (place >= 0) queue.splice(place, 1);
+          if (thread) void settle(thread, { kind: 'stop' });
+        },
+      };
+    },
+
+    cancel: (owner: Owner): void => cancels.get(owner)?.(),
+
+    /** Before a file is removed: no thread keeps it open after its last reader. */
+    async letGo(path: string): Promise<void> {
+      for (const thread of threads) {
+        if (thread.path !== path) continue;
+        await thread.settling;
+        if (!thread.hear && threads.has(thread)) await settle(thread, { kind: 'close' });
+      }
+    },
+
+    async stop(): Promise<void> {
+      await Promise.all([...threads].map((thread) => thread.worker.terminate()));
+    },
+  };
+}
