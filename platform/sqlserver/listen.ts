@@ -2,7 +2,7 @@
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
-import { builtReadingProgram } from './long-reads/threads.ts';
+import type { ReadingOptions } from './long-reads/threads.ts';
 import { makeOwnFolder } from './place.ts';
 import { openServer } from './server.ts';
 import { newSignIn, prepareLogins, readLocalKey } from './sign-in.ts';
@@ -16,8 +16,8 @@ export interface ServerOptions {
   port: number | null;
   /** null: the login `sa` is off. */
   saPassword: string | null;
-  /** The program of the threads for long reads; the built server finds its own. */
-  readingProgram?: string;
+  /** Tests let even short reads run in threads. */
+  reading?: ReadingOptions;
   /** Asked when the last client has left, then again and again while nobody has been connected for so long. */
   whenIdle?: { seconds: number; left(): void; then(): void };
 }
@@ -46,7 +46,7 @@ export async function startServer(options: ServerOptions): Promise<ListeningServ
   makeOwnFolder(options.folder);
   const lock = lockFolder(options.folder);
   const localKey = readLocalKey(options.folder);
-  const server = openServer(options.folder, options.readingProgram ?? builtReadingProgram());
+  const server = openServer(options.folder, options.reading);
   await prepareLogins(server, options.saPassword);
 
   const signIn = newSignIn(server, localKey);

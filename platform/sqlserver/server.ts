@@ -1,7 +1,7 @@
 /** What all sessions share: the databases, the locks and the list of who is signed in. */
 import type { OpenDatabase } from './context.ts';
 import { newLocks, type Locks } from './locks.ts';
-import { newReadingThreads, type ReadingThreads } from './long-reads/threads.ts';
+import { newReadingThreads, type ReadingOptions, type ReadingThreads } from './long-reads/threads.ts';
 import { openDatabases, type Databases } from './run/server/databases.ts';
 
 export interface LiveSession {
@@ -18,12 +18,11 @@ export interface Server {
   readonly threads: ReadingThreads;
 }
 
-/** `readingProgram`: what the threads for long reads run; null: there are none. */
-export function openServer(folder: string, readingProgram: string | null): Server {
+export function openServer(folder: string, reading?: ReadingOptions): Server {
   return {
     databases: openDatabases(folder),
     locks: newLocks(),
     sessions: new Map(),
-    threads: newReadingThreads(readingProgram),
+    threads: newReadingThreads(reading),
   };
 }

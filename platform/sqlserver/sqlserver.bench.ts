@@ -73,8 +73,13 @@ async function compare(
   return times.map((list) => list.sort((x, y) => x - y)[Math.floor(runs / 2)]!);
 }
 
-async function readKeyed({ pool }: Side): Promise<number> {
-  const times = 400;
+/** A report of all movements, and a third of them row by row. */
+const longReads = `
+  SELECT material, SUM(amount * 2), MAX(text) FROM movements GROUP BY material ORDER BY 2 DESC
+  GO
+  SELECT TOP (100000) * FROM movements`;
+
+async function readKeyed({ pool }: Side, times = 400): Promise<number> {
   const total = await timed(async () => {
     for (let i = 1; i <= times; i++) {
       await pool.request().input('id', sql.Int, i).query('SELECT * FROM facts WHERE id = @id');
@@ -180,7 +185,7 @@ export default async function bench(
         aim,
       );
     };
-    await ratio('one keyed SELECT', '1.5 ×', readKeyed);
+    await ratio('one keyed SELECT', '1.5 ×', (side) => readKeyed(side));
     await ratio('10,000 rows of 10 columns', '1.5 ×', readAll);
     await ratio('1,000 single inserts', '1.5 ×', (side) => insertSingly(side, 'plain'));
     await ratio('the same with keys and a trigger', '2 ×', (side, index) =>
@@ -205,6 +210,23 @@ export default async function bench(
       return time;
     });
     row('Local server: 200 tables with triggers', shown(schema), '500 ms');
+
+    await real.pool.request().batch(
+      `CREATE TABLE movements (id INT IDENTITY(1,1) PRIMARY KEY, material INT, day DATE, amount NUMERIC(18, 4), text NVARCHAR(255));
+       INSERT INTO movements SELECT a.id % 5000, a.f, a.d, a.i FROM facts a JOIN facts b ON b.id <= 30`,
+    );
+    const others = spawn(
+      process.execPath,
+      [join(programs, 'sqlcmd.js'), '-S', `127.0.0.1,${port}`, '-U', 'local', '-d', 'bench', '-Q', longReads],
+      { stdio: 'ignore', env: { ...process.env, SQLCMDPASSWORD: key } },
+    );
+    children.push(others);
+    let longest = 0;
+    while (others.exitCode === null) {
+      longest = Math.max(longest, await readKeyed(real, 1));
+      await new Promise((resolve) => setTimeout(resolve, 2));
+    }
+    row('Local server: a one-row read, whatever others read', `${shown(longest)} at most`, '200 ms');
 
     await real.pool.request().batch(
       `CREATE TABLE filler (id INT NOT NULL PRIMARY KEY, text NVARCHAR(4000));

@@ -11,6 +11,7 @@ import { join } from 'node:path';
 import sql from 'mssql';
 import { startServer } from './listen.ts';
 import { localLogin } from './place.ts';
+import type { ReadingOptions } from './long-reads/threads.ts';
 
 export interface TestServer {
   port: number;
@@ -48,9 +49,9 @@ export function newTestFolder(parent: string, name: string): string {
   return mkdtempSync(join(parent, `${name}-${process.pid}-`));
 }
 
-export async function startTestServer(): Promise<TestServer> {
+export async function startTestServer(reading?: ReadingOptions): Promise<TestServer> {
   const folder = newTestFolder(tmpdir(), 'sql-server');
-  const server = await startServer({ folder, port: 0, saPassword: null });
+  const server = await startServer({ folder, port: 0, saPassword: null, reading });
   let last = 0;
   let master: Promise<sql.ConnectionPool> | null = null;
 

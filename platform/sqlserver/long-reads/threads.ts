@@ -37,15 +37,25 @@ interface Request {
   take(thread: Thread): void;
 }
 
-export type ReadingThreads = ReturnType<typeof newReadingThreads>;
-
-/** Null for a server that runs from its sources, as in most tests: it reads everything in the one thread. */
-export function builtReadingProgram(): string | null {
-  const path = join(import.meta.dirname, 'long-reads.worker.js');
-  return existsSync(path) ? path : null;
+export interface ReadingOptions {
+  /** What the threads run; null: all is read in the one thread. */
+  program: string | null;
+  /** Whoever may look at more rows reads in a thread. */
+  longestHere: number;
 }
 
-export function newReadingThreads(program: string | null) {
+export type ReadingThreads = ReturnType<typeof newReadingThreads>;
+
+/**
+ * A read of so many rows takes a few milliseconds: others may wait for that. Only the built server has the threads'
+ * program beside it, not one that runs from its sources as in most tests.
+ */
+function usualOptions(): ReadingOptions {
+  const program = join(import.meta.dirname, 'long-reads.worker.js');
+  return { program: existsSync(program) ? program : null, longestHere: 5000 };
+}
+
+export function newReadingThreads({ program, longestHere } = usualOptions()) {
   const threads = new Set<Thread>();
   const queue: Request[] = [];
   const cancels = new Map<Owner, () => void>();
@@ -105,7 +115,9 @@ export function newReadingThreads(program: string | null) {
   }
 
   return {
-    isOn: program !== null,
+    areThere: program !== null,
+    /** Whether a read that may look at so many rows needs one. */
+    isFor: (rows: number): boolean => rows > longestHere,
 
     /** A session reads one thing at a time. */
     read(job: Job, owner: Owner): Reading {

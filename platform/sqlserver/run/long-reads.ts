@@ -9,21 +9,22 @@ import { bindings } from './bindings.ts';
 import { mostRows, wayOf, type Way } from './length.ts';
 import type { Running } from './running.ts';
 
-/** A few milliseconds: others may wait for that. A thread costs a tenth of one. */
-const longestHere = 5000;
-
 /** Temporary tables, other databases and what only the server can answer are out of a thread's reach. */
 const outOfReach = /\btemp\."|"db\d+"\."|\b(?:object_id|object_name|col_length|next_value|server_\w+)\b/;
 
-const ways = new WeakMap<LongRead, Way>();
+/** Null: not for threads. */
+const ways = new WeakMap<LongRead, Way | null>();
 
 export function isLong({ long, reads }: Plan, { server, owner, context }: Running): boolean {
-  if (!long || !server.threads.isOn || context.triggerLevel > 0 || !reads.length) return false;
+  if (!long || !reads.length || !server.threads.areThere || context.triggerLevel > 0) return false;
+  let way = ways.get(long);
+  if (way === undefined) {
+    way = outOfReach.test(long.sql) ? null : wayOf(long.sql, bindings(context), context.database);
+    ways.set(long, way);
+  }
+  if (!way || !server.threads.isFor(mostRows(way, context.database))) return false;
   // What a transaction has changed is seen on its own connection only.
-  if (outOfReach.test(long.sql) || server.locks.hasChanged(owner, reads)) return false;
-  const way = ways.get(long) ?? wayOf(long.sql, bindings(context), context.database);
-  ways.set(long, way);
-  return mostRows(way, context.database) > longestHere;
+  return !server.locks.hasChanged(owner, reads);
 }
 
 /** False: the schema has changed before the read began, so the statement has to be compiled again. */

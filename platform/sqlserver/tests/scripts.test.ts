@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import type { ConnectionConfiguration } from 'tedious';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { startTestServer, type TestServer } from '../testing.ts';
+import { buildPrograms } from './process.ts';
 import { openConnection, readScript, runCase, type ScriptConnection } from './script.ts';
 
 const { MSSQL_TEST_SERVER, MSSQL_TEST_USER = 'sa', MSSQL_TEST_PASSWORD = '' } = process.env;
@@ -27,31 +28,42 @@ function configFor(database: string): ConnectionConfiguration {
   };
 }
 
-beforeAll(async () => {
-  if (!MSSQL_TEST_SERVER) local = await startTestServer();
-  master = await openConnection(configFor('master'));
-});
+/** Long reads run in threads of their own, and must answer like short ones. */
+const starts: Record<string, () => Promise<TestServer | null>> = MSSQL_TEST_SERVER
+  ? { 'that server': async () => null }
+  : {
+      'one thread': () => startTestServer(),
+      'threads for all reads': async () =>
+        startTestServer({ program: join(await buildPrograms(), 'long-reads.worker.js'), longestHere: 0 }),
+    };
 
-afterAll(async () => {
-  master.close();
-  await local?.stop();
-});
-
-for (const file of readdirSync(folder).filter((name) => name.endsWith('.sqltest'))) {
-  describe(file, () => {
-    for (const one of readScript(readFileSync(join(folder, file), 'utf8'))) {
-      it(one.name, async () => {
-        const database = `script_${process.pid}_${++last}`;
-        const made = await master.run(`CREATE DATABASE [${database}]`);
-        expect(made.errors).toEqual([]);
-        try {
-          expect((await runCase(one, () => openConnection(configFor(database)))).join('\n')).toBe('');
-        } finally {
-          await master.run(
-            `ALTER DATABASE [${database}] SET SINGLE_USER WITH ROLLBACK IMMEDIATE; DROP DATABASE [${database}]`,
-          );
-        }
-      });
-    }
+describe.each(Object.entries(starts))('%s', (_, start) => {
+  beforeAll(async () => {
+    local = await start();
+    master = await openConnection(configFor('master'));
   });
-}
+
+  afterAll(async () => {
+    master.close();
+    await local?.stop();
+  });
+
+  for (const file of readdirSync(folder).filter((name) => name.endsWith('.sqltest'))) {
+    describe(file, () => {
+      for (const one of readScript(readFileSync(join(folder, file), 'utf8'))) {
+        it(one.name, async () => {
+          const database = `script_${process.pid}_${++last}`;
+          const made = await master.run(`CREATE DATABASE [${database}]`);
+          expect(made.errors).toEqual([]);
+          try {
+            expect((await runCase(one, () => openConnection(configFor(database)))).join('\n')).toBe('');
+          } finally {
+            await master.run(
+              `ALTER DATABASE [${database}] SET SINGLE_USER WITH ROLLBACK IMMEDIATE; DROP DATABASE [${database}]`,
+            );
+          }
+        });
+      }
+    });
+  }
+});
