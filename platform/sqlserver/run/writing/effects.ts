@@ -13,6 +13,8 @@ export type Verb = 'INSERT' | 'UPDATE' | 'DELETE' | 'MERGE';
 export interface Effect {
   table: TableInfo;
   event: 'insert' | 'update' | 'delete';
+  /** All rows touched. The lists hold them only where somebody reads them. */
+  count: number;
   inserted: Row[];
   deleted: Row[];
 }

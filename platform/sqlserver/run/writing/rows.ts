@@ -20,6 +20,7 @@ import {
 } from './references.ts';
 import { readRow, writeChanges } from './stored-rows.ts';
 import { tableStatement } from './prepared.ts';
+import { triggersReadRows } from './trigger-rows.ts';
 
 export function insertRows(table: TableInfo, rows: Row[], writing: Writing): void {
   const { context } = writing;
@@ -39,14 +40,12 @@ export function insertRows(table: TableInfo, rows: Row[], writing: Writing): voi
     }
   }
   checkParents(table, table.foreignKeys, rows, writing);
-  writing.effects.push({ table, event: 'insert', inserted: rows, deleted: [] });
+  writing.effects.push({ table, event: 'insert', count: rows.length, inserted: rows, deleted: [] });
 }
 
 /** Whether a deletion must know the whole rows that it removes. */
 export function deletionReadsRows(table: TableInfo, context: CompileContext): boolean {
-  return (
-    table.triggers.some((trigger) => trigger.events.includes('delete')) || isReferredTo(table, null, context)
-  );
+  return triggersReadRows(table, 'delete') || isReferredTo(table, null, context);
 }
 
 export function deleteRows(
@@ -64,7 +63,7 @@ export function deleteRows(
   noteChange(table, writing);
   for (const row of rows) remove.run(row.address);
   const deleted = rows.flatMap(({ old }) => (old ? [old] : []));
-  writing.effects.push({ table, event: 'delete', inserted: [], deleted });
+  writing.effects.push({ table, event: 'delete', count: rows.length, inserted: [], deleted });
   if (deleted.length === 0) return;
 
   for (const { table: child, key } of referencesTo(table, null, context)) {
@@ -97,7 +96,7 @@ export function deleteRows(
 /** Whether an update of these columns must know the whole rows that it changes. */
 export function updateReadsRows(table: TableInfo, columns: ColumnInfo[], context: CompileContext): boolean {
   return (
-    table.triggers.some((trigger) => trigger.events.includes('update')) ||
+    triggersReadRows(table, 'update') ||
     table.checks.some((check) => !check.disabled) ||
     indexesToMeasure(table).length > 0 ||
     keysOn(table, columns).length > 0 ||
@@ -136,5 +135,5 @@ export function updateRows(
       .map((old) => key.targetColumns.map((id) => valueIn(table, old)(id)));
     if (left.length) writing.atEnd.push(() => refuseOrphans(table, child, key, left, writing));
   }
-  writing.effects.push({ table, event: 'update', inserted, deleted });
+  writing.effects.push({ table, event: 'update', count: changes.length, inserted, deleted });
 }

@@ -7,6 +7,7 @@ import { SqlError } from '../../types.ts';
 import { columnSql } from '../schema/physical.ts';
 import type { Effect, Row } from './effects.ts';
 import { isMissing } from './prepared.ts';
+import { triggersReadRows } from './trigger-rows.ts';
 
 /** INSERTED and DELETED of one table at one depth of nesting, with the statements that fill and empty them. */
 interface Images {
@@ -139,9 +140,12 @@ function fill(changed: Images, effect: Effect, sqlite: Sqlite.Database): void {
     if (!isMissing(error)) throw error;
     changed.create();
   }
+  const { statements, copied } = changed;
+  const readsRows = triggersReadRows(effect.table, effect.event);
   const put = (rows: Row[], statement: Sqlite.Statement) => {
-    for (const row of rows) statement.run(changed.copied.map((at) => row[at]!));
+    if (readsRows) for (const row of rows) statement.run(copied.map((at) => row[at]!));
+    else if (effect.count) statement.run(copied.map(() => null)); // One row stands for all.
   };
-  put(effect.inserted, changed.statements.fill.inserted);
-  put(effect.deleted, changed.statements.fill.deleted);
+  if (effect.event !== 'delete') put(effect.inserted, statements.fill.inserted);
+  if (effect.event !== 'insert') put(effect.deleted, statements.fill.deleted);
 }
