@@ -19,6 +19,7 @@ import type {
   WarehousePickerSelection,
 } from './application.ts';
 import { event, eventWithoutPayload, truthEvent } from './forms.ts';
+import type { WindowRoute } from './screens.ts';
 import type {
   AccountCard,
   CompanyFile,
@@ -148,9 +149,9 @@ export interface ManufacturingBomCardRequest {
   bomId: string;
 }
 
-/** `window` is the route of the picker or directory; the other fields depend on it. */
+/** The other fields depend on the window. */
 export interface LookupSearchRequest {
-  window: string;
+  window: LookupRoute;
   search: string;
   partyType?: string;
   title?: string;
@@ -158,13 +159,10 @@ export interface LookupSearchRequest {
   rowKey?: string;
 }
 
-export type LookupPickerType =
-  | 'account-picker'
-  | 'cost-center-picker'
-  | 'currency-picker'
-  | 'material-group-picker'
-  | 'material-picker'
-  | 'warehouse-picker';
+export type LookupPickerType = Exclude<Extract<WindowRoute, `${string}-picker`>, 'date-picker'>;
+
+export type LookupRoute =
+  LookupPickerType | 'account-directory' | 'material-directory' | 'warehouse-directory';
 
 export const hostEvents = {
   onAccountingDocumentsChanged: event<AccountingDocumentChangeNotice>(),

@@ -1,28 +1,87 @@
 /**
- * The routes whose screen exists. A menu entry, quick action or hotkey of any other route is disabled, and the host
- * opens no window for it. A new screen adds its routes here.
+ * Every window but the main one, by its route. `ready` wakes a window up: the menu entries, quick actions and hotkeys of
+ * one that is `planned` are disabled, and the host doesn't open it. A new screen changes its word here.
  */
-const screens = new Set([
-  'menu-overlay',
-  'desktop-shortcuts',
-  'quit-confirm',
-  'date-picker',
+const windows = {
+  'menu-overlay': 'ready',
+  'desktop-shortcuts': 'ready',
+  'quit-confirm': 'ready',
+  'date-picker': 'ready',
 
-  'provider',
-  'open-database',
-  'create-files',
-  'password',
-  'change-password',
-  'user-management',
-  'active-users',
+  provider: 'ready',
+  'open-database': 'ready',
+  'create-files': 'ready',
+  password: 'ready',
+  'change-password': 'ready',
+  'user-management': 'ready',
+  'active-users': 'ready',
+  'backup-action': 'planned',
+  'offline-sync-queue': 'planned',
+  'file-maintenance': 'planned',
 
-  'account-card',
-  'account-directory',
-  'account-picker',
-  'party-card',
-  'warehouse-card',
-  'warehouse-directory',
-  'warehouse-picker',
-]);
+  'account-card': 'ready',
+  'account-directory': 'ready',
+  'account-picker': 'ready',
+  'party-card': 'ready',
+  'cost-center-directory': 'planned',
+  'cost-center-picker': 'planned',
+  'cost-center-report': 'planned',
 
-export const hasScreen = (route: string): boolean => screens.has(route);
+  'material-card': 'planned',
+  'material-directory': 'planned',
+  'material-picker': 'planned',
+  'material-group': 'planned',
+  'material-group-picker': 'planned',
+  'warehouse-card': 'ready',
+  'warehouse-directory': 'ready',
+  'warehouse-picker': 'ready',
+  'warehouse-stock': 'planned',
+
+  'currency-rates': 'planned',
+  'currency-editor': 'planned',
+  'currency-bulletin': 'planned',
+  'currency-picker': 'planned',
+
+  'purchase-invoice': 'planned',
+  'sales-invoice': 'planned',
+  'return-purchase-invoice': 'planned',
+  'return-sales-invoice': 'planned',
+  'sales-order-inbox': 'planned',
+  'document-patterns': 'planned',
+
+  'journal-entry': 'planned',
+  'opening-entry': 'planned',
+  'payment-voucher': 'planned',
+  'receipt-voucher': 'planned',
+  'daily-voucher': 'planned',
+
+  'transfer-operation': 'planned',
+  'beginning-inventory': 'planned',
+  'manufacturing-operation': 'planned',
+  'manufacturing-bom-card': 'planned',
+  'manufacturing-bom-directory': 'planned',
+
+  'accounting-control': 'planned',
+  'balance-rollover': 'planned',
+
+  'ledger-selector': 'planned',
+  'ledger-preview': 'planned',
+  'trial-balance-selector': 'planned',
+  'trial-balance-preview': 'planned',
+  'final-account-selector': 'planned',
+  'final-account-preview': 'planned',
+  'customer-statement': 'planned',
+  'customer-balances': 'planned',
+  'account-balances': 'planned',
+
+  'material-statement-selector': 'planned',
+  'material-statement': 'planned',
+  'material-report-selector': 'planned',
+  'material-report': 'planned',
+  'manufacturing-movements-selector': 'planned',
+  'manufacturing-movements': 'planned',
+} as const satisfies Record<string, 'ready' | 'planned'>;
+
+export type WindowRoute = keyof typeof windows;
+
+export const hasScreen = (route: WindowRoute): boolean => windows[route] === 'ready';

@@ -9,8 +9,9 @@ import type {
   MaterialCardPrefill,
   MaterialGroupCardRequest,
 } from './events.ts';
-import { withArgument, withoutArgument } from './forms.ts';
+import { withArgument, withoutArgument, type RequestForm } from './forms.ts';
 import type { CompanyFile } from './records.ts';
+import type { WindowRoute } from './screens.ts';
 
 /** What the caller knows of it; ids may be numbers. */
 type Known<Name extends string> = { [Key in Name]?: string | number };
@@ -32,93 +33,118 @@ type MaterialStatementRequest = { showWarehouse?: boolean; showUnit?: boolean } 
   Period | Account | Material | 'warehouseName' | 'unitName' | 'currencyName' | 'reportTitle'
 >;
 
+/** The route tells menus whether the window has its screen, and the host what to open. */
+const opens = <Route extends WindowRoute, Form extends RequestForm<never, unknown>>(
+  route: Route,
+  form: Form,
+) => ({ ...form, opens: route });
+
+const knowing = <Name extends string>() => withArgument<Known<Name> | void, void>();
 const plain = withoutArgument<void>();
 const tool = withoutArgument<true>();
 const guarded = withoutArgument<boolean>();
-const invoice = withArgument<Known<keyof InvoiceOpenRequest> | void, void>();
-const stockDocument = withArgument<Known<keyof DocumentOpenRequest> | void, void>();
-const entry = withArgument<Known<keyof EntryOpenRequest> | void, void>();
-const search = withArgument<Known<'search'> | void, void>();
+const invoice = knowing<keyof InvoiceOpenRequest>();
+const stockDocument = knowing<keyof DocumentOpenRequest>();
+const entry = knowing<keyof EntryOpenRequest>();
+const search = knowing<'search'>();
 
 export const openingRequests = {
   // Company files and sign-in
-  openProviderWindow: plain,
-  openCreateFilesWindow: guarded,
-  openDatabaseWindow: guarded,
-  openPasswordWindow: withArgument<CompanyFile | void, boolean>(),
-  openChangePasswordWindow: guarded,
-  openUserManagementWindow: guarded,
-  openActiveUsersWindow: guarded,
+  openProviderWindow: opens('provider', plain),
+  openCreateFilesWindow: opens('create-files', guarded),
+  openDatabaseWindow: opens('open-database', guarded),
+  openPasswordWindow: opens('password', withArgument<CompanyFile | void, boolean>()),
+  openChangePasswordWindow: opens('change-password', guarded),
+  openUserManagementWindow: opens('user-management', guarded),
+  openActiveUsersWindow: opens('active-users', guarded),
   /** "create" or "restore". */
-  openBackupActionWindow: withArgument<string, true>(),
-  openQuitConfirmWindow: plain,
-  openOfflineSyncQueueWindow: tool,
+  openBackupActionWindow: opens('backup-action', withArgument<string, true>()),
+  openQuitConfirmWindow: opens('quit-confirm', plain),
+  openOfflineSyncQueueWindow: opens('offline-sync-queue', tool),
 
   // Documents
-  openPurchaseInvoiceWindow: invoice,
-  openSalesInvoiceWindow: invoice,
-  openReturnPurchaseInvoiceWindow: invoice,
-  openReturnSalesInvoiceWindow: invoice,
-  openSalesOrderInboxWindow: plain,
-  openTransferOperationWindow: stockDocument,
-  openBeginningInventoryWindow: stockDocument,
-  openManufacturingOperationWindow: stockDocument,
-  openManufacturingBomCardWindow: withArgument<Known<keyof ManufacturingBomCardRequest> | void, void>(),
-  openManufacturingBomDirectoryWindow: plain,
+  openPurchaseInvoiceWindow: opens('purchase-invoice', invoice),
+  openSalesInvoiceWindow: opens('sales-invoice', invoice),
+  openReturnPurchaseInvoiceWindow: opens('return-purchase-invoice', invoice),
+  openReturnSalesInvoiceWindow: opens('return-sales-invoice', invoice),
+  openSalesOrderInboxWindow: opens('sales-order-inbox', plain),
+  openTransferOperationWindow: opens('transfer-operation', stockDocument),
+  openBeginningInventoryWindow: opens('beginning-inventory', stockDocument),
+  openManufacturingOperationWindow: opens('manufacturing-operation', stockDocument),
+  openManufacturingBomCardWindow: opens(
+    'manufacturing-bom-card',
+    knowing<keyof ManufacturingBomCardRequest>(),
+  ),
+  openManufacturingBomDirectoryWindow: opens('manufacturing-bom-directory', plain),
   /** Asks for the period first. */
-  openManufacturingMovementsWindow: withArgument<Known<Period> | void, void>(),
-  openManufacturingMovementsPreviewWindow: withArgument<Known<Period> | void, true>(),
-  openJournalEntryWindow: entry,
-  openOpeningEntryWindow: entry,
-  openPaymentVoucherWindow: entry,
-  openReceiptVoucherWindow: entry,
-  openDailyVoucherWindow: entry,
+  openManufacturingMovementsWindow: opens('manufacturing-movements-selector', knowing<Period>()),
+  openManufacturingMovementsPreviewWindow: opens(
+    'manufacturing-movements',
+    withArgument<Known<Period> | void, true>(),
+  ),
+  openJournalEntryWindow: opens('journal-entry', entry),
+  openOpeningEntryWindow: opens('opening-entry', entry),
+  openPaymentVoucherWindow: opens('payment-voucher', entry),
+  openReceiptVoucherWindow: opens('receipt-voucher', entry),
+  openDailyVoucherWindow: opens('daily-voucher', entry),
 
   // Master data
-  openAccountCardWindow: withArgument<Known<keyof AccountCardPrefill> | void, void>(),
-  openPartyCardWindow: withArgument<Known<Account | 'partyType' | 'currencyName' | 'notes'> | void, void>(),
-  openAccountDirectoryWindow: withArgument<Known<'search' | 'partyType' | 'title'> | void, void>(),
-  openAccountPickerWindow: withArgument<Known<'search' | 'partyType'> | void, void>(),
-  openCostCenterDirectoryWindow: plain,
-  openCostCenterPickerWindow: search,
-  openCostCenterReportWindow: withArgument<Known<'reportType' | 'title'> | void, void>(),
-  openMaterialCardWindow: withArgument<Known<keyof MaterialCardPrefill> | void, void>(),
-  openMaterialGroupWindow: withArgument<Known<keyof MaterialGroupCardRequest> | void, void>(),
-  openMaterialGroupPickerWindow: search,
-  openMaterialPickerWindow: withArgument<Known<'search' | 'warehouseName'> | void, void>(),
-  openMaterialDirectoryWindow: search,
-  openWarehouseCardWindow: plain,
-  openWarehouseDirectoryWindow: search,
-  openWarehousePickerWindow: search,
-  openWarehouseStockWindow: withArgument<
-    Known<'warehouseId' | 'warehouseNumber' | 'warehouseName'> | void,
-    void
-  >(),
-  openCurrencyRatesWindow: plain,
-  openCurrencyBulletinWindow: plain,
-  openCurrencyEditorWindow: plain,
-  openCurrencyPickerWindow: withArgument<Known<'search' | 'rowKey'> | void, void>(),
+  openAccountCardWindow: opens('account-card', knowing<keyof AccountCardPrefill>()),
+  openPartyCardWindow: opens('party-card', knowing<Account | 'partyType' | 'currencyName' | 'notes'>()),
+  openAccountDirectoryWindow: opens('account-directory', knowing<'search' | 'partyType' | 'title'>()),
+  openAccountPickerWindow: opens('account-picker', knowing<'search' | 'partyType'>()),
+  openCostCenterDirectoryWindow: opens('cost-center-directory', plain),
+  openCostCenterPickerWindow: opens('cost-center-picker', search),
+  openCostCenterReportWindow: opens('cost-center-report', knowing<'reportType' | 'title'>()),
+  openMaterialCardWindow: opens('material-card', knowing<keyof MaterialCardPrefill>()),
+  openMaterialGroupWindow: opens('material-group', knowing<keyof MaterialGroupCardRequest>()),
+  openMaterialGroupPickerWindow: opens('material-group-picker', search),
+  openMaterialPickerWindow: opens('material-picker', knowing<'search' | 'warehouseName'>()),
+  openMaterialDirectoryWindow: opens('material-directory', search),
+  openWarehouseCardWindow: opens('warehouse-card', plain),
+  openWarehouseDirectoryWindow: opens('warehouse-directory', search),
+  openWarehousePickerWindow: opens('warehouse-picker', search),
+  openWarehouseStockWindow: opens(
+    'warehouse-stock',
+    knowing<'warehouseId' | 'warehouseNumber' | 'warehouseName'>(),
+  ),
+  openCurrencyRatesWindow: opens('currency-rates', plain),
+  openCurrencyBulletinWindow: opens('currency-bulletin', plain),
+  openCurrencyEditorWindow: opens('currency-editor', plain),
+  openCurrencyPickerWindow: opens('currency-picker', knowing<'search' | 'rowKey'>()),
 
   // Reports: a selector asks for the filters, and opens the report with them
-  openLedgerSelectorWindow: plain,
-  openTrialBalanceSelectorWindow: plain,
-  openFinalAccountSelectorWindow: withArgument<Known<'accountType'> | void, void>(),
-  openCustomerStatementWindow: plain,
-  openCustomerBalancesWindow: plain,
-  openAccountBalancesWindow: plain,
-  openLedgerPreviewWindow: withArgument<LedgerRequest, void>(),
-  openTrialBalancePreviewWindow: withArgument<Sources & Known<Period | Account | 'currencyName'>, void>(),
-  openFinalAccountPreviewWindow: withArgument<FinalAccountRequest, void>(),
-  openMaterialStatementWindow: withArgument<MaterialStatementRequest | void, void>(),
-  openMaterialStatementPreviewWindow: withArgument<MaterialStatementRequest | void, void>(),
-  openMaterialReportSelectorWindow: withArgument<Known<'reportType'> | void, void>(),
-  openMaterialReportWindow: withArgument<Known<'reportType' | Period | Customer | Material | Group>, void>(),
+  openLedgerSelectorWindow: opens('ledger-selector', plain),
+  openTrialBalanceSelectorWindow: opens('trial-balance-selector', plain),
+  openFinalAccountSelectorWindow: opens('final-account-selector', knowing<'accountType'>()),
+  openCustomerStatementWindow: opens('customer-statement', plain),
+  openCustomerBalancesWindow: opens('customer-balances', plain),
+  openAccountBalancesWindow: opens('account-balances', plain),
+  openLedgerPreviewWindow: opens('ledger-preview', withArgument<LedgerRequest, void>()),
+  openTrialBalancePreviewWindow: opens(
+    'trial-balance-preview',
+    withArgument<Sources & Known<Period | Account | 'currencyName'>, void>(),
+  ),
+  openFinalAccountPreviewWindow: opens('final-account-preview', withArgument<FinalAccountRequest, void>()),
+  openMaterialStatementWindow: opens(
+    'material-statement-selector',
+    withArgument<MaterialStatementRequest | void, void>(),
+  ),
+  openMaterialStatementPreviewWindow: opens(
+    'material-statement',
+    withArgument<MaterialStatementRequest | void, void>(),
+  ),
+  openMaterialReportSelectorWindow: opens('material-report-selector', knowing<'reportType'>()),
+  openMaterialReportWindow: opens(
+    'material-report',
+    withArgument<Known<'reportType' | Period | Customer | Material | Group>, void>(),
+  ),
 
   // Tools
   /** Which view it shows. */
-  openAccountingControlWindow: withArgument<string | void, void>(),
-  openBalanceRolloverWindow: tool,
-  openDocumentPatternsWindow: tool,
-  openFileMaintenanceWindow: tool,
-  openDesktopShortcutsWindow: tool,
+  openAccountingControlWindow: opens('accounting-control', withArgument<string | void, void>()),
+  openBalanceRolloverWindow: opens('balance-rollover', tool),
+  openDocumentPatternsWindow: opens('document-patterns', tool),
+  openFileMaintenanceWindow: opens('file-maintenance', tool),
+  openDesktopShortcutsWindow: opens('desktop-shortcuts', tool),
 };

@@ -1,6 +1,7 @@
 /** Which windows hear what the services tell. */
 import type { DesktopWindow } from '../../platform/desktop/types.ts';
 import type { EventName } from '../contract/bridge.ts';
+import type { WindowRoute } from '../contract/screens.ts';
 import type { EventSender } from '../data/notices.ts';
 import { getDesktop, state } from './state.ts';
 import { getOpenWindows, getRelatedWindows } from './windows/children.ts';
@@ -9,7 +10,7 @@ const everyWindow = () => getDesktop().windows;
 const mainWindow = () => [state.mainWindow];
 const mainAndRelated = () => [state.mainWindow, ...getRelatedWindows().map((child) => child.window)];
 const opened =
-  (...routes: string[]) =>
+  (...routes: WindowRoute[]) =>
   () =>
     getOpenWindows(...routes);
 

@@ -1,7 +1,7 @@
 /** What screens with warehouses, pickers and directories follow for as long as they are shown. */
 
 import { useEffect, useState } from 'react';
-import type { LookupPickerType } from '../contract/events.ts';
+import type { LookupPickerType, LookupRoute } from '../contract/events.ts';
 import type { WarehouseCard } from '../contract/records.ts';
 import { cleanText } from '../shared/values.ts';
 import { ask, useHostEvent } from './bridge.ts';
@@ -16,19 +16,9 @@ export const useLookupPickerCanceled = (
     if (notice.pickerType === pickerType) handler(notice);
   });
 
-type LookupWindow =
-  | 'account-picker'
-  | 'account-directory'
-  | 'cost-center-picker'
-  | 'material-group-picker'
-  | 'material-picker'
-  | 'material-directory'
-  | 'warehouse-picker'
-  | 'warehouse-directory';
-
 /** What a picker or directory searches: at first its address says so, then whoever calls the open window again. */
 export function useLookupSearch(
-  windowName: LookupWindow,
+  windowName: LookupRoute,
 ): [search: string, setSearch: (search: string) => void] {
   const [search, setSearch] = useState(readSearchParam);
   useHostEvent('onLookupSearchRequested', (request) => {

@@ -4,6 +4,7 @@
  */
 
 import type { ComponentType } from 'react';
+import type { WindowRoute } from '../contract/screens.ts';
 import { readWindowParam } from './window-params.ts';
 
 /** What every screen receives, beside the properties that its route gives. */
@@ -19,7 +20,7 @@ interface Route {
 
 const reportType = readWindowParam('reportType') || 'report-material-totals';
 
-export const routes: Record<string, Route> = {
+const windows: Record<WindowRoute, Route> = {
   provider: { screen: 'sql-server-connection' },
   'create-files': { screen: 'create-files-wizard' },
   'open-database': { screen: 'open-database' },
@@ -98,7 +99,10 @@ export const routes: Record<string, Route> = {
   'final-account-preview': { screen: 'final-account-preview' },
 
   'file-maintenance': { screen: 'file-maintenance' },
+};
 
+export const routes: Readonly<Partial<Record<string, Route>>> = {
+  ...windows,
   ...(import.meta.env.DEV && {
     'controls-sheet': { screen: 'controls-sheet' },
     'entry-sheet': { screen: 'entry-sheet' },

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DesktopWindow, FileQuestion } from '../../../platform/desktop/types.ts';
 import type { RequestName } from '../../contract/bridge.ts';
+import type { WindowRoute } from '../../contract/screens.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { answerRequest } from './index.ts';
@@ -41,7 +42,7 @@ const settled = () => new Promise((done) => setImmediate(done));
 const ask = (from: DesktopWindow | null, name: RequestName, argument?: unknown) =>
   answerRequest(from, name, argument);
 
-async function show(route: string) {
+async function show(route: WindowRoute) {
   await settled();
   const window = getOpenWindow(route)!;
   host.load(window);
@@ -50,7 +51,7 @@ async function show(route: string) {
   return window;
 }
 
-async function open(name: RequestName, route: string) {
+async function open(name: RequestName, route: WindowRoute) {
   ask(host.main, name);
   return show(route);
 }
@@ -65,7 +66,7 @@ async function close(window: DesktopWindow) {
 /** Window, event and payload since the last look. */
 const heard = () => host.sent.splice(0).map(({ window, event, payload }) => [window, event, payload]);
 
-test.each<[RequestName, RequestName, string, string]>([
+test.each<[RequestName, RequestName, WindowRoute, string]>([
   ['openAccountPickerWindow', 'selectAccountCard', 'account-picker', 'onAccountSelected'],
   ['openCostCenterPickerWindow', 'selectCostCenter', 'cost-center-picker', 'onCostCenterSelected'],
   ['openCurrencyPickerWindow', 'selectCurrency', 'currency-picker', 'onCurrencySelected'],

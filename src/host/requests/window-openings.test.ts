@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RequestName } from '../../contract/bridge.ts';
+import type { WindowRoute } from '../../contract/screens.ts';
 import type { DocumentPatternSettings } from '../../shared/documents/document-patterns.ts';
 import { setEventSender } from '../../data/notices.ts';
 import { session } from '../../data/session.ts';
@@ -37,7 +38,7 @@ const settled = () => new Promise((done) => setImmediate(done));
 const ask = (name: RequestName, argument?: unknown, from = host.main) => answerRequest(from, name, argument);
 
 /** The page has loaded and drawn its content. */
-async function show(route: string, instance?: string) {
+async function show(route: WindowRoute, instance?: string) {
   await settled();
   const window = getOpenWindow(route, instance)!;
   host.load(window);
@@ -129,7 +130,7 @@ test.each(
 )('%s: %s', async (request, route = '', size, minimum, marks, title) => {
   const answer = ask(request as RequestName);
   await settled();
-  const [window, another] = getOpenWindows(route);
+  const [window, another] = getOpenWindows(route as WindowRoute);
   expect(another).toBeUndefined();
   const { list, cascades } = findChildWindow(window!)!;
   const { normalBounds, minimumSize, maximized } = window!;

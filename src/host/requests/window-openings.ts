@@ -1,17 +1,25 @@
 /** Opens windows, and refuses those that may not be opened now. What a window is like, the window table says. */
 import { fallbackDatabase } from '../../company/fallback-database.ts';
-import type { openingRequests } from '../../contract/window-openings.ts';
+import type { AnswerOf } from '../../contract/forms.ts';
+import { openingRequests } from '../../contract/window-openings.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { getDesktop, state } from '../state.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { getCompanySwitchBlockedMessage, showCompanySwitchBlockedMessage } from '../windows/company-guard.ts';
+import { pickerForms } from '../windows/forms/master-data.ts';
 import { openWindow } from '../windows/open.ts';
+import type { TableRoute } from '../windows/table.ts';
 import type { Caller, Handlers } from './handlers.ts';
-import { opens, opensPicker, opensTool } from './opens.ts';
 
-export const openingHandlers: Handlers<typeof openingRequests> = {
-  openProviderWindow: opens('provider'),
+type Openings = typeof openingRequests;
+/** Nobody waits for an answer, nothing can refuse, and the window is given the argument as it came. */
+type PlainOpening = Exclude<
+  { [Name in keyof Openings]: AnswerOf<Openings[Name]> extends void ? Name : never }[keyof Openings],
+  'openAccountingControlWindow'
+>;
+
+const ownHandlers: Handlers<Omit<Openings, PlainOpening>> = {
   openCreateFilesWindow: () => unlessCompanyInUse(() => openWindow('create-files')),
   openDatabaseWindow: () =>
     unlessCompanyInUse(() => {
@@ -46,65 +54,13 @@ export const openingHandlers: Handlers<typeof openingRequests> = {
     openWindow('backup-action', { action });
     return true;
   },
-  openQuitConfirmWindow: opens('quit-confirm'),
   openOfflineSyncQueueWindow: opensTool('offline-sync-queue'),
 
-  openPurchaseInvoiceWindow: opens('purchase-invoice'),
-  openSalesInvoiceWindow: opens('sales-invoice'),
-  openReturnPurchaseInvoiceWindow: opens('return-purchase-invoice'),
-  openReturnSalesInvoiceWindow: opens('return-sales-invoice'),
-  openSalesOrderInboxWindow: opens('sales-order-inbox'),
-  openTransferOperationWindow: opens('transfer-operation'),
-  openBeginningInventoryWindow: opens('beginning-inventory'),
-  openManufacturingOperationWindow: opens('manufacturing-operation'),
-  openManufacturingBomCardWindow: opens('manufacturing-bom-card'),
-  openManufacturingBomDirectoryWindow: opens('manufacturing-bom-directory'),
-  openManufacturingMovementsWindow: opens('manufacturing-movements-selector'),
   openManufacturingMovementsPreviewWindow(period) {
     openWindow('manufacturing-movements', period);
     getOpenWindow('manufacturing-movements-selector')?.close();
     return true;
   },
-  openJournalEntryWindow: opens('journal-entry'),
-  openOpeningEntryWindow: opens('opening-entry'),
-  openPaymentVoucherWindow: opens('payment-voucher'),
-  openReceiptVoucherWindow: opens('receipt-voucher'),
-  openDailyVoucherWindow: opens('daily-voucher'),
-
-  openAccountCardWindow: opens('account-card'),
-  openPartyCardWindow: opens('party-card'),
-  openAccountDirectoryWindow: opens('account-directory'),
-  openAccountPickerWindow: opensPicker('account-picker'),
-  openCostCenterDirectoryWindow: opens('cost-center-directory'),
-  openCostCenterPickerWindow: opensPicker('cost-center-picker'),
-  openCostCenterReportWindow: opens('cost-center-report'),
-  openMaterialCardWindow: opens('material-card'),
-  openMaterialGroupWindow: opens('material-group'),
-  openMaterialGroupPickerWindow: opensPicker('material-group-picker'),
-  openMaterialPickerWindow: opensPicker('material-picker'),
-  openMaterialDirectoryWindow: opens('material-directory'),
-  openWarehouseCardWindow: opens('warehouse-card'),
-  openWarehouseDirectoryWindow: opens('warehouse-directory'),
-  openWarehousePickerWindow: opensPicker('warehouse-picker'),
-  openWarehouseStockWindow: opens('warehouse-stock'),
-  openCurrencyRatesWindow: opens('currency-rates'),
-  openCurrencyBulletinWindow: opens('currency-bulletin'),
-  openCurrencyEditorWindow: opens('currency-editor'),
-  openCurrencyPickerWindow: opensPicker('currency-picker'),
-
-  openLedgerSelectorWindow: opens('ledger-selector'),
-  openTrialBalanceSelectorWindow: opens('trial-balance-selector'),
-  openFinalAccountSelectorWindow: opens('final-account-selector'),
-  openCustomerStatementWindow: opens('customer-statement'),
-  openCustomerBalancesWindow: opens('customer-balances'),
-  openAccountBalancesWindow: opens('account-balances'),
-  openLedgerPreviewWindow: opens('ledger-preview'),
-  openTrialBalancePreviewWindow: opens('trial-balance-preview'),
-  openFinalAccountPreviewWindow: opens('final-account-preview'),
-  openMaterialStatementWindow: opens('material-statement-selector'),
-  openMaterialStatementPreviewWindow: opens('material-statement'),
-  openMaterialReportSelectorWindow: opens('material-report-selector'),
-  openMaterialReportWindow: opens('material-report'),
 
   openAccountingControlWindow: (view) => openWindow('accounting-control', { view }),
   openBalanceRolloverWindow: opensTool('balance-rollover'),
@@ -112,6 +68,29 @@ export const openingHandlers: Handlers<typeof openingRequests> = {
   openFileMaintenanceWindow: opensTool('file-maintenance'),
   openDesktopShortcutsWindow: opensTool('desktop-shortcuts'),
 };
+
+const plainHandlers = Object.fromEntries(
+  Object.entries(openingRequests).map(([name, { args, opens }]) => [
+    name,
+    args === 0 ? () => openWindow(opens) : opensWith(opens),
+  ]),
+) as Handlers<Pick<Openings, PlainOpening>>;
+
+export const openingHandlers: Handlers<Openings> = { ...plainHandlers, ...ownHandlers };
+
+/** The choice of a picker goes to the calling window. */
+function opensWith(route: TableRoute) {
+  const isPicker = Object.hasOwn(pickerForms, route);
+  return (argument: unknown, from: Caller) => openWindow(route, argument, isPicker ? { opener: from } : {});
+}
+
+/** Its caller waits for an answer. */
+function opensTool(route: TableRoute) {
+  return (): true => {
+    openWindow(route);
+    return true;
+  };
+}
 
 function unlessCompanyInUse(open: () => void): boolean {
   const message = getCompanySwitchBlockedMessage();

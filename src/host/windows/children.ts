@@ -1,5 +1,6 @@
 /** The child windows: every screen but the main shell stands in one. Here is what the host knows of each. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
+import type { WindowRoute } from '../../contract/screens.ts';
 import { state } from '../state.ts';
 
 /**
@@ -10,7 +11,7 @@ export type WindowList = 'related' | 'company' | 'workspace';
 
 export interface ChildWindow {
   readonly window: DesktopWindow;
-  readonly route: string;
+  readonly route: WindowRoute;
   /** Tells windows of one route apart: the report type, for example. Null: nobody asks for this window again. */
   readonly instance: string | null;
   readonly list: WindowList | null;
@@ -48,11 +49,11 @@ export const findChildWindow = (window: DesktopWindow | null): ChildWindow | nul
 export const getChildWindows = (): ChildWindow[] => [...children.values()].filter((child) => !child.closing);
 
 /** The open window of a route, if any: `getOpenWindow('currency-rates')`. */
-export const getOpenWindow = (route: string, instance = ''): DesktopWindow | null =>
+export const getOpenWindow = (route: WindowRoute, instance = ''): DesktopWindow | null =>
   getChildWindows().find((child) => child.route === route && child.instance === instance)?.window ?? null;
 
 /** All open windows of these routes. */
-export const getOpenWindows = (...routes: string[]): DesktopWindow[] =>
+export const getOpenWindows = (...routes: WindowRoute[]): DesktopWindow[] =>
   getChildWindows()
     .filter((child) => routes.includes(child.route))
     .map((child) => child.window);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { WindowRoute } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
 import { answerRequest } from '../requests/index.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
@@ -24,7 +25,7 @@ afterEach(() => {
 
 const settled = () => new Promise((done) => setImmediate(done));
 
-function open(route: string, options: Partial<ChildWindowOptions> = {}) {
+function open(route: WindowRoute, options: Partial<ChildWindowOptions> = {}) {
   const { window } = createChildWindow({
     route,
     title: route,
@@ -147,7 +148,13 @@ test('of the requests that meet a loading page, the latest reaches it once it li
 test('waiting for a window ends when it is ready, gone, or 12 s have passed', async () => {
   const ended: string[] = [];
   const wait = (name: string) => {
-    const { window } = createChildWindow({ route: name, title: '', width: 9, height: 9, owner: null });
+    const { window } = createChildWindow({
+      route: 'party-card',
+      title: name,
+      width: 9,
+      height: 9,
+      owner: null,
+    });
     void waitForChildWindowReady(window).then(() => ended.push(name));
     return window;
   };
@@ -162,7 +169,7 @@ test('waiting for a window ends when it is ready, gone, or 12 s have passed', as
 });
 
 test.each(['workspace', 'related'] as const)('%s windows move into a display that has shrunk', (list) => {
-  const window = open('window', { list });
+  const window = open('party-card', { list });
   window.setBounds({ x: 900, y: 400 });
   host.resize(1280, 720);
   fitAllWindowsToDisplays();

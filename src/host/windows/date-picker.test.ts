@@ -25,7 +25,13 @@ const ask = (from: DesktopWindow, name: RequestName, argument?: unknown) =>
   answerRequest(from, name, argument);
 
 function openWorkWindow(): DesktopWindow {
-  const { window } = createChildWindow({ route: 'x', title: '', width: 660, height: 370, owner: host.main });
+  const { window } = createChildWindow({
+    route: 'sales-invoice',
+    title: '',
+    width: 660,
+    height: 370,
+    owner: host.main,
+  });
   focusChildWindow(window);
   markChildWindowContentReady(window);
   host.load(window);

@@ -49,7 +49,13 @@ test('turning to a window closes the menu, and a late report does not bring it b
   host.load(overlay);
   await settled();
   const { requestId } = menusSent().at(-1)!;
-  const { window } = createChildWindow({ route: 'x', title: '', width: 9, height: 9, owner: host.main });
+  const { window } = createChildWindow({
+    route: 'sales-invoice',
+    title: '',
+    width: 9,
+    height: 9,
+    owner: host.main,
+  });
   focusChildWindow(window);
   markChildWindowContentReady(window);
   await settled();

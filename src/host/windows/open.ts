@@ -7,7 +7,7 @@ import { getDesktop, state } from '../state.ts';
 import { findChildWindow, getOpenWindow, getSourceWindowParent } from './children.ts';
 import type { Size, Texts, WindowForm } from './form.ts';
 import { focusChildWindow } from './showing.ts';
-import { windowForms, type WindowRoute } from './table.ts';
+import { windowForms, type TableRoute } from './table.ts';
 import { createChildWindow } from './tracking.ts';
 import { fitWindowOptionsToWorkArea } from './window-layout.ts';
 
@@ -22,7 +22,7 @@ interface OpeningOptions {
 }
 
 export function openWindow(
-  route: WindowRoute,
+  route: TableRoute,
   argument?: unknown,
   { opener = null, background = false }: OpeningOptions = {},
 ): void {
@@ -40,7 +40,7 @@ export function openWindow(
 }
 
 function createWindow(
-  route: WindowRoute,
+  route: TableRoute,
   form: WindowForm,
   request: Texts,
   instance: string | null,
@@ -100,7 +100,7 @@ function askAgain(
 
 /** Gives an open window the size that belongs to a request, wherever the user has put it. */
 export function resizeWindow(window: DesktopWindow, request: Texts): void {
-  const form: WindowForm = windowForms[findChildWindow(window)!.route as WindowRoute];
+  const form: WindowForm = windowForms[findChildWindow(window)!.route as TableRoute];
   const [width, height] = given<Size>(form.size, request);
   const [minWidth, minHeight] = given<Size>(form.minimum, request);
   const fitted = fitWindowOptionsToWorkArea(
@@ -133,7 +133,7 @@ function given<Value>(value: Value | ((request: Texts) => Value), request: Texts
 
 // ---- Windows that wait in the background for the next request
 
-function scheduleWindowPreparation(route: WindowRoute): void {
+function scheduleWindowPreparation(route: TableRoute): void {
   if (session.isClosingAllWindows) return;
   const timer = setTimeout(() => {
     preparations.delete(timer);

@@ -1,5 +1,6 @@
 /** Makes child windows, follows what happens to them, and asks before changes of an invoice are lost. */
 import type { DesktopWindow, WindowOptions } from '../../../platform/desktop/types.ts';
+import type { WindowRoute } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
 import { getDesktop, state } from '../state.ts';
 import { closeChildWindowWithAnimation } from './activation.ts';
@@ -16,7 +17,8 @@ import { closeMenuOverlayForWindow } from './menu-overlay.ts';
 import { focusChildWindow, forgetShowing } from './showing.ts';
 import { fitWindowOptionsToWorkArea, getWorkspaceWindowInitialBounds } from './window-layout.ts';
 
-export interface ChildWindowOptions extends Omit<WindowOptions, 'x' | 'y' | 'owner'> {
+export interface ChildWindowOptions extends Omit<WindowOptions, 'x' | 'y' | 'owner' | 'route'> {
+  route: WindowRoute;
   owner: DesktopWindow | null;
   instance?: string | null;
   list?: WindowList | null;

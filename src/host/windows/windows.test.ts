@@ -72,7 +72,7 @@ test.each([1, 2, 3, 4, 5, 6])('order, focus and places after 500 random steps (%
       const cascades = owner == null;
       const onScreen = plain.filter((other) => other.shown && !other.owner).length;
       const { window } = createChildWindow({
-        route: owner ? 'picker' : 'work',
+        route: owner ? 'account-picker' : 'sales-invoice',
         title: 'x',
         width: cascades ? 960 : 400,
         height: cascades ? 580 : 300,

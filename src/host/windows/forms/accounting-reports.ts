@@ -1,4 +1,5 @@
 /** Accounting reports: a selector asks for the filters, a preview shows the report with them. */
+import type { WindowRoute } from '../../../contract/screens.ts';
 import { accountLabel } from '../../../shared/accounts/accounts.ts';
 import { classifyFinalAccountName } from '../../../shared/accounts/trial-balance.ts';
 import { INVENTORY_VALUATION_POLICIES } from '../../../shared/stock/valuation-policies.ts';
@@ -68,7 +69,7 @@ export const accountingReportForms = {
     instance: ({ accountType }) => accountType,
     again: 'reload',
   }),
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 const accountAndPeriod = (argument: Record<string, unknown>) =>
   readFields(

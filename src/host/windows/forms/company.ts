@@ -1,4 +1,5 @@
 /** Company files, sign-in, and the windows that belong to no company. */
+import type { WindowRoute } from '../../../contract/screens.ts';
 import { sendEvent } from '../../../data/notices.ts';
 import { session } from '../../../data/session.ts';
 import { state } from '../../state.ts';
@@ -56,7 +57,7 @@ export const companyForms = {
     list: 'related',
   },
   'offline-sync-queue': { title: 'عمليات المزامنة', size: [980, 640], minimum: [760, 480], list: 'company' },
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 function endDatabaseSelection(): void {
   session.pendingLoginDatabase = null;

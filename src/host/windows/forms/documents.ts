@@ -1,14 +1,15 @@
 /** Windows in which documents are entered. An open one is told which record to show, and asks before it leaves another. */
-import type { DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
+import type { WindowRoute } from '../../../contract/screens.ts';
+import { documentKinds, type DocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { defineWindow, type Size, type WindowForm } from '../form.ts';
 import { readInitialPattern } from '../initial-pattern.ts';
 import { readFields, sendRecordRequest, withoutEmpty } from './parts.ts';
 
 export const documentForms = {
-  'purchase-invoice': invoice('فاتورة شراء', 'purchase'),
-  'sales-invoice': invoice('فاتورة مبيعات', 'sales'),
-  'return-purchase-invoice': invoice('مردود شراء', 'purchaseReturn'),
-  'return-sales-invoice': invoice('مردود مبيعات', 'salesReturn'),
+  'purchase-invoice': invoice('purchase-invoice'),
+  'sales-invoice': invoice('sales-invoice'),
+  'return-purchase-invoice': invoice('return-purchase-invoice'),
+  'return-sales-invoice': invoice('return-sales-invoice'),
   'sales-order-inbox': {
     title: 'طلبات البيع',
     size: [1180, 780],
@@ -27,9 +28,10 @@ export const documentForms = {
   'transfer-operation': stockDocument('عملية مناقلة', [840, 540], [800, 500]),
   'beginning-inventory': stockDocument('بضاعة أول مدة', [840, 540], [800, 500]),
   'manufacturing-operation': stockDocument('عملية تصنيع', [1800, 850], [860, 600]),
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
-function invoice(title: string, type: DocumentPatternType): WindowForm {
+function invoice(kind: Extract<DocumentKind, `${string}-invoice`>): WindowForm {
+  const { label, patterns } = documentKinds[kind];
   return defineWindow({
     request(argument) {
       return withoutEmpty({
@@ -38,7 +40,7 @@ function invoice(title: string, type: DocumentPatternType): WindowForm {
         purchaseOrderId: orderId(argument.purchaseOrderId),
       });
     },
-    title,
+    title: label,
     size: [960, 580],
     minimum: [900, 540],
     backdrop: '#eef3f5',
@@ -47,7 +49,7 @@ function invoice(title: string, type: DocumentPatternType): WindowForm {
     isInvoice: true,
     query: async (request) => ({
       ...request,
-      initialPattern: await readInitialPattern(type, request.patternId),
+      initialPattern: await readInitialPattern(patterns[0], request.patternId),
     }),
     again: (window, request) => sendRecordRequest(window, 'onInvoiceOpenRequested', request),
   });

@@ -1,5 +1,6 @@
 /** Accounts, cost centres, materials, warehouses and currencies: cards, pickers and directories. */
 import type { LookupPickerType } from '../../../contract/events.ts';
+import type { WindowRoute } from '../../../contract/screens.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { getOpenWindow } from '../children.ts';
 import { defineWindow, type Size, type WindowForm } from '../form.ts';
@@ -80,7 +81,7 @@ export const cardForms = {
     cascades: true,
     again: (window, request) => sendRecordRequest(window, 'onMaterialGroupCardRequested', request),
   }),
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 /** Title, size, smallest size, and what else the search needs. */
 export const pickerForms = {
@@ -93,7 +94,7 @@ export const pickerForms = {
   'material-picker': picker('material-picker', 'اختيار مادة', [540, 420], [480, 360], 'warehouseName'),
   'material-group-picker': picker('material-group-picker', 'اختيار مجموعة', [470, 380], [430, 330]),
   'warehouse-picker': picker('warehouse-picker', 'اختيار مستودع', [600, 320], [540, 300]),
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 function picker(
   pickerType: LookupPickerType,
@@ -164,7 +165,7 @@ export const directoryForms = {
     list: 'workspace',
     again: 'reload',
   }),
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 export const currencyForms = {
   'currency-rates': {
@@ -190,4 +191,4 @@ export const currencyForms = {
     cascades: true,
     owner: () => getOpenWindow('currency-rates'),
   },
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;

@@ -1,6 +1,7 @@
 /** What rows of the window table share: how a caller's fields are read, and how an open window hears of a request. */
 import type { DesktopWindow } from '../../../../platform/desktop/types.ts';
 import type { BridgeEvents, EventName } from '../../../contract/bridge.ts';
+import type { LookupRoute } from '../../../contract/events.ts';
 import type { PayloadOf } from '../../../contract/forms.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { sendOpenRequest } from '../messages.ts';
@@ -40,7 +41,7 @@ export function sendRecordRequest<Name extends EventName>(
 export type LookupOption = 'partyType' | 'title' | 'warehouseName' | 'rowKey';
 
 /** A window that searches. Open, it searches for what the next caller wants, also for nothing. */
-export const searches = <Option extends LookupOption = never>(route: string, ...options: Option[]) => ({
+export const searches = <Option extends LookupOption = never>(route: LookupRoute, ...options: Option[]) => ({
   request: (argument: Argument): Fields<'search' | Option> =>
     readFields<'search' | Option>(argument, 'search', ...options),
   again: (window: DesktopWindow, request: Fields<'search' | Option>): void =>

@@ -1,4 +1,5 @@
 /** Reports on materials and manufacturing: selectors, and the reports that they open. */
+import type { WindowRoute } from '../../../contract/screens.ts';
 import { session } from '../../../data/session.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { materialLabel } from '../../../shared/stock/materials.ts';
@@ -99,7 +100,7 @@ export const stockReportForms = {
     cascades: true,
     again: 'reload',
   }),
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 function materialStatement(argument: Record<string, unknown>) {
   return {

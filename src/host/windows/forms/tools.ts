@@ -1,4 +1,5 @@
 /** Tools of the open company, and the production models. */
+import type { WindowRoute } from '../../../contract/screens.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { defineWindow, type Size, type WindowForm } from '../form.ts';
 import { sendOpenRequest } from '../messages.ts';
@@ -37,7 +38,7 @@ export const toolForms = {
     list: 'workspace',
     cascades: true,
   },
-} satisfies Record<string, WindowForm>;
+} satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 function tool(title: string, size: Size, minimum: Size, backdrop: string): WindowForm {
   return { title, size, minimum, backdrop, list: 'company', cascades: true };
