@@ -18,7 +18,7 @@ type ResultName = { [Name in RequestName]: Answer<Name> extends { ok: boolean } 
 
 /**
  * Asks for a result. A missing member counts as a failure without a text, a request that fails as one with its
- * message, so a page tests `ok` alone: `if (!answer.ok) setStatus(answer.error || 'تعذر حفظ العملة')`.
+ * message, so a page tests `ok` alone: `if (!answer.ok) setStatus(describeFailure(answer.error, 'تعذر حفظ العملة'))`.
  */
 export async function ask<Name extends ResultName>(
   name: Name,

@@ -32,7 +32,7 @@ function messageBox(panel: Panel & { kind: 'message' }, answer: Answer): PanelVi
   const sign = make('span', { className: 'dialog__sign' }, icon(panel.sign));
   const title = make('h2', { className: 'dialog__title', textContent: panel.title, id: newId() });
   const text = make('p', { className: 'dialog__text', textContent: panel.message, id: newId() });
-  if (panel.detail) text.append(make('span', { className: 'desktop-detail', textContent: panel.detail }));
+  if (panel.detail) text.append(make('span', { className: 'desktop-detail' }, ...detailOf(panel.detail)));
   const buttons = panel.buttons.map((name, index) => {
     const button = make('button', { type: 'button', className: 'btn', textContent: name });
     if (index === panel.defaultButton) button.classList.add('btn--primary');
@@ -52,6 +52,16 @@ function messageBox(panel: Panel & { kind: 'message' }, answer: Answer): PanelVi
   });
   return { ...centred(element, box), takeKeyboard: () => focusIn(element, preferred) };
 }
+
+/** A line that is one code stands out from the rest: people copy it by hand. */
+const detailOf = (detail: string): Node[] =>
+  detail
+    .split(/^([A-Z\d]+(?:-[A-Z\d]+)+)$/m)
+    .map((part, index) =>
+      index % 2 === 1
+        ? make('strong', { className: 'code code--by-hand', textContent: part })
+        : new Text(part),
+    );
 
 function fileDialog(panel: Panel & { kind: 'file' }, answer: Answer): PanelView {
   const title = make('h2', { className: 'dialog__title', textContent: panel.title, id: newId() });

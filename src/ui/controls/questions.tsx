@@ -12,6 +12,7 @@ import {
 import { createPortal } from 'react-dom';
 import { Button } from './button.tsx';
 import { Icon } from './icon.tsx';
+import { FailureText } from './status.tsx';
 
 export interface Question {
   title: string;
@@ -157,7 +158,7 @@ export function QuestionHost() {
   };
   return (
     <Dialog key={question.number} {...question} onConfirm={answerWith(true)} onCancel={answerWith(false)}>
-      {question.text}
+      {typeof question.text === 'string' ? <FailureText text={question.text} /> : question.text}
     </Dialog>
   );
 }

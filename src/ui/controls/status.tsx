@@ -1,6 +1,7 @@
 /** What happened, and what is missing: the status line, and the sentence in place of rows. */
 
 import type { ReactNode } from 'react';
+import { splitFailure } from '../failures.ts';
 import { Icon, type IconName } from './icon.tsx';
 
 export type StatusState = 'idle' | 'loading' | 'saving' | 'saved' | 'error';
@@ -16,11 +17,28 @@ export interface StatusLineProps {
   message?: string;
 }
 
+/** A sentence, and below it, smaller, what a server or driver said in English. */
+export function FailureText({ text }: { text: string }) {
+  const [sentence, original] = splitFailure(text);
+  return (
+    <>
+      {sentence}
+      {original && (
+        <small className="original" lang="en">
+          {original}
+        </small>
+      )}
+    </>
+  );
+}
+
 /** Always in its place, empty or not, so that a new text is announced and nothing jumps. */
 export const StatusLine = ({ state = 'idle', message = '' }: StatusLineProps) => (
   <p className="status" role="status" data-status={state} title={message || undefined}>
     {message && <Sign state={state} />}
-    <span className="status__text">{message}</span>
+    <span className="status__text">
+      <FailureText text={message} />
+    </span>
   </p>
 );
 
@@ -34,6 +52,6 @@ interface EmptyProps {
 export const Empty = ({ children, icon, loading = false }: EmptyProps) => (
   <div className="empty" role="status">
     {loading ? <span className="spinner" /> : icon && <Icon name={icon} />}
-    <p>{children}</p>
+    <p>{typeof children === 'string' ? <FailureText text={children} /> : children}</p>
   </div>
 );

@@ -6,6 +6,7 @@ import { findLookupMatches, findSingleLookupMatch } from '../../shared/lookup.ts
 import { Empty } from '../controls/status.tsx';
 import { useFollowedRead } from './followed-read.ts';
 import type { Reply } from './replies.ts';
+import { describeFailure } from '../failures.ts';
 
 export interface List<Item> {
   items: readonly Item[];
@@ -32,7 +33,7 @@ export function useList<Item>(
     setState(({ items }) => ({
       items: reply.ok ? (reply.value ?? []) : items,
       isLoading: false,
-      message: reply.ok ? '' : reply.error || `تعذر قراءة ${records}`,
+      message: reply.ok ? '' : describeFailure(reply.error, `تعذر قراءة ${records}`),
     }));
   });
   const read = () => {

@@ -14,6 +14,7 @@ import { notifyDocumentSaved, offlineDeleteMessage, offlineSaveMessage } from '.
 import type { CellPlace } from '../entry-grid/entry-rows.ts';
 import type { Reply } from '../replies.ts';
 import { placeAfterDeletion, readPosition } from './places.ts';
+import { describeFailure } from '../../failures.ts';
 
 export interface DocumentTexts {
   /** "تعذر قراءة الفواتير" */
@@ -225,7 +226,8 @@ export function useDocument<Item, Form extends object>(
     update({ working: 'read' });
     const reply = await read(wanted);
     if (!reply) return;
-    if (!reply.ok) return update({ working: null, status: failed(reply.error || texts.readFailed) });
+    if (!reply.ok)
+      return update({ working: null, status: failed(describeFailure(reply.error, texts.readFailed)) });
     const { value, count = 0, position = count + 1 } = reply;
     const item = value?.[0] ?? null;
     place(item, position, count, item || !notFound ? status : failed(notFound));
@@ -297,7 +299,7 @@ export function useDocument<Item, Form extends object>(
     if (Object.values(target).some((value) => value !== undefined && value !== '')) return open(target);
     const reply = await read({});
     if (!reply) return;
-    if (!reply.ok) return update({ status: failed(reply.error || texts.readFailed) });
+    if (!reply.ok) return update({ status: failed(describeFailure(reply.error, texts.readFailed)) });
     const { count = 0 } = reply;
     if (latest.current.id === null) update({ count, position: count + 1, positionText: String(count + 1) });
   });
@@ -336,7 +338,7 @@ export function useDocument<Item, Form extends object>(
     update({ working: 'save', status: { state: 'saving', message: texts.saving ?? '' } });
     const reply = await given.current.save(form, id === null ? null : { id, number });
     if (!reply.ok || !reply.value) {
-      const message = reply.error || texts.saveFailed;
+      const message = describeFailure(reply.error, texts.saveFailed);
       return fail({ message, ...given.current.blame?.(message, latest.current.form) });
     }
 
@@ -367,7 +369,7 @@ export function useDocument<Item, Form extends object>(
     if (!(await ask({ ...texts.askToDelete, sign: 'delete', confirm: 'تأكيد الحذف' }))) return;
     update({ working: 'delete', status: { state: 'saving', message: texts.deleting ?? '' } });
     const reply = await given.current.remove({ id, number });
-    if (!reply.ok) return fail(reply.error || texts.deleteFailed);
+    if (!reply.ok) return fail(describeFailure(reply.error, texts.deleteFailed));
     const count = reply.value?.count ?? Math.max(0, latest.current.count - 1);
     const message = offlineDeleteMessage(reply.value, `تم حذف ${reply.value?.number || number}`.trim());
     const status: StatusLineProps = { state: 'saved', message };

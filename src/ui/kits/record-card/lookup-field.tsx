@@ -6,6 +6,7 @@ import { PickerInput } from '../../controls/picker-input.tsx';
 import type { Reply } from '../replies.ts';
 import type { TextField } from './record-card-window.tsx';
 import type { RecordCard } from './use-record-card.ts';
+import { describeFailure } from '../../failures.ts';
 
 interface LookupFieldProps<Form, Item> {
   card: Pick<RecordCard<never, Form>, 'form' | 'set' | 'setStatus'>;
@@ -34,7 +35,11 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
   const find = async () => {
     if (text === '') return;
     const reply = await list();
-    if (!reply.ok) return card.setStatus({ state: 'error', message: reply.error || `تعذر قراءة ${records}` });
+    if (!reply.ok)
+      return card.setStatus({
+        state: 'error',
+        message: describeFailure(reply.error, `تعذر قراءة ${records}`),
+      });
     const accessors = searched.map((field) => (item: Item) => item[field]);
     const items = (reply.value ?? []).filter((item) => !except?.(item));
     const matches = findLookupMatches(items, text, accessors);

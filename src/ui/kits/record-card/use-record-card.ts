@@ -6,6 +6,7 @@ import { findLookupMatches, findMeantMatch, isDigitsOnly } from '../../../shared
 import { cleanText, toLatinDigits } from '../../../shared/values.ts';
 import { askUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
+import { describeFailure } from '../../failures.ts';
 import { useFollowedRead } from '../followed-read.ts';
 import type { Reply } from '../replies.ts';
 import {
@@ -137,7 +138,8 @@ export function useRecordCard<Item extends Identified, Form extends object>(
       if (reply.ok && !latest.current.working) update(withFresh(latest.current, items, toForm));
       return;
     }
-    if (!reply.ok) return update({ status: failed(reply.error || `تعذر قراءة ${texts.records}`) });
+    if (!reply.ok)
+      return update({ status: failed(describeFailure(reply.error, `تعذر قراءة ${texts.records}`)) });
     isLoaded.current = true;
     const { form, untouched, working } = latest.current;
     if (working) return update({ items });
@@ -195,7 +197,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     const reply = await kind.save({ ...sent, id: before.id });
     const now = latest.current;
     if (!reply.ok || !reply.value) {
-      update({ working: null, status: failed(reply.error || `تعذر حفظ ${texts.record}`) });
+      update({ working: null, status: failed(describeFailure(reply.error, `تعذر حفظ ${texts.record}`)) });
       return readAgain(); // another desktop may have been first
     }
 
@@ -247,7 +249,9 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     update({ working: 'delete', status: { state: 'saving' } });
     const reply = await kind.remove(before.id);
     if (!reply.ok) {
-      const status = reply.nativeAlertShown ? {} : failed(reply.error || `تعذر حذف ${texts.record}`);
+      const status = reply.nativeAlertShown
+        ? {}
+        : failed(describeFailure(reply.error, `تعذر حذف ${texts.record}`));
       return update({ working: null, status });
     }
     const items = latest.current.items.filter((item) => item.id !== before.id);

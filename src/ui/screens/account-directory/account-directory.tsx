@@ -7,6 +7,7 @@ import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabula
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { askUser, tellUser } from '../../controls/questions.tsx';
+import { describeFailure } from '../../failures.ts';
 import { ContextMenu, type Point } from '../../kits/context-menu.tsx';
 import { DirectoryWindow } from '../../kits/directory/directory-window.tsx';
 import { Tree, useExpanded } from '../../kits/directory/tree.tsx';
@@ -86,7 +87,7 @@ export function AccountDirectory({ onClose }: ScreenProps) {
     const answer = await ask('deleteAccountCard', account.id);
     setDeleting(false);
     if (answer.ok) openFolder(null);
-    else await tellUser('تعذر حذف الحساب', answer.error || 'تعذر حذف الحساب', 'error');
+    else await tellUser('تعذر حذف الحساب', describeFailure(answer.error, 'تعذر حذف الحساب'), 'error');
   };
 
   const isOfParties = partyType === 'party-card';

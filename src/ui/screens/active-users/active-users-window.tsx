@@ -9,6 +9,7 @@ import { Button } from '../../controls/button.tsx';
 import { Code } from '../../controls/number.tsx';
 import { Empty, StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
 
 const REREAD_INTERVAL_MS = 15_000;
@@ -21,7 +22,7 @@ export default function ActiveUsersWindow({ onClose }: ScreenProps) {
 
   const load = async () => {
     const answer = await ask('listActiveUserSessions');
-    setMessage(answer.ok ? '' : answer.error || 'تعذر قراءة الجلسات الحالية');
+    setMessage(answer.ok ? '' : describeFailure(answer.error, 'تعذر قراءة الجلسات الحالية'));
     setSessions(answer.ok ? answer.sessions : []);
   };
   const reload = useEffectEvent(load);
@@ -35,7 +36,7 @@ export default function ActiveUsersWindow({ onClose }: ScreenProps) {
     setEndingId(id);
     const answer = await ask('disconnectUserSession', id);
     setEndingId(null);
-    if (!answer.ok) return setMessage(answer.error || 'تعذر إنهاء الجلسة');
+    if (!answer.ok) return setMessage(describeFailure(answer.error, 'تعذر إنهاء الجلسة'));
     if (!answer.isCurrent) return load();
     await bridge()
       .closeActiveDatabase?.()

@@ -1,7 +1,7 @@
 /** The signed-in user's own password and recovery code. */
 
 import './change-password.css';
-import { useId, useState, type FormEvent } from 'react';
+import { useId, useRef, useState, type FormEvent } from 'react';
 import { ask } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';
@@ -9,6 +9,7 @@ import { PasswordInput } from '../../controls/inputs.tsx';
 import { Code } from '../../controls/number.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
 
 export default function ChangePasswordWindow({ onClose }: ScreenProps) {
@@ -24,7 +25,12 @@ export default function ChangePasswordWindow({ onClose }: ScreenProps) {
   const [recoveryCode, setRecoveryCode] = useState('');
   const [copyNote, setCopyNote] = useState('');
   const isSaving = work === 'saving';
-  const refuse = (message: string) => setStatus({ state: 'error', message });
+  const form = useRef<HTMLFormElement>(null);
+  /** The text at fault is selected: typing replaces it. */
+  const refuse = (message: string, field: keyof typeof passwords = 'oldPassword') => {
+    setStatus({ state: 'error', message });
+    form.current?.querySelector<HTMLInputElement>(`[name="${field}"]`)?.select();
+  };
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -32,12 +38,13 @@ export default function ChangePasswordWindow({ onClose }: ScreenProps) {
     setStatus({});
     const { oldPassword, newPassword, newPasswordConfirmation } = passwords;
     if (newPassword === oldPassword)
-      return refuse('يجب أن تختلف كلمة المرور الجديدة عن كلمة المرور الحالية.');
-    if (newPassword !== newPasswordConfirmation) return refuse('تأكيد كلمة المرور الجديدة غير مطابق.');
+      return refuse('يجب أن تختلف كلمة المرور الجديدة عن كلمة المرور الحالية.', 'newPassword');
+    if (newPassword !== newPasswordConfirmation)
+      return refuse('تأكيد كلمة المرور الجديدة غير مطابق.', 'newPasswordConfirmation');
     setWork('saving');
     const answer = await ask('changePassword', passwords);
     if (answer.ok) return onClose();
-    refuse(answer.error || 'تعذر تغيير كلمة المرور.');
+    refuse(describeFailure(answer.error, 'تعذر تغيير كلمة المرور.'));
     setWork(null);
   };
 
@@ -48,7 +55,7 @@ export default function ChangePasswordWindow({ onClose }: ScreenProps) {
     const answer = await ask('rotatePasswordRecoveryCode', { currentPassword: passwords.oldPassword });
     setWork((now) => (now === 'issuing' ? null : now));
     if (answer.ok) setRecoveryCode(answer.recoveryCode ?? '');
-    else refuse(answer.error || 'تعذر إنشاء رمز استرداد جديد.');
+    else refuse(describeFailure(answer.error, 'تعذر إنشاء رمز استرداد جديد.'));
   };
 
   const copyCode = async () => {
@@ -61,6 +68,7 @@ export default function ChangePasswordWindow({ onClose }: ScreenProps) {
 
   const password = (name: keyof typeof passwords) => (
     <PasswordInput
+      name={name}
       sight={sight}
       shows="كلمات المرور"
       autoFocus={name === 'oldPassword'}
@@ -81,7 +89,7 @@ export default function ChangePasswordWindow({ onClose }: ScreenProps) {
     >
       <div className="window__body window__body--dialog" style={{ overflowY: 'auto' }}>
         <p className="soft">أدخل كلمة المرور الحالية ثم اختر كلمة مرور جديدة.</p>
-        <form className="form change-password" id={formId} onSubmit={(event) => void save(event)}>
+        <form className="form change-password" id={formId} ref={form} onSubmit={(event) => void save(event)}>
           <Field label="كلمة المرور الحالية">{password('oldPassword')}</Field>
           <Field label="كلمة المرور الجديدة">{password('newPassword')}</Field>
           <Field label="تأكيد كلمة المرور الجديدة">{password('newPasswordConfirmation')}</Field>
@@ -95,7 +103,7 @@ export default function ChangePasswordWindow({ onClose }: ScreenProps) {
           {recoveryCode && (
             <div className="toolbar">
               <output className="control change-password__code">
-                <Code>{recoveryCode}</Code>
+                <Code className="code--by-hand">{recoveryCode}</Code>
               </output>
               <Button onClick={() => void copyCode()}>نسخ</Button>
             </div>

@@ -28,26 +28,27 @@ test('a new password must be new, typed twice, and accepted; a refusal loses not
   });
 });
 
+const code = 'MORVANE-0A1B-2C3D-4E5F-6071-8293-A4B5';
+
 test('a recovery code stays on the screen until the window closes', async () => {
   let isRight = true;
   const { page } = await openPage(
     'change-password',
     {
       rotatePasswordRecoveryCode: () =>
-        isRight
-          ? { ok: true, recoveryCode: 'ABCD-EFGH' }
-          : { ok: false, error: 'كلمة المرور الحالية غير صحيحة.' },
+        isRight ? { ok: true, recoveryCode: code } : { ok: false, error: 'كلمة المرور الحالية غير صحيحة.' },
     },
     { width: 560, height: 560 },
   );
   const issue = page.getByRole('button', { name: 'إنشاء رمز استرداد جديد' });
   await issue.click();
-  await page.getByText('ABCD-EFGH').waitFor();
+  await page.getByText(code).waitFor();
   await page.getByRole('button', { name: 'نسخ' }).click();
   await page.getByText(/^(تم النسخ|تعذر النسخ)/).waitFor();
   isRight = false;
   await issue.click();
   await page.getByText('كلمة المرور الحالية غير صحيحة.').waitFor();
-  expect(await page.getByText('ABCD-EFGH').count()).toBe(1);
+  expect(await page.getByText(code).count()).toBe(1);
   expect(await findAccessibilityFaults(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/recovery-code.png` });
 });

@@ -15,6 +15,7 @@ import { Field } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { TextInput } from '../../controls/inputs.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { baseCurrencyOf, findNextCurrencyMatch } from './base-currency.ts';
 import { CREATE_FILES_WIZARD_STEPS, type StepId } from './wizard-steps.ts';
@@ -87,7 +88,7 @@ export default function CreateFilesWizard({ onClose }: ScreenProps) {
     const fail = (error: string) => setCreation({ ...noCreation, error });
     const server = await ask('initializeLocalSqlServer', undefined);
     if (!('state' in server) || server.state !== 'ready')
-      return fail(server.error || 'تعذر الاتصال بـ SQL Server Express المحلي');
+      return fail(describeFailure(server.error, 'تعذر الاتصال بـ SQL Server Express المحلي'));
     const answer = await ask('createCompany', {
       descriptiveName,
       adminUser: ADMINISTRATOR,
@@ -95,7 +96,7 @@ export default function CreateFilesWizard({ onClose }: ScreenProps) {
       adminPasswordCheck,
       currencyData,
     });
-    if (!answer.ok) return fail(answer.error || 'تعذر إنشاء قاعدة البيانات');
+    if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر إنشاء قاعدة البيانات'));
     setCreation({
       ...noCreation,
       percent: 100,

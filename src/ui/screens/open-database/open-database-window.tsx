@@ -11,6 +11,7 @@ import { Code } from '../../controls/number.tsx';
 import { Dialog } from '../../controls/questions.tsx';
 import { Empty } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
 import { useOnFocus } from '../../on-focus.ts';
 import type { ScreenProps } from '../../routes.ts';
 
@@ -71,7 +72,7 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
     setDeletion({ company, isRunning: true });
     const answer = await ask('deleteCompany', company.database);
     if (!answer.ok) {
-      const error = answer.error || 'تعذر حذف قاعدة البيانات';
+      const error = describeFailure(answer.error, 'تعذر حذف قاعدة البيانات');
       return setDeletion((shown) => shown && { company, error });
     }
     latest.current += 1;

@@ -13,6 +13,7 @@ import { InlineSelect } from '../../controls/selects.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { loadCurrencyOptions } from '../../documents.ts';
+import { describeFailure } from '../../failures.ts';
 import { fieldsOf, keepTyped } from '../../kits/record-card/records.ts';
 import '../../kits/record-card/record-card.css';
 import type { ScreenProps } from '../../routes.ts';
@@ -64,7 +65,10 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
     setStatus({ state: 'saving' });
     const answer = await ask('savePartyCardDetails', { accountId: account.accountId, ...form });
     if (!answer.ok)
-      return setStatus({ state: 'error', message: answer.error || 'تعذر حفظ بطاقة الزبون/المورد' });
+      return setStatus({
+        state: 'error',
+        message: describeFailure(answer.error, 'تعذر حفظ بطاقة الزبون/المورد'),
+      });
     take(answer.party, form);
     setStatus({ state: 'saved', message: 'تم حفظ بطاقة الزبون/المورد' });
   };
@@ -80,7 +84,10 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
     setStatus({ state: 'saving' });
     const answer = await ask('deletePartyCardDetails', accountId);
     if (!answer.ok)
-      return setStatus({ state: 'error', message: answer.error || 'تعذر إلغاء صفة الزبون/المورد' });
+      return setStatus({
+        state: 'error',
+        message: describeFailure(answer.error, 'تعذر إلغاء صفة الزبون/المورد'),
+      });
     setStatus({ state: 'saved', message: 'تم إلغاء صفة الزبون/المورد مع إبقاء الحساب وبياناته' });
     setTimeout(onClose, FAREWELL_MS);
   };

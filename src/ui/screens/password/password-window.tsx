@@ -1,6 +1,6 @@
 /** Signs a user in to a company file, or gives him a new password for his recovery code. */
 
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { CompanyFile } from '../../../contract/records.ts';
 import { SAMPLE_COMPANY_FILES } from '../../../shared/company-files.ts';
 import { ask, bridge } from '../../bridge.ts';
@@ -11,6 +11,7 @@ import { Icon } from '../../controls/icon.tsx';
 import { PasswordInput, TextInput } from '../../controls/inputs.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
 import { useOnFocus } from '../../on-focus.ts';
 import type { ScreenProps } from '../../routes.ts';
 
@@ -44,26 +45,37 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
   }, [isLeaving, onClose]);
 
   const leave = () => setLeaving(true);
-  const refuse = (message: string) => setStatus({ state: 'error', message });
+  const fields = useRef<HTMLDivElement>(null);
+  /** The text at fault is selected: typing replaces it. */
+  const refuse = (message: string, field: 'username' | 'password' | keyof typeof noRecovery) => {
+    setStatus({ state: 'error', message });
+    fields.current?.querySelector<HTMLInputElement>(`[name="${field}"]`)?.select();
+  };
 
   const signIn = async () => {
     setBusy(true);
     setStatus({});
     const answer = await ask('verifyPassword', { database: company, username, password });
     if (answer.ok) return leave();
-    refuse(answer.error || 'اسم المستخدم أو كلمة المرور غير صحيحة');
+    refuse(
+      answer.error
+        ? describeFailure(answer.error, 'تعذر فتح الملف')
+        : 'اسم المستخدم أو كلمة المرور غير صحيحة',
+      'password',
+    );
     setBusy(false);
   };
 
   const recover = async () => {
     setStatus({});
-    if (!username.trim() || !recovery.recoveryCode.trim()) return refuse('أدخل اسم المستخدم ورمز الاسترداد.');
+    if (!username.trim() || !recovery.recoveryCode.trim())
+      return refuse('أدخل اسم المستخدم ورمز الاسترداد.', username.trim() ? 'recoveryCode' : 'username');
     if (recovery.newPassword !== recovery.newPasswordConfirmation)
-      return refuse('تأكيد كلمة المرور الجديدة غير مطابق.');
+      return refuse('تأكيد كلمة المرور الجديدة غير مطابق.', 'newPasswordConfirmation');
     setBusy(true);
     const answer = await ask('recoverPassword', { database: company, username, ...recovery });
     setBusy(false);
-    if (!answer.ok) return refuse(answer.error || 'تعذر استعادة كلمة المرور.');
+    if (!answer.ok) return refuse(describeFailure(answer.error, 'تعذر استعادة كلمة المرور.'), 'recoveryCode');
     setPassword(recovery.newPassword);
     setRecoveryFields(noRecovery);
     setRecovery(false);
@@ -80,6 +92,7 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
   });
 
   const recoveryField = (name: keyof typeof noRecovery) => ({
+    name,
     value: recovery[name],
     onChange: ({ target }: { target: { value: string } }) =>
       setRecoveryFields((fields) => ({ ...fields, [name]: target.value })),
@@ -100,7 +113,7 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
             ? 'أدخل رمز الاسترداد ثم اختر كلمة مرور جديدة. ويمكن تركها فارغة.'
             : 'يرجى إدخال اسم المستخدم وكلمة المرور لفتح الملف'}
         </p>
-        <div className="form">
+        <div className="form" ref={fields}>
           <div className="field">
             <span className="field__label">قاعدة البيانات</span>
             <span className="chip" style={{ maxInlineSize: '100%' }} title={company.name}>
@@ -110,6 +123,7 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
           </div>
           <Field label="اسم المستخدم">
             <TextInput
+              name="username"
               value={username}
               placeholder="مدير"
               onChange={({ target }) => setUsername(target.value)}
@@ -139,6 +153,7 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
           ) : (
             <Field label="كلمة المرور">
               <PasswordInput
+                name="password"
                 autoFocus
                 sight={sight}
                 disabled={isLeaving}

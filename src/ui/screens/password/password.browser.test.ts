@@ -29,6 +29,10 @@ test('a forgotten password is replaced, and the new one signs in', async () => {
   await page.keyboard.press('Enter');
   await says('اسم المستخدم أو كلمة المرور غير صحيحة');
   expect(await page.getByRole('textbox', { name: 'كلمة المرور' }).inputValue()).toBe('guess');
+  await page.keyboard.type('another'); // in place of the first
+  expect(await page.getByRole('textbox', { name: 'كلمة المرور' }).inputValue()).toBe('another');
+  await page.keyboard.press('Tab');
+  expect(await page.evaluate(() => document.activeElement!.textContent)).toBe('نسيت كلمة المرور؟');
 
   await page.getByRole('button', { name: 'نسيت كلمة المرور؟' }).click();
   await page.keyboard.press('Enter');

@@ -10,6 +10,7 @@ import { PasswordInput, TextInput } from '../../controls/inputs.tsx';
 import { AppSelect } from '../../controls/selects.tsx';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
 import {
   canConnect,
@@ -20,6 +21,8 @@ import {
 } from './connection-form.ts';
 
 type Shown = Partial<SqlServerStatus> & Pick<SqlServerStatus, 'state'>;
+
+const CONNECTION_FAILED = 'تعذر الاتصال بـ SQL Server Express';
 
 export default function SqlServerConnectionWindow({ onClose }: ScreenProps) {
   const formId = useId();
@@ -33,8 +36,9 @@ export default function SqlServerConnectionWindow({ onClose }: ScreenProps) {
   const change = (changes: Partial<ConnectionForm>) => setForm((before) => ({ ...before, ...changes }));
 
   const apply = (answer: SqlServerStatus | { ok: false; error?: string }, fallback: string) => {
-    if (!('state' in answer)) return setStatus({ state: 'error', error: answer.error || fallback });
-    setStatus(answer);
+    if (!('state' in answer))
+      return setStatus({ state: 'error', error: describeFailure(answer.error, fallback) });
+    setStatus({ ...answer, error: answer.error && describeFailure(answer.error, CONNECTION_FAILED) });
     setForm((before) => fillFromStatus(before, answer));
   };
 
@@ -52,8 +56,9 @@ export default function SqlServerConnectionWindow({ onClose }: ScreenProps) {
     setConnecting(true);
     const answer = await ask('initializeLocalSqlServer', { ...form, database: 'MorConfig' });
     setConnecting(false);
-    apply(answer, 'تعذر الاتصال بـ SQL Server Express');
+    apply(answer, CONNECTION_FAILED);
     if ('state' in answer && answer.state === 'ready') goOn.current?.focus();
+    else if (document.activeElement instanceof HTMLInputElement) document.activeElement.select();
   };
 
   const openCompanies = async () => {

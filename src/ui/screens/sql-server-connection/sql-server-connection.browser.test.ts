@@ -39,9 +39,13 @@ test('settings that are refused stay as typed, and a connection leads on', async
   await page.getByLabel('كلمة المرور', { exact: true }).fill('secret');
   await page.keyboard.press('Enter');
   await page.getByText('SQL Server user is invalid').waitFor();
+  expect(await page.getByRole('status').innerText()).toBe(
+    'تعذر الاتصال بـ SQL Server Express\nSQL Server user is invalid',
+  );
   expect(await page.getByLabel('اسم المستخدم').inputValue()).toBe('sa;');
   expect(await page.getByLabel('كلمة المرور', { exact: true }).inputValue()).toBe('secret');
   expect(await findAccessibilityFaults(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/connection.png` });
 
   await page.getByLabel('اسم المستخدم').fill('sa');
   await page.keyboard.press('Enter');

@@ -13,6 +13,7 @@ import { PasswordInput, TextInput } from '../../controls/inputs.tsx';
 import { Code } from '../../controls/number.tsx';
 import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { findPasswordFault, findUserFault, newUserForm, storedFieldsOf, userFormOf } from './user-form.ts';
 
@@ -59,7 +60,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     const answer = await ask('listUsers');
     setLoading(false);
     if (!answer.ok) {
-      refuse(answer.error || 'تعذر قراءة المستخدمين');
+      refuse(describeFailure(answer.error, 'تعذر قراءة المستخدمين'));
       return setUsers([]);
     }
     setUsers(answer.users);
@@ -86,7 +87,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     setSaving(true);
     const answer = await (isNew ? ask('createUser', form) : ask('updateUser', form));
     setSaving(false);
-    if (!answer.ok) return refuse(answer.error || 'تعذر حفظ المستخدم');
+    if (!answer.ok) return refuse(describeFailure(answer.error, 'تعذر حفظ المستخدم'));
     if (isNew) setForm(userFormOf(answer.user));
     setStatus({
       state: 'saved',
@@ -104,7 +105,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     const { id, username } = selected;
     const answer = await ask('resetUserPassword', { id, username, password: form.password });
     setSaving(false);
-    if (!answer.ok) return refuse(answer.error || 'تعذر إعادة تعيين كلمة المرور');
+    if (!answer.ok) return refuse(describeFailure(answer.error, 'تعذر إعادة تعيين كلمة المرور'));
     setForm((shown) => ({ ...shown, password: '', passwordConfirmation: '' }));
     setPasswordOpen(false);
     setStatus({ state: 'saved', message: 'تم تعيين كلمة المرور وإنهاء الجلسات الأخرى' });

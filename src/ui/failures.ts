@@ -1,0 +1,16 @@
+/** Failures as the user reads them: services speak Arabic, servers and drivers don't. */
+
+const ARABIC = /\p{Script=Arabic}/u;
+
+/** What went wrong, else the sentence. An English text stands below the sentence: `FailureText` shows both. */
+export function describeFailure(error: string | undefined, sentence: string): string {
+  if (!error) return sentence;
+  return ARABIC.test(error) ? error : `${sentence}\n${error}`;
+}
+
+/** The sentence, and what a server or driver said of it in English. */
+export function splitFailure(text: string): [sentence: string, original: string] {
+  const [sentence = '', ...lines] = text.split('\n');
+  const original = lines.join(' ').trim();
+  return ARABIC.test(original) ? [text, ''] : [sentence, original];
+}
