@@ -1,7 +1,18 @@
 /** Whatever happens to the process or its disk, a committed transaction stays and an open one leaves no trace. */
-import { openSync, readdirSync, rmSync, statSync, writeSync, closeSync } from 'node:fs';
+import {
+  closeSync,
+  cpSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Connection } from 'tedious';
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { newTestFolder } from './testing.ts';
 import { buildPrograms, startProcess, type ServerProcess } from './tests/process.ts';
@@ -147,6 +158,80 @@ it('refuses what a full disk cannot hold, and goes on', async () => {
   ).toEqual([String(id)]);
 }, 60_000);
 
+function spoil(name: string, at: number, length: number): void {
+  const file = openSync(join(folder, name), 'r+');
+  writeSync(file, Buffer.alloc(length, 0x5a), 0, length, at);
+  closeSync(file);
+}
+
+/** A server that is killed before its log is carried over, with three commits in it. */
+async function leaveLog(): Promise<void> {
+  server = await startProcess(program, folder);
+  await run(await openConnection(server.config()), 'CREATE DATABASE books');
+  const books = await openConnection(server.config('books'));
+  await run(books, 'CREATE TABLE notes (id INT NOT NULL)');
+  for (const id of [1, 2, 3]) await run(books, `INSERT INTO notes VALUES (${id})`);
+  await server.kill();
+}
+
+const countNotes = async (): Promise<string[]> =>
+  run(await openConnection(server!.config('books')), 'SELECT COUNT(*) FROM notes');
+
+it.each([
+  { file: 'master.mdf', at: 0 },
+  { file: 'master.mdf-wal', at: 0 },
+  { file: 'master.mdf-wal', at: 32 + 24 + 100 },
+])('says what to do about a damaged $file, and finds the databases again: $at', async ({ file, at }) => {
+  await leaveLog();
+  if (file === 'master.mdf') rmSync(join(folder, 'master.mdf-wal'));
+  spoil(file, at, 100);
+  await expect(startProcess(program, folder)).rejects.toThrow(
+    /ended with 12: .*master\.mdf.* is damaged .*Move both to another folder/s,
+  );
+  for (const moved of ['master.mdf', 'master.mdf-wal']) rmSync(join(folder, moved), { force: true });
+  server = await startProcess(program, folder);
+  expect(await countNotes()).toEqual(['3']);
+});
+
+it('names a damaged log rather than forget what was committed', async () => {
+  await leaveLog();
+  const sound = readFileSync(join(folder, 'books.mdf-wal'));
+  spoil('books.mdf-wal', 32 + 24 + 100, 100);
+  writeFileSync(join(folder, 'local.key'), '');
+  server = await startProcess(program, folder);
+  const numbers: number[] = [];
+  const refused = new Connection(server.config('books'));
+  refused.on('errorMessage', ({ number }: { number: number }) => numbers.push(number));
+  await new Promise<void>((resolve) => refused.connect(() => resolve()));
+  expect(numbers).toEqual([5172, 945, 4060, 18456]);
+
+  writeFileSync(join(folder, 'books.mdf-wal'), sound);
+  expect(await countNotes()).toEqual(['3']);
+});
+
+it('works with the files of its own folder when that was copied', async () => {
+  await leaveLog();
+  const copy = newTestFolder(tmpdir(), 'sql-copy');
+  cpSync(folder, copy, { recursive: true, filter: (path) => !path.endsWith('.sock') });
+  const original = await startProcess(program, folder);
+  server = await startProcess(program, copy);
+  await run(await openConnection(server.config('books')), 'INSERT INTO notes VALUES (4)');
+  expect(await countNotes()).toEqual(['4']);
+  await server.kill();
+  server = original;
+  expect(await countNotes()).toEqual(['3']);
+  rmSync(copy, { recursive: true });
+});
+
+it('goes on where its messages can not be written', async () => {
+  server = await startProcess(program, folder, { errors: openSync('/dev/full', 'w') });
+  await run(await openConnection(server.config()), 'CREATE DATABASE books');
+  rmSync(join(folder, 'books.mdf'));
+  for (let i = 0; i < 2; i++)
+    await expect(openConnection(server.config('books'))).rejects.toThrow('Login failed');
+  await run(await openConnection(server.config()), 'SELECT 1');
+});
+
 it('names a damaged database and serves the others', async () => {
   server = await startProcess(program, folder);
   const master = await openConnection(server.config());
@@ -164,11 +249,6 @@ it('names a damaged database and serves the others', async () => {
   expect(await server.kill('SIGTERM')).toBe(0);
   expect(readdirSync(folder).filter((name) => name.endsWith('-wal'))).toEqual([]);
 
-  const spoil = (name: string, at: number, length: number): void => {
-    const file = openSync(join(folder, name), 'r+');
-    writeSync(file, Buffer.alloc(length, 0x5a), 0, length, at);
-    closeSync(file);
-  };
   spoil('torn.mdf', 0, 4096);
   const { size } = statSync(join(folder, 'worn.mdf'));
   spoil('worn.mdf', Math.floor(size / 2 / 4096) * 4096, 40_960);

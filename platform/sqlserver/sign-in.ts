@@ -51,9 +51,11 @@ export function newSignIn(server: Server, localKey: string): SignIn {
         : await logins.isRight(user, password);
     if (!right) throw failed();
     const name = wanted || 'master';
-    const database = openFor(server, user, name);
+    const causes: SqlError[] = [];
+    const database = openFor(server, user, name, causes);
     if (!database) {
       throw failed(
+        ...causes,
         new SqlError(4060, `Cannot open database "${name}" requested by the login. The login failed.`, 11),
       );
     }
@@ -61,7 +63,13 @@ export function newSignIn(server: Server, localKey: string): SignIn {
   };
 }
 
-function openFor({ databases, sessions }: Server, user: string, name: string): OpenDatabase | null {
+/** `causes` takes what stands in the way of a database that exists. */
+function openFor(
+  { databases, sessions }: Server,
+  user: string,
+  name: string,
+  causes: SqlError[],
+): OpenDatabase | null {
   if (!databases.mayUse(user, name)) return null;
   const row = databases.row(name);
   const used = row && [...sessions.values()].some((session) => session.database.name === row.name);
@@ -69,7 +77,8 @@ function openFor({ databases, sessions }: Server, user: string, name: string): O
   try {
     return databases.find(name);
   } catch (error) {
-    if (error instanceof SqlError) return null;
-    throw error;
+    if (!(error instanceof SqlError)) throw error;
+    causes.push(error);
+    return null;
   }
 }

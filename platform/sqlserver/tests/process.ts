@@ -41,22 +41,26 @@ export interface ServerProcess {
   kill(signal?: NodeJS.Signals): Promise<number | null>;
 }
 
-/** `largestFile`: bytes after which every write to a file fails, as on a full disk. */
+/** `largestFile`: bytes after which every write to a file fails, as on a full disk. `errors`: where it writes its own. */
 export function startProcess(
   program: string,
   folder: string,
-  { largestFile = 0, environment = {} }: { largestFile?: number; environment?: NodeJS.ProcessEnv } = {},
+  {
+    largestFile = 0,
+    environment = {},
+    errors: log = 'pipe',
+  }: { largestFile?: number; environment?: NodeJS.ProcessEnv; errors?: number | 'pipe' } = {},
 ): Promise<ServerProcess> {
   const command = largestFile
     ? ['sh', '-c', `ulimit -f ${Math.ceil(largestFile / 512)} && exec "$0" "$1"`, process.execPath, program]
     : [process.execPath, program];
   const child = spawn(command[0]!, command.slice(1), {
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', log],
     env: { ...process.env, MSSQL_TCP_PORT: '0', MSSQL_DATA_DIR: folder, ...environment },
   });
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
   let errors = '';
-  child.stderr!.on('data', (chunk: Buffer) => (errors += String(chunk)));
+  child.stderr?.on('data', (chunk: Buffer) => (errors += String(chunk)));
   return new Promise((resolve, reject) => {
     child.once('exit', (code) => reject(new Error(`The server ended with ${code}: ${errors}`)));
     child.stdout!.on('data', (chunk: Buffer) => {

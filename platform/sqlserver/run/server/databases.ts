@@ -2,15 +2,18 @@
  * The databases of one data folder: `<name>.mdf` is the SQLite file of each, and master knows them all. What a
  * crash left half-made or half-dropped is cleared away at the next start.
  */
-import { existsSync, rmSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import type Sqlite from 'better-sqlite3';
 import { sameName } from '../../check/catalogue.ts';
 import type { OpenDatabase } from '../../context.ts';
+import { localLogin } from '../../place.ts';
+import { StartError } from '../../start-failures.ts';
 import { SqlError } from '../../types.ts';
 import { createStorage, openCatalogue } from '../storage.ts';
-import { sqliteFailure } from './failures.ts';
+import { isDamagedFile, sqliteFailure } from './failures.ts';
 import { fileNameOf, makeLasting, openFile } from './files.ts';
+import { isLogDamaged } from './log-damage.ts';
 import { openLogins, type Logins } from './logins.ts';
 import { registerServer } from './sql.ts';
 
@@ -29,20 +32,43 @@ export interface DatabaseRow {
 const systemDatabases = ['master', 'tempdb', 'model', 'msdb'];
 const firstUserId = 5;
 
-export type Databases = ReturnType<typeof openDatabases>;
+export type Databases = ReturnType<typeof open>;
+
+/** Fails with words for the user where the register of all databases is damaged. */
+export function openDatabases(folder: string): Databases {
+  try {
+    return open(resolve(folder));
+  } catch (error) {
+    if (!isDamagedFile(error)) throw error;
+    const path = join(folder, 'master.mdf');
+    throw new StartError(
+      'damagedMaster',
+      `${path} or its log ${path}-wal is damaged (${(error as Error).message}). Move both to another folder: the next start makes new ones and takes in every database of this folder.`,
+    );
+  }
+}
+
+/** Opens a file of which no committed transaction is missing. */
+function openSound(path: string, mustExist = true): Sqlite.Database {
+  if (isLogDamaged(`${path}-wal`)) {
+    throw Object.assign(new Error(`${path}-wal is damaged`), { code: 'SQLITE_CORRUPT' });
+  }
+  return openFile(path, mustExist);
+}
 
 function removeDatabaseFiles(path: string): void {
   for (const ending of ['', '-wal', '-shm']) rmSync(path + ending, { force: true });
 }
 
-export function openDatabases(folder: string) {
+function open(folder: string) {
   const open = new Map<string, OpenDatabase>();
   const damaged = new Set<string>();
   let openings = 0;
 
   const masterPath = join(folder, 'master.mdf');
   // SQL functions look things up here while a statement of master's own connection runs.
-  const register = openFile(masterPath, false);
+  const isNew = !existsSync(masterPath);
+  const register = openSound(masterPath, false);
   createStorage(register);
   register.exec(
     `create table if not exists "$databases" (
@@ -50,12 +76,23 @@ export function openDatabases(folder: string) {
        logical text not null, owner text not null, state text not null, access text not null)`,
   );
   const logins: Logins = openLogins(register);
-  const rows = register
-    .prepare<[], DatabaseRow>('select * from "$databases" order by id')
-    .safeIntegers(false);
-  const byName = register
+  const all = register.prepare<[], DatabaseRow>('select * from "$databases" order by id').safeIntegers(false);
+  const one = register
     .prepare<[string], DatabaseRow>('select * from "$databases" where name = ?')
     .safeIntegers(false);
+  // Files of this folder are kept by their names alone: a copied folder works with its own.
+  const placed = (row: DatabaseRow): DatabaseRow => ({ ...row, path: resolve(folder, row.path) });
+  const rows = { all: () => all.all().map(placed) };
+  const byName = {
+    get(name: string): DatabaseRow | undefined {
+      const row = one.get(name);
+      return row && placed(row);
+    },
+  };
+  const insert = register.prepare(
+    `insert into "$databases" (id, name, path, logical, owner, state, access)
+     values (?, ?, ?, ?, ?, ?, 'multi_user')`,
+  );
   const setState = register.prepare('update "$databases" set state = ? where name = ?');
   const forget = register.prepare('delete from "$databases" where name = ?');
 
@@ -103,7 +140,7 @@ export function openDatabases(folder: string) {
       const row = self.row(name);
       if (!row) return null;
       try {
-        const sqlite = openFile(row.path);
+        const sqlite = openSound(row.path);
         try {
           const database = keep(row.id, row.name, row.path, sqlite);
           damaged.delete(row.name);
@@ -120,6 +157,8 @@ export function openDatabases(folder: string) {
         throw new SqlError(
           945,
           `Database '${row.name}' cannot be opened due to inaccessible files or insufficient memory or disk space. See the SQL Server errorlog for details.`,
+          16,
+          [openingFailure(error, row)],
         );
       }
     },
@@ -159,12 +198,8 @@ export function openDatabases(folder: string) {
           `Directory lookup for the file "${path}" failed with the operating system error 2(The system cannot find the path specified.).`,
         );
       }
-      register
-        .prepare(
-          `insert into "$databases" (id, name, path, logical, owner, state, access)
-           values (?, ?, ?, ?, ?, 'making', 'multi_user')`,
-        )
-        .run(nextId(), name, path, logical, owner);
+      const isHere = realpathSync(dirname(path)) === realpathSync(folder);
+      insert.run(nextId(), name, isHere ? basename(path) : path, logical, owner, 'making');
     },
 
     confirm(name: string): void {
@@ -238,6 +273,46 @@ export function openDatabases(folder: string) {
     return database;
   }
 
+  /** Older registers hold whole paths, and a copied or moved one those of the folder where it was. */
+  function takeOverPlaces(): void {
+    const move = register.prepare('update "$databases" set path = ? where id = ?');
+    for (const { id, path } of all.all().filter((row) => isAbsolute(row.path))) {
+      const isOfServer = existsSync(join(dirname(path), 'master.mdf'));
+      const hasMoved = !existsSync(path) && existsSync(join(folder, basename(path)));
+      if (isOfServer || hasMoved) move.run(basename(path), id);
+    }
+  }
+
+  /** The files tell what they are: a damaged register can be moved away without losing a database. */
+  function takeInFiles(): void {
+    for (const file of readdirSync(folder).filter((name) => /(?<!^master)\.mdf$/.test(name))) {
+      const name = basename(file, '.mdf');
+      try {
+        const sqlite = openFile(join(folder, file));
+        try {
+          const found = sqlite.prepare<[], { logical: string }>('select logical from "$file"').get();
+          const logical = found?.logical ?? name;
+          insert.run(
+            nextId(),
+            fileNameOf(logical) === name ? logical : name,
+            file,
+            logical,
+            localLogin,
+            'online',
+          );
+        } finally {
+          sqlite.close();
+        }
+      } catch (error) {
+        console.error(
+          `${join(folder, file)} is left alone: ${error instanceof Error ? error.message : error}`,
+        );
+      }
+    }
+  }
+
+  takeOverPlaces();
+  if (isNew) takeInFiles();
   for (const row of rows.all()) {
     if (row.state === 'online') continue;
     removeDatabaseFiles(row.path);
@@ -245,4 +320,16 @@ export function openDatabases(folder: string) {
   }
   keep(1, 'master', masterPath, openFile(masterPath));
   return self;
+}
+
+/** Which file is to blame. */
+function openingFailure(error: unknown, { path }: DatabaseRow): SqlError {
+  if (!existsSync(path)) {
+    const reason = 'Operating system error 2: "2(The system cannot find the file specified.)".';
+    return new SqlError(5120, `Unable to open the physical file "${path}". ${reason}`);
+  }
+  const failure = sqliteFailure(error, path);
+  if (!isDamagedFile(error)) return failure as SqlError;
+  const file = isLogDamaged(`${path}-wal`) ? `${path}-wal` : path;
+  return new SqlError(5172, `The header for file '${file}' is not a valid database file header.`);
 }
