@@ -7,7 +7,7 @@ import { makeOwnFolder } from './place.ts';
 import { openServer } from './server.ts';
 import { newSignIn, prepareLogins, readLocalKey } from './sign-in.ts';
 import { listenInFolder } from './socket.ts';
-import { StartError } from './start-failures.ts';
+import { isFullDisk, StartError } from './start-failures.ts';
 import { serveConnection } from './wire/connection.ts';
 
 export interface ServerOptions {
@@ -35,8 +35,9 @@ function lockFolder(folder: string): Sqlite.Database {
   const lock = new Sqlite(join(folder, 'server.lock'), { timeout: 0 });
   try {
     lock.exec('begin exclusive');
-  } catch {
+  } catch (error) {
     lock.close();
+    if (isFullDisk(error)) throw error;
     throw new StartError('inUse', `The folder ${folder} is in use by another server.`);
   }
   return lock;

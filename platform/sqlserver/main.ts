@@ -5,8 +5,7 @@
  */
 import { folderFrom, readServerNote } from './place.ts';
 import { startServer, type ListeningServer } from './listen.ts';
-import { startFailureOf } from './run/server/failures.ts';
-import { startFailures } from './start-failures.ts';
+import { startFailureOf, startFailures } from './start-failures.ts';
 
 const { env } = process;
 // Books and keys are for their owner alone, wherever the folder lies.

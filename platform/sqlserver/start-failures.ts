@@ -18,3 +18,26 @@ export class StartError extends Error {
     this.reason = reason;
   }
 }
+
+export const codeOf = (error: unknown): string =>
+  error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : '';
+
+/** The log's index of a database is made anew at its first use, and takes the first room that is missing. */
+const fullDiskCodes = new Set([
+  'SQLITE_FULL',
+  'SQLITE_IOERR_WRITE',
+  'SQLITE_IOERR_SHMSIZE',
+  'ENOSPC',
+  'EDQUOT',
+]);
+export const isFullDisk = (error: unknown): boolean => fullDiskCodes.has(codeOf(error));
+
+export function startFailureOf(error: unknown): StartError {
+  if (error instanceof StartError) return error;
+  const text = error instanceof Error ? error.message : String(error);
+  if (codeOf(error) === 'EADDRINUSE')
+    return new StartError('inUse', 'The port is in use by another program.');
+  return isFullDisk(error)
+    ? new StartError('fullDisk', `The disk is full: ${text}`)
+    : new StartError(null, text);
+}

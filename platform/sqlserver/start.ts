@@ -17,7 +17,7 @@ import {
   type LocalCredentials,
 } from './place.ts';
 import { reachServer } from './socket.ts';
-import { StartError, startFailures, type StartFailure } from './start-failures.ts';
+import { StartError, startFailureOf, startFailures, type StartFailure } from './start-failures.ts';
 
 export interface LocalServerOptions {
   /** As the settings hold them; `user` is empty with Windows authentication. */
@@ -70,11 +70,15 @@ export async function startLocalServer(
 
   const folder = environment['MSSQL_DATA_DIR'] || join(options.userData, 'sql-server');
   environment['MSSQL_DATA_DIR'] = folder;
-  makeOwnFolder(folder);
   const server = { program: join(options.programs, 'sqlserver.js'), folder, environment };
-  await replaceOlder(server);
-  const connection = hold(await reach(server));
-  void keepRunning(server, connection);
+  try {
+    makeOwnFolder(folder);
+    await replaceOlder(server);
+    const connection = hold(await reach(server));
+    void keepRunning(server, connection);
+  } catch (error) {
+    throw startFailureOf(error);
+  }
   return () => localCredentials(folder);
 }
 

@@ -1,6 +1,7 @@
 /** Connects the program to its SQL Server, and starts the local one where this computer can't have another. */
 import type { LocalCredentials } from '../../platform/sqlserver/place.ts';
 import { startLocalServer } from '../../platform/sqlserver/start.ts';
+import { StartError, type StartFailure } from '../../platform/sqlserver/start-failures.ts';
 import type { SqlServerSettings, SqlServerStatus } from '../contract/sql-server.ts';
 import {
   getLocalSqlServerStatus,
@@ -42,7 +43,7 @@ async function connect(start: RuntimeStart): Promise<SqlServerStatus> {
     credentials =
       settings && (await startLocalServer({ ...settings, ...places(), environment: process.env }));
   } catch (error) {
-    state.startupError = (error as Error).message;
+    state.startupError = describeStartFailure(error as Error);
     return getSqlServerStatus();
   }
   const status = await initializeLocalSqlServerRuntime(start);
@@ -54,6 +55,19 @@ async function connect(start: RuntimeStart): Promise<SqlServerStatus> {
   // What this desktop keeps belongs to a server, so it is recalled when that is known.
   if (!session.activeDatabase) hydrateRuntimeCache();
   return status;
+}
+
+const startFailures: Record<StartFailure, string> = {
+  inUse: 'يستخدم برنامج آخر مجلد بيانات الخادم المحلي. أغلقه ثم أعد المحاولة.',
+  fullDisk: 'امتلأ القرص، فلم يبدأ الخادم المحلي. أفرغ مساحة عليه ثم أعد المحاولة.',
+  damagedMaster:
+    'ملف الخادم المحلي master.mdf تالف. انقله مع master.mdf-wal إلى مجلد آخر ثم أعد المحاولة، وتبقى ملفات الشركات كما هي.',
+};
+
+/** The server's own text stands below, with the place of the file. */
+function describeStartFailure(error: Error): string {
+  const reason = error instanceof StartError && error.reason;
+  return `${reason ? startFailures[reason] : 'تعذر تشغيل الخادم المحلي.'}\n${error.message}`;
 }
 
 let connectedTo = '';

@@ -70,7 +70,25 @@ const openSocket = (path: string): Promise<Socket> =>
   });
 
 interface DriverConnection extends WatchedConnection {
-  once(event: 'connect', listener: () => void): unknown;
+  once(event: 'connect', listener: (error?: Error) => void): unknown;
+  on(event: 'errorMessage', listener: (told: ServerMessage) => void): unknown;
+  off(event: 'errorMessage', listener: (told: ServerMessage) => void): unknown;
+}
+
+interface ServerMessage {
+  number: number;
+  message: string;
+}
+
+/** Of a refused login the driver keeps the last sentence alone, without the server's numbers. */
+function keepRefusal(connection: DriverConnection): void {
+  const precedingErrors: ServerMessage[] = [];
+  const hear = ({ number, message }: ServerMessage): void => void precedingErrors.push({ number, message });
+  connection.on('errorMessage', hear);
+  connection.once('connect', (error) => {
+    connection.off('errorMessage', hear);
+    if (error) Object.assign(error, { precedingErrors });
+  });
 }
 
 export function driverConfiguration(configuration: SqlServerConfiguration): sql.config {
@@ -96,12 +114,14 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
     options: { ...shared.options, ...own?.options },
     server: address.host,
     ...(port && { port }),
-    beforeConnect: (connection: DriverConnection) =>
+    beforeConnect(connection: DriverConnection) {
+      keepRefusal(connection);
       connection.once('connect', () => {
         // Or a statement of several packets waits 40 ms before its second one, for an acknowledgement of the first.
         connection.socket?.setNoDelay(true);
         watchForSilence(connection, rest.connectionTimeout);
-      }),
+      });
+    },
   };
 }
 

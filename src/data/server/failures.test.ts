@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
-import { isOfflineNetworkError, isSqlServerDeadlockError } from './failures.ts';
+import { explainServerError, isOfflineNetworkError, isSqlServerDeadlockError } from './failures.ts';
 
 const failures: { name: string; error: unknown; offline?: true; deadlock?: true }[] = [
   { name: 'a network code in small letters', error: { code: 'etimedout', message: 'x' }, offline: true },
@@ -45,6 +45,33 @@ const failures: { name: string; error: unknown; offline?: true; deadlock?: true 
 ];
 test.each(failures)('$name', ({ error, offline = false, deadlock = false }) => {
   expect([isOfflineNetworkError(error), isSqlServerDeadlockError(error)]).toEqual([offline, deadlock]);
+});
+
+const explained: { name: string; error: unknown; text: RegExp | null }[] = [
+  {
+    name: 'a row that others need',
+    error: { number: 547, message: 'The DELETE statement conflicted …' },
+    text: /^ترتبط بهذا السجل سجلات أخرى.*\nThe DELETE statement conflicted …$/,
+  },
+  {
+    name: 'a refused login, with its cause before it',
+    error: {
+      code: 'ELOGIN',
+      message: "Login failed for user 'local'.",
+      originalError: { precedingErrors: [{ number: 5172, message: "file 'books.mdf'" }, { number: 18456 }] },
+    },
+    text: /تالف.*\nfile 'books.mdf'$/,
+  },
+  {
+    name: 'a login refused over ODBC',
+    error: { code: 18456, message: 'x' },
+    text: /^رفض الخادم تسجيل الدخول.*\nx$/,
+  },
+  { name: 'a mistake in a statement', error: { number: 207, message: 'Invalid column name' }, text: null },
+];
+test.each(explained)('$name is told in the words of the user', ({ error, text }) => {
+  if (text) expect(explainServerError(error)).toMatch(text);
+  else expect(explainServerError(error)).toBeNull();
 });
 
 const deadlock = { number: 1205 };

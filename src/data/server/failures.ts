@@ -1,4 +1,4 @@
-/** What the errors of SQL Server and of a lost connection look like. */
+/** What the errors of SQL Server and of a lost connection look like, and what the user reads of them. */
 
 interface FailureFields {
   message?: unknown;
@@ -75,6 +75,42 @@ export function describeFailedCommit(error: unknown): unknown {
 }
 
 export const SQL_SERVER_DEADLOCK = 1205;
+
+const damagedFile = 'ملف من ملفات قاعدة البيانات تالف. استعد آخر نسخة احتياطية منها.';
+const usedTwice = 'هذه القيمة مستخدمة في سجل آخر، ولا يُسمح بتكرارها.';
+const fullDisk = 'امتلأ القرص الذي عليه البيانات، فلم يُحفظ شيء. أفرغ مساحة عليه ثم أعد المحاولة.';
+const busy = 'يعمل مستخدم آخر على هذه البيانات الآن. أعد المحاولة بعد قليل.';
+
+/** What happened and what the user can do, by the server's number. */
+const explanations: Partial<Record<number, string>> = {
+  547: 'ترتبط بهذا السجل سجلات أخرى، أو لم يعد سجل يشير إليه موجوداً، أو فيه قيمة غير مسموح بها.',
+  823: damagedFile,
+  824: damagedFile,
+  1105: fullDisk,
+  [SQL_SERVER_DEADLOCK]: busy,
+  1222: busy,
+  2601: usedTwice,
+  2627: usedTwice,
+  4060: 'تعذر فتح قاعدة البيانات: حُذفت أو نُقلت، أو لا يُسمح لهذا المستخدم بفتحها.',
+  5120: 'ملف من ملفات قاعدة البيانات ليس في مكانه. أعده إليه، أو استعد آخر نسخة احتياطية.',
+  5172: damagedFile,
+  9002: fullDisk,
+  18452: 'رفض الخادم مستخدم Windows هذا. تحقق من إعداد الاتصال.',
+  18456: 'رفض الخادم تسجيل الدخول. تحقق من اسم المستخدم وكلمة المرور في إعداد الاتصال.',
+};
+
+/** With the server's own text below it, for whoever has to help. Null: there is nothing better to say than that text. */
+export function explainServerError(error: unknown): string | null {
+  const { originalError, precedingErrors } = fieldsOf(error);
+  const earlier = precedingErrors ?? fieldsOf(originalError).precedingErrors;
+  // The first of several names the cause, the others what came of it.
+  for (const told of [...(Array.isArray(earlier) ? (earlier as unknown[]) : []), error]) {
+    const { number, code, message } = fieldsOf(told);
+    const explanation = explanations[Number(number ?? code)];
+    if (explanation) return `${explanation}\n${String(message)}`;
+  }
+  return null;
+}
 
 export function isSqlServerDeadlockError(error: unknown): boolean {
   const { number, code, originalError, precedingErrors, message } = fieldsOf(error);

@@ -7,6 +7,7 @@ import { instrumentSqlServerPool } from '../saving/stock-safety.ts';
 import { SqlServerPool } from './client.ts';
 import { withSqlServerDatabase } from './connection-url.ts';
 import { loadDriver } from './driver.ts';
+import { explainServerError } from './failures.ts';
 import { bootstrapLocalSqlServer, type SqlCmdExecutor } from './first-run.ts';
 import {
   CATALOG_DATABASE,
@@ -106,7 +107,7 @@ async function startRuntime(
     if (force) await resetDatabasePools();
   } catch (error) {
     sqlServerRuntimeUrl = '';
-    const message = error instanceof Error ? error.message : '';
+    const message = explainServerError(error) ?? (error instanceof Error ? error.message : '');
     status = { ...status, state: 'error', error: message || 'Could not initialize local SQL Server Express' };
   }
   return getLocalSqlServerStatus();

@@ -13,7 +13,7 @@ import type {
   SaveForm,
 } from '../../contract/saved-documents.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
-import { isOfflineNetworkError } from '../../data/server/failures.ts';
+import { explainServerError, isOfflineNetworkError } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 
 /** The calling window; null when it has closed since. */
@@ -47,16 +47,21 @@ async function attempt<Result>(
 
 /** Windows lets nobody write a file that another program shows. */
 const fileRefusals = new Set<unknown>(['EBUSY', 'EPERM', 'EACCES']);
+const fullDisk = new Set<unknown>(['ENOSPC', 'EDQUOT', 'SQLITE_FULL']);
 
-/** Services speak to the user. A lost server doesn't: each driver says it in English words of its own. */
+/** Services speak to the user. A server doesn't, nor does a driver that has lost it: both speak English. */
 function describeFailure(error: unknown, fallback: string): string {
   const message = error instanceof Error ? error.message : String(error);
   const isFromDriver = error instanceof Error && 'code' in error && !/\p{Script=Arabic}/u.test(message);
   if (isFromDriver && isOfflineNetworkError(error)) return `${fallback}: تعذر الاتصال بالخادم`;
+  if (isFromDriver && fullDisk.has(error.code)) {
+    return `${fallback}: امتلأ قرص هذا الجهاز. أفرغ مساحة عليه ثم أعد المحاولة.`;
+  }
   if (isFromDriver && fileRefusals.has(error.code)) {
     return `${fallback}: الملف مفتوح في برنامج آخر، أو لا يُسمح بالكتابة في مكانه`;
   }
-  return message || fallback;
+  const explained = isFromDriver && explainServerError(error);
+  return explained ? `${fallback}: ${explained}` : message || fallback;
 }
 
 /** Any work that can fail: the fields of its result stand beside `ok`. Null: the user has canceled it. */

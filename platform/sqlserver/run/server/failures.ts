@@ -1,31 +1,9 @@
 /** What SQLite reports, told in the numbers of SQL Server. */
 import { Cancelled } from '../../locks.ts';
-import { StartError } from '../../start-failures.ts';
+import { codeOf, isFullDisk } from '../../start-failures.ts';
 import { SqlError } from '../../types.ts';
 
-const codeOf = (error: unknown): string =>
-  error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : '';
-
-/** The log's index of a database is made anew at its first use, and takes the first room that is missing. */
-const fullDiskCodes = new Set([
-  'SQLITE_FULL',
-  'SQLITE_IOERR_WRITE',
-  'SQLITE_IOERR_SHMSIZE',
-  'ENOSPC',
-  'EDQUOT',
-]);
-export const isFullDisk = (error: unknown): boolean => fullDiskCodes.has(codeOf(error));
-
 export const isDamagedFile = (error: unknown): boolean => /^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error));
-
-export function startFailureOf(error: unknown): StartError {
-  if (error instanceof StartError) return error;
-  const text = error instanceof Error ? error.message : String(error);
-  if (codeOf(error) === 'EADDRINUSE')
-    return new StartError('inUse', `The port is in use by another program.`);
-  if (isFullDisk(error)) return new StartError('fullDisk', `The disk is full: ${text}`);
-  return new StartError(null, text);
-}
 
 /** Errors with a number of their own pass unchanged. */
 export function sqliteFailure(error: unknown, database: string): Error {
