@@ -83,8 +83,24 @@ export const companySettingRequests = {
   >(),
 };
 
+/** What became of the wish to delete a pattern. The user has been told already. */
+export interface DeletedPattern {
+  canDelete: boolean;
+  reason?: 'system' | 'used';
+  canceled?: true;
+  deleted?: true;
+  settings?: DocumentPatternSettings;
+}
+
 export const documentPatternRequests = {
   getDocumentPatterns: withoutArgument<BridgeResult<{ settings: DocumentPatternSettings }>>(),
+  /** All patterns of the company: one that is missing is deleted. */
+  saveDocumentPatterns: withArgument<
+    DocumentPatternSettings,
+    BridgeResult<{ settings: DocumentPatternSettings; queued: false; offline: false }>
+  >(),
+  confirmCreateDocumentPattern: withoutArgument<{ ok: true; confirmed: boolean }>(),
+  requestDeleteDocumentPattern: withArgument<{ id: string }, BridgeResult<DeletedPattern>>(),
 };
 
 export const masterDataRequests = {

@@ -7,6 +7,7 @@ import { registerDocumentServices } from '../data/saving/document-services.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
+import { readDocumentPatternsSettings } from '../documents/patterns.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { companySettingServices } from '../settings/company-settings.ts';
 import { sendToWindows } from './events.ts';
@@ -18,6 +19,7 @@ import { setDesktop, state } from './state.ts';
 import { checkForAppUpdates, sendReadyUpdateStatus, setupAutoUpdater } from './updater.ts';
 import { getOpenWindow } from './windows/children.ts';
 import { fitAllWindowsToDisplays } from './windows/display.ts';
+import { setDocumentPatternReader } from './windows/initial-pattern.ts';
 import { ensureMenuOverlayWindow } from './windows/menu-overlay.ts';
 import { openWindow } from './windows/open.ts';
 import { focusChildWindow, waitForChildWindowReady } from './windows/showing.ts';
@@ -48,6 +50,7 @@ export async function startProgram(programs: string): Promise<void> {
   });
 
   registerDocumentServices({ ...companySettingServices, ...masterDataServices });
+  setDocumentPatternReader(readDocumentPatternsSettings);
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);
   desktop.on('beforeQuit', stopProgram);

@@ -1,6 +1,7 @@
 /** The small settings of the open company: a name and a JSON object each. Every read is fresh, other desktops write too. */
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import type { DocumentServices } from '../data/saving/document-services.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { ensureCompanySettingSchema } from '../schema/settings.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
@@ -17,13 +18,7 @@ function requireSettingKey(settingKey: unknown): string {
 export async function getCompanySetting(settingKey: string): Promise<SettingValue | null> {
   const databaseName = requireActiveDatabaseName();
   const key = requireSettingKey(settingKey);
-  return withCompanyClient(databaseName, async (client) => {
-    await ensureCompanySettingSchema(client, databaseName);
-    const { rows } = await client.query('SELECT setting_value FROM app_settings WHERE setting_key = $1', [
-      key,
-    ]);
-    return parseStoredJsonObject(rows[0]?.setting_value, null);
-  });
+  return withCompanyClient(databaseName, (client) => readCompanySetting(client, databaseName, key));
 }
 
 /** Answers the value as it was stored. */
@@ -33,16 +28,36 @@ export async function saveCompanySetting(
 ): Promise<SettingValue> {
   const databaseName = requireActiveDatabaseName();
   const key = requireSettingKey(settingKey);
-  return withCompanyTransaction(databaseName, async (client) => {
-    await ensureCompanySettingSchema(client, databaseName);
-    const { rows } = await client.query(
-      `INSERT INTO app_settings (setting_key, setting_value, updated_at) VALUES ($1, $2, NOW())
-       ON CONFLICT (setting_key) DO UPDATE SET setting_value = EXCLUDED.setting_value, updated_at = NOW()
-       RETURNING setting_value`,
-      [key, JSON.stringify(settingValue ?? {})],
-    );
-    return parseStoredJsonObject(rows[0]?.setting_value);
-  });
+  return withCompanyTransaction(databaseName, (client) =>
+    writeCompanySetting(client, databaseName, key, settingValue),
+  );
+}
+
+/** For settings that are read and written together with others. */
+export async function readCompanySetting(
+  client: SqlServerClient,
+  databaseName: string,
+  key: string,
+): Promise<SettingValue | null> {
+  await ensureCompanySettingSchema(client, databaseName);
+  const { rows } = await client.query('SELECT setting_value FROM app_settings WHERE setting_key = $1', [key]);
+  return parseStoredJsonObject(rows[0]?.setting_value, null);
+}
+
+export async function writeCompanySetting(
+  client: SqlServerClient,
+  databaseName: string,
+  key: string,
+  value: object | null,
+): Promise<SettingValue> {
+  await ensureCompanySettingSchema(client, databaseName);
+  const { rows } = await client.query(
+    `INSERT INTO app_settings (setting_key, setting_value, updated_at) VALUES ($1, $2, NOW())
+     ON CONFLICT (setting_key) DO UPDATE SET setting_value = EXCLUDED.setting_value, updated_at = NOW()
+     RETURNING setting_value`,
+    [key, JSON.stringify(value ?? {})],
+  );
+  return parseStoredJsonObject(rows[0]?.setting_value);
 }
 
 export const companySettingServices = {

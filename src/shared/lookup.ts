@@ -7,6 +7,10 @@ export const normalizeKey = (value: unknown): string => cleanText(value).toLower
 /** The same with runs of blanks made one: for names that people type anew in each document. */
 export const normalizeKeyText = (value: unknown): string => normalizeKey(value).replace(/\s+/g, ' ');
 
+/** "3 - المستودع": how fields and stored documents name a card. */
+export const cardLabel = (number: unknown, name: unknown): string =>
+  [cleanText(number), cleanText(name)].filter(Boolean).join(' - ');
+
 const MOST_FOLDED_TEXTS = 200_000;
 const foldedTexts = new Map<string, string>();
 

@@ -3,20 +3,19 @@ import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '../../contract/bridge.ts';
 import { windowHandlers } from './application.ts';
 import { companyHandlers } from './company.ts';
+import { documentPatternHandlers } from './document-patterns.ts';
 import type { Handlers } from './handlers.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { popupHandlers } from './popups.ts';
 import { openingHandlers } from './window-openings.ts';
 
-/** Pages ask for document patterns already, and go on without them until their service is here. */
-type Unanswered = 'getDocumentPatterns';
-
-const handlers: Handlers<Omit<BridgeRequests, Unanswered>> = {
+const handlers: Handlers<BridgeRequests> = {
   ...windowHandlers,
   ...popupHandlers,
   ...companyHandlers,
   ...masterDataHandlers,
+  ...documentPatternHandlers,
   ...offlineHandlers,
   ...openingHandlers,
 };

@@ -1,6 +1,6 @@
 /** Accounts as lines, pickers and filters name them: by id, number and name, together or alone. */
 
-import { isDigitsOnly, normalizeKey } from '../lookup.ts';
+import { cardLabel, isDigitsOnly, normalizeKey } from '../lookup.ts';
 import { cleanText } from '../values.ts';
 
 /** A card, a picker's answer, a tree node (with `code` and `label`) or a stored line. */
@@ -58,7 +58,7 @@ const joined = (...parts: string[]): string => parts.filter((part) => part !== '
 
 /** "131 - الصندوق" */
 export const accountLabel = (account: Maybe<AccountLike>): string =>
-  joined(cleanText(account?.accountNumber), cleanText(account?.accountName));
+  cardLabel(account?.accountNumber, account?.accountName);
 
 /** "الصندوق - 131" */
 export function accountNameNumberLabel(account: Maybe<AccountLike>): string {

@@ -1,0 +1,147 @@
+/** Turns what a pattern names (currency, accounts, warehouse, cost centre) into the cards that are meant, or refuses. */
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { getBaseCurrencyName } from '../data/session.ts';
+import { prepareAccountCards } from '../masters/accounts.ts';
+import { mapCostCenterRow } from '../masters/cost-centers.ts';
+import { resolveRequiredAccount, resolveRequiredWarehouse } from '../masters/resolve-references.ts';
+import { ensureCostCenterSchema } from '../schema/accounts.ts';
+import { ensureCurrencySchema } from '../schema/currencies.ts';
+import { ensureWarehouseCardSchema } from '../schema/inventory-masters.ts';
+import { accountLabel } from '../shared/accounts/accounts.ts';
+import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
+import {
+  noPatternAccounts,
+  PATTERN_ACCOUNT_SLOT_KEYS,
+  patternName,
+  type DocumentPattern,
+  type PatternAccountSlot,
+} from '../shared/documents/document-patterns.ts';
+import { cardLabel, normalizeKey } from '../shared/lookup.ts';
+import { cleanText, isSetFlag, wholeNumber } from '../shared/values.ts';
+
+const slotLabels: Readonly<Record<PatternAccountSlot, string>> = {
+  main: 'الحساب الافتراضي',
+  discount: 'حساب الحسم الافتراضي',
+  addition: 'حساب الإضافة الافتراضي',
+  cash: 'حساب النقدية الافتراضي',
+};
+
+/** The patterns with the names that the cards bear now, and their ids. An id wins over the text beside it. */
+export async function resolveDocumentPatternReferences(
+  client: SqlServerClient,
+  databaseName: string,
+  patterns: readonly DocumentPattern[],
+): Promise<DocumentPattern[]> {
+  await prepareAccountCards(client, databaseName);
+  await ensureWarehouseCardSchema(client, databaseName);
+  await ensureCostCenterSchema(client, databaseName);
+  await ensureCurrencySchema(client, getBaseCurrencyName(), databaseName);
+  const cards = await readNamedCards(client, patterns);
+  const accountsOfLabels = new Map<string, Promise<{ label: string; id: string }>>();
+
+  const findAccount = async (label: string, id: string, slot: PatternAccountSlot, name: string) => {
+    if (id) {
+      const card = cards.accounts.get(wholeNumber(id));
+      if (card) return { label: cardLabel(card.account_number, card.account_name), id };
+      throw new Error(`الحساب المحفوظ في ${slotLabels[slot]} لنمط ${name} لم يعد موجوداً`);
+    }
+    const known = accountsOfLabels.get(label);
+    const found =
+      known ??
+      resolveRequiredAccount(client, databaseName, label, slotLabels[slot]).then((account) => ({
+        label: accountLabel(account),
+        id: String(account.id),
+      }));
+    accountsOfLabels.set(label, found);
+    return found;
+  };
+
+  const findWarehouse = async (label: string, id: string, name: string) => {
+    const card = id
+      ? cards.warehouses.get(wholeNumber(id))
+      : await resolveRequiredWarehouse(client, databaseName, label);
+    if (card && isSetFlag(card.is_active)) {
+      return { label: cardLabel(card.warehouse_number, card.warehouse_name), id: String(card.id) };
+    }
+    throw new Error(`المستودع المحفوظ لنمط ${name} لم يعد موجوداً أو غير فعال`);
+  };
+
+  const findCostCenter = (label: string, id: string, name: string) => {
+    const wanted = normalizeKey(label);
+    const found = cards.costCenters.filter((center) =>
+      id
+        ? center.id === wholeNumber(id)
+        : [center.centerCode, center.centerName, cardLabel(center.centerCode, center.centerName)].some(
+            (text) => normalizeKey(text) === wanted,
+          ),
+    );
+    const [center] = found;
+    if (center && found.length === 1 && center.isActive && canCarryMovements(center)) {
+      return { label: cardLabel(center.centerCode, center.centerName), id: String(center.id) };
+    }
+    throw new Error(`مركز الكلفة الافتراضي لنمط ${name} لم يعد موجوداً أو غير فعال`);
+  };
+
+  const resolved: DocumentPattern[] = [];
+  for (const pattern of patterns) {
+    const name = patternName(pattern);
+    const defaultCurrency = cards.currencies.get(normalizeKey(pattern.defaultCurrency)) ?? '';
+    if (pattern.defaultCurrency && !defaultCurrency) {
+      throw new Error(`العملة الافتراضية لنمط ${name} غير موجودة في دليل العملات`);
+    }
+    const accounts = noPatternAccounts();
+    const accountIds = noPatternAccounts();
+    for (const slot of PATTERN_ACCOUNT_SLOT_KEYS) {
+      const [label, id] = [pattern.accounts[slot], pattern.accountIds[slot]];
+      if (!label && !id) continue;
+      ({ label: accounts[slot], id: accountIds[slot] } = await findAccount(label, id, slot, name));
+    }
+    const { defaultWarehouse, defaultWarehouseId, defaultCostCenter, defaultCostCenterId } = pattern;
+    const warehouse =
+      defaultWarehouse || defaultWarehouseId
+        ? await findWarehouse(defaultWarehouse, defaultWarehouseId, name)
+        : nothing;
+    const costCenter =
+      defaultCostCenter || defaultCostCenterId
+        ? findCostCenter(defaultCostCenter, defaultCostCenterId, name)
+        : nothing;
+    resolved.push({
+      ...pattern,
+      defaultCurrency,
+      accounts,
+      accountIds,
+      defaultWarehouse: warehouse.label,
+      defaultWarehouseId: warehouse.id,
+      defaultCostCenter: costCenter.label,
+      defaultCostCenterId: costCenter.id,
+    });
+  }
+  return resolved;
+}
+
+const nothing = { label: '', id: '' };
+
+const byId = (rows: readonly SqlRow[]): Map<number, SqlRow> =>
+  new Map(rows.map((row) => [Number(row.id), row]));
+
+/** Currencies, warehouses and cost centres are few; of the accounts only those that patterns name by id. */
+async function readNamedCards(client: SqlServerClient, patterns: readonly DocumentPattern[]) {
+  const accountIds = patterns.flatMap(({ accountIds: ids }) => Object.values(ids).map(wholeNumber));
+  const accounts = await client.query(
+    'SELECT id, account_number, account_name FROM account_cards WHERE id = ANY($1::bigint[])',
+    [[...new Set(accountIds.filter(Boolean))]],
+  );
+  const warehouses = await client.query(
+    'SELECT id, warehouse_number, warehouse_name, is_active FROM warehouses',
+  );
+  const costCenters = await client.query('SELECT * FROM cost_centers');
+  const currencies = await client.query('SELECT currency_name FROM currencies');
+  return {
+    accounts: byId(accounts.rows),
+    warehouses: byId(warehouses.rows),
+    costCenters: costCenters.rows.map(mapCostCenterRow),
+    currencies: new Map(
+      currencies.rows.map((row) => [normalizeKey(row.currency_name), cleanText(row.currency_name)]),
+    ),
+  };
+}

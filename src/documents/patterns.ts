@@ -1,0 +1,174 @@
+/** The document patterns of a company: one setting, which desktops read and write as a whole. */
+import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { sendEvent } from '../data/notices.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { requireActiveDatabaseName } from '../data/session.ts';
+import { readCompanySetting, writeCompanySetting, type SettingValue } from '../settings/company-settings.ts';
+import {
+  DOCUMENT_PATTERN_SETTINGS_VERSION,
+  DOCUMENT_PATTERNS_SETTING_KEY,
+  isSystemPatternId,
+  LEGACY_DOCUMENT_PATTERNS_SETTING_KEY,
+  MAXIMUM_DOCUMENT_PATTERNS,
+  patternName,
+  SYSTEM_PATTERN_IDS,
+  systemDocumentPatterns,
+  type DocumentPattern,
+  type DocumentPatternSettings,
+} from '../shared/documents/document-patterns.ts';
+import {
+  patternSettingsVersion,
+  readBoundedPatterns,
+  withSystemPatterns,
+} from '../shared/documents/pattern-settings.ts';
+import { cleanText, isRecord } from '../shared/values.ts';
+import { resolveDocumentPatternReferences } from './pattern-references.ts';
+import { findUsedPatterns } from './pattern-use.ts';
+
+export const normalizeDocumentPatternsSettings = (value: unknown): DocumentPatternSettings => ({
+  version: DOCUMENT_PATTERN_SETTINGS_VERSION,
+  patterns: readBoundedPatterns(value),
+});
+
+// ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+interface StoredSettings {
+  current: SettingValue | null;
+  legacy: SettingValue | null;
+}
+
+async function readStored(client: SqlServerClient, databaseName: string): Promise<StoredSettings> {
+  return {
+    current: await readCompanySetting(client, databaseName, DOCUMENT_PATTERNS_SETTING_KEY),
+    legacy: await readCompanySetting(client, databaseName, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY),
+  };
+}
+
+/** Files of this program show no abbreviation that nobody has typed. */
+const withoutAbbreviations = (pattern: DocumentPattern): DocumentPattern => ({
+  ...pattern,
+  abbreviationAr: '',
+  abbreviationEn: '',
+});
+
+/** A pattern that stands in both values counts as the newer one has it. */
+function mergeStored({ current, legacy }: StoredSettings): DocumentPatternSettings {
+  const saved = [...readBoundedPatterns(legacy, { isTyped: false }), ...readBoundedPatterns(current)];
+  const byId = new Map(saved.map((pattern) => [pattern.id, pattern]));
+  const builtIn = systemDocumentPatterns().map(withoutAbbreviations);
+  return withSystemPatterns([...byId.values()], patternSettingsVersion(current ?? legacy), builtIn);
+}
+
+export async function readDocumentPatternsSettings(): Promise<DocumentPatternSettings> {
+  const databaseName = requireActiveDatabaseName();
+  return mergeStored(await withCompanyClient(databaseName, (client) => readStored(client, databaseName)));
+}
+
+/**
+ * For windows. What an older version has left is stored in today's form first. Where a rule stands against that, people
+ * still get their patterns, and the window of patterns tells them what to mend.
+ */
+export async function getDocumentPatterns(): Promise<DocumentPatternSettings> {
+  const databaseName = requireActiveDatabaseName();
+  const stored = await withCompanyClient(databaseName, (client) => readStored(client, databaseName));
+  const ids = new Set(readBoundedPatterns(stored.current).map(({ id }) => id));
+  const isComplete = SYSTEM_PATTERN_IDS.every((id) => ids.has(id));
+  const isCurrent = patternSettingsVersion(stored.current) >= DOCUMENT_PATTERN_SETTINGS_VERSION;
+  const settings = mergeStored(stored);
+  if (isComplete && isCurrent) return settings;
+  return persistDocumentPatternsSettings(settings).catch((error: unknown) => {
+    console.warn('Unable to store the migrated document patterns', error);
+    return settings;
+  });
+}
+
+// ── saving ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Two desktops that save patterns would check them against settings that the other is about to replace. */
+const PATTERNS_LOCK =
+  "EXEC sp_getapplock @Resource=N'morvane-document-patterns', @LockMode='Exclusive', @LockOwner='Transaction'";
+
+/** Replaces all patterns of the company. One that is missing is deleted. */
+export async function persistDocumentPatternsSettings(value: unknown): Promise<DocumentPatternSettings> {
+  const databaseName = requireActiveDatabaseName();
+  const settings = await withCompanyTransaction(databaseName, async (client) => {
+    await client.query(PATTERNS_LOCK);
+    const stored = await readStored(client, databaseName);
+    const current = mergeStored(stored);
+    const patterns = checkPatterns(value, current.patterns);
+    await checkUse(client, databaseName, patterns, current.patterns);
+    const resolved = await resolveDocumentPatternReferences(client, databaseName, patterns);
+    const written = await writeCompanySetting(client, databaseName, DOCUMENT_PATTERNS_SETTING_KEY, {
+      version: DOCUMENT_PATTERN_SETTINGS_VERSION,
+      patterns: resolved,
+    });
+    const legacy = withoutPatterns(stored.legacy, missingIds(current.patterns, patterns));
+    if (legacy) await writeCompanySetting(client, databaseName, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY, legacy);
+    return normalizeDocumentPatternsSettings(written);
+  });
+  sendEvent('onDocumentPatternsChanged', { settings });
+  return settings;
+}
+
+/** Answers them as they will be stored, or fails with the first rule that they break. */
+function checkPatterns(value: unknown, current: readonly DocumentPattern[]): DocumentPattern[] {
+  const submitted = isRecord(value) && Array.isArray(value.patterns) ? (value.patterns as unknown[]) : [];
+  const ids = submitted.map((pattern) => cleanText(isRecord(pattern) && pattern.id)).filter(Boolean);
+  if (new Set(ids).size < ids.length) throw new Error('معرّف نمط المستند مكرر');
+  // Older files may hold more, and must be able to get rid of them.
+  if (submitted.length > Math.max(MAXIMUM_DOCUMENT_PATTERNS, current.length)) {
+    throw new Error(`لا يمكن حفظ أكثر من ${MAXIMUM_DOCUMENT_PATTERNS} نمط مستند`);
+  }
+
+  const patterns = readBoundedPatterns(value);
+  const names = new Set<string>();
+  for (const pattern of patterns) {
+    const name = patternName(pattern);
+    if (!name) throw new Error('اسم النمط مطلوب');
+    const key = `${pattern.documentType}:${name.toLocaleLowerCase('ar')}`;
+    if (names.has(key)) throw new Error(`اسم النمط مكرر: ${name}`);
+    names.add(key);
+  }
+  const isMissing = (id: string) => !patterns.some((pattern) => pattern.id === id);
+  if (SYSTEM_PATTERN_IDS.some(isMissing)) throw new Error('لا يمكن حذف نمط مستند أساسي');
+  return patterns;
+}
+
+async function checkUse(
+  client: SqlServerClient,
+  databaseName: string,
+  patterns: readonly DocumentPattern[],
+  current: readonly DocumentPattern[],
+): Promise<void> {
+  const types = new Map(current.map(({ id, documentType }) => [id, documentType]));
+  const retyped = patterns.filter(({ id, documentType }) => types.get(id) !== documentType);
+  const missing = missingIds(current, patterns);
+  const used = await findUsedPatterns(client, databaseName, [...retyped.map(({ id }) => id), ...missing]);
+  if (retyped.some(({ id }) => used.has(id))) {
+    throw new Error('لا يمكن تغيير نوع نمط مستخدم في مستند محفوظ');
+  }
+  if ([...missing].some((id) => used.has(id))) throw new Error('لا يمكن حذف نمط مستخدم في مستند محفوظ');
+}
+
+function missingIds(
+  current: readonly DocumentPattern[],
+  patterns: readonly DocumentPattern[],
+): ReadonlySet<string> {
+  const kept = new Set(patterns.map(({ id }) => id));
+  return new Set(current.map(({ id }) => id).filter((id) => !kept.has(id) && !isSystemPatternId(id)));
+}
+
+/** The older value is still read, so a deleted pattern would come back from it. Null where it holds none of them. */
+function withoutPatterns(legacy: SettingValue | null, deleted: ReadonlySet<string>): SettingValue | null {
+  const all = readBoundedPatterns(legacy, { isTyped: false });
+  const kept = all.filter(({ id }) => !deleted.has(id));
+  return kept.length < all.length ? { ...legacy, patterns: kept } : null;
+}
+
+export async function deleteDocumentPattern(patternId: string): Promise<DocumentPatternSettings> {
+  const { patterns } = await readDocumentPatternsSettings();
+  await persistDocumentPatternsSettings({ patterns: patterns.filter(({ id }) => id !== patternId) });
+  const settings = await readDocumentPatternsSettings();
+  if (settings.patterns.some(({ id }) => id === patternId)) throw new Error('تعذر حذف النمط من ملف الشركة');
+  return settings;
+}
