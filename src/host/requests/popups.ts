@@ -1,9 +1,8 @@
 /** What pickers, the date picker, report previews and the control centre ask. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { popupRequests, PreviewPrintRequest } from '../../contract/application.ts';
-import type { BridgeEvents, EventName } from '../../contract/bridge.ts';
 import type { LookupPickerType } from '../../contract/events.ts';
-import type { PayloadOf } from '../../contract/forms.ts';
+import { pickers, type Choice } from '../../contract/pickers.ts';
 import { classifyFinalAccountName } from '../../shared/accounts/trial-balance.ts';
 import { cleanText } from '../../shared/values.ts';
 import { exportPreview, periodName, type PreviewFile } from '../preview-export.ts';
@@ -20,12 +19,12 @@ import { focusChildWindow } from '../windows/showing.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
 
 export const popupHandlers: Handlers<typeof popupRequests> = {
-  selectAccountCard: selects('account-picker', 'onAccountSelected'),
-  selectCostCenter: selects('cost-center-picker', 'onCostCenterSelected'),
-  selectWarehouseCard: selects('warehouse-picker', 'onWarehouseSelected'),
-  selectMaterialGroup: selects('material-group-picker', 'onMaterialGroupSelected'),
-  selectMaterialCard: selects('material-picker', 'onMaterialSelected'),
-  selectCurrency: selects('currency-picker', 'onCurrencySelected'),
+  selectAccountCard: selects('account-picker'),
+  selectCostCenter: selects('cost-center-picker'),
+  selectWarehouseCard: selects('warehouse-picker'),
+  selectMaterialGroup: selects('material-group-picker'),
+  selectMaterialCard: selects('material-picker'),
+  selectCurrency: selects('currency-picker'),
 
   openDatePickerWindow: (request, from) => createDatePickerWindow(from, request),
   hideDatePickerWindow() {
@@ -55,13 +54,13 @@ export const popupHandlers: Handlers<typeof popupRequests> = {
 };
 
 /** A picker serves whoever asked last, once: a second click on its way out chooses nothing more. */
-function selects<Name extends EventName>(pickerType: LookupPickerType, event: Name) {
-  return (choice: PayloadOf<BridgeEvents[Name]>, from: Caller): true => {
+function selects<Picker extends LookupPickerType>(pickerType: Picker) {
+  return (choice: Choice<Picker>, from: Caller): true => {
     const picker = findChildWindow(from);
     if (picker?.route !== pickerType) return true;
     const { opener } = picker;
     picker.opener = null;
-    sendWindowMessage(opener, event, choice);
+    sendWindowMessage(opener, pickers[pickerType].chosen, choice);
     picker.window.close();
     if (opener) focusChildWindow(opener);
     return true;

@@ -1,11 +1,11 @@
 /** Names a warehouse by typing a part of its name or number, or through the picker window. */
 
-import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
+import { useRef, useState, type KeyboardEvent } from 'react';
 import type { WarehousePickerSelection } from '../../contract/application.ts';
 import { findSingleLookupMatch } from '../../shared/lookup.ts';
 import { cleanText } from '../../shared/values.ts';
-import { bridge, useHostEvent } from '../bridge.ts';
-import { activeWarehouseCards, useLookupPickerCanceled } from '../lookups.ts';
+import { activeWarehouseCards } from '../lookups.ts';
+import { pick, useLatest } from '../pick.ts';
 import { PickerInput } from './picker-input.tsx';
 
 interface WarehousePickerFieldProps {
@@ -20,9 +20,6 @@ interface WarehousePickerFieldProps {
   disabled?: boolean;
 }
 
-/** The picker answers the window, not a field: only the field that opened it last may take the answer. */
-let activeWarehousePickerField: string | null = null;
-
 export function WarehousePickerField({
   value,
   options,
@@ -31,7 +28,6 @@ export function WarehousePickerField({
   placeholder = 'ابحث عن مستودع',
   disabled = false,
 }: WarehousePickerFieldProps) {
-  const id = useId();
   const [text, setText] = useState(value);
   const [shownValue, setShownValue] = useState(value);
   const textBefore = useRef('');
@@ -40,16 +36,18 @@ export function WarehousePickerField({
     setText(value);
   }
 
-  const accept = (name: string, warehouse?: WarehousePickerSelection) => {
+  const accept = useLatest((name: string, warehouse?: WarehousePickerSelection) => {
     setText(name);
     textBefore.current = name;
     onChange(name, ...(warehouse ? [warehouse] : []));
-  };
-  const openPicker = () => {
+  });
+  const openPicker = async () => {
     if (disabled) return;
-    activeWarehousePickerField = id;
     textBefore.current = text.trim();
-    void bridge().openWarehousePickerWindow?.({ search: text.trim() });
+    const warehouse = await pick('warehouse-picker', { search: text.trim() });
+    const name = cleanText(warehouse?.warehouseName);
+    if (warehouse === null) accept('');
+    else if (name !== '') accept(name, warehouse);
   };
   /** Takes the warehouse that the text can only mean; otherwise the picker goes on with it. */
   const resolveOrPick = () => {
@@ -62,26 +60,8 @@ export function WarehousePickerField({
     const names = (options.length > 0 ? options : [value]).map(cleanText);
     const name = findSingleLookupMatch([...new Set(names)], text, [(name) => name]);
     if (name) accept(name);
-    else openPicker();
+    else void openPicker();
   };
-
-  useHostEvent('onWarehouseSelected', (warehouse) => {
-    const name = cleanText(warehouse.warehouseName);
-    if (activeWarehousePickerField !== id || name === '') return;
-    activeWarehousePickerField = null;
-    accept(name, warehouse);
-  });
-  useLookupPickerCanceled('warehouse-picker', () => {
-    if (activeWarehousePickerField !== id) return;
-    activeWarehousePickerField = null;
-    accept('');
-  });
-  useEffect(
-    () => () => {
-      if (activeWarehousePickerField === id) activeWarehousePickerField = null;
-    },
-    [id],
-  );
 
   const leave = () => {
     if (text.trim() === textBefore.current) return;
@@ -107,7 +87,7 @@ export function WarehousePickerField({
       onFocus={() => (textBefore.current = text.trim())}
       onBlur={leave}
       onKeyDown={handleKey}
-      onPick={openPicker}
+      onPick={() => void openPicker()}
     />
   );
 }

@@ -1,6 +1,7 @@
 /** The card of one account of the chart. */
 
 import { useEffect, useMemo, useState } from 'react';
+import type { Choice } from '../../../contract/pickers.ts';
 import type { CostCenter } from '../../../contract/records.ts';
 import { inferAccountCardRelations } from '../../../shared/accounts/account-relations.ts';
 import { partyTypeLabel, resolvePartyType } from '../../../shared/accounts/accounts.ts';
@@ -19,7 +20,7 @@ import { LookupField } from '../../kits/record-card/lookup-field.tsx';
 import { CardField, RecordCardWindow } from '../../kits/record-card/record-card-window.tsx';
 import { useRecordCard } from '../../kits/record-card/use-record-card.ts';
 import { replyOf } from '../../kits/replies.ts';
-import { useLookupPickerCanceled } from '../../lookups.ts';
+import { pick, useLatest } from '../../pick.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { readAccountCardQuery } from '../../window-params.ts';
 import {
@@ -96,19 +97,24 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     set({ accountNumber, ...inferAccountCardRelations(accountNumber, {}, others) });
   };
 
-  useHostEvent('onAccountSelected', (parent) => {
-    if (String(parent.id) === String(card.id)) return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
-    set({
-      parentAccountName: cleanText(parent.accountName),
-      finalAccountName: cleanText(parent.finalAccountName) || finalAccountByNumber(form.accountNumber),
-      ...(parent.currencyName && { currencyName: parent.currencyName }),
-    });
+  const takeParent = useLatest((parent: Choice<'account-picker'> | null) => {
+    if (parent && String(parent.id) === String(card.id))
+      return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
+    set(
+      parent
+        ? {
+            parentAccountName: cleanText(parent.accountName),
+            finalAccountName: cleanText(parent.finalAccountName) || finalAccountByNumber(form.accountNumber),
+            ...(parent.currencyName && { currencyName: parent.currencyName }),
+          }
+        : { parentAccountName: '' },
+    );
     setStatus({});
   });
-  useLookupPickerCanceled('account-picker', () => {
-    set({ parentAccountName: '' });
-    setStatus({});
-  });
+  const pickParent = async (search: string) => {
+    const parent = await pick('account-picker', { search });
+    if (parent !== undefined) takeParent(parent);
+  };
 
   const openPartyCard = async () => {
     if (!card.check()) return;
@@ -172,7 +178,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
           set({ parentAccountName: accountName, ...(finalAccountName && { finalAccountName }) })
         }
         onUnclear={(count) => fail(count ? 'يوجد أكثر من حساب رئيسي مطابق' : 'لا توجد نتائج مطابقة')}
-        onPick={(search) => void bridge().openAccountPickerWindow?.({ search })}
+        onPick={(search) => void pickParent(search)}
       />
       <Field label="العملة">
         <InlineSelect

@@ -88,13 +88,16 @@ test('the parent is found by its name, or chosen in the picker', async () => {
   await parent.press('Enter');
   await expect.poll(() => parent.inputValue()).toBe('المطاليب');
 
-  await page.getByRole('button', { name: 'اختيار حساب رئيسي' }).click();
+  const open = page.getByRole('button', { name: 'اختيار حساب رئيسي' });
+  await open.click();
   expect(requests.at(-1)).toEqual({ name: 'openAccountPickerWindow', argument: { search: 'المطاليب' } });
   const { id, ...chosen } = accounts[1]!;
   await emit('onAccountSelected', { ...chosen, id: 7 });
   expect(await page.locator('.status').innerText()).toBe('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
+  await open.click();
   await emit('onAccountSelected', { ...chosen, id });
   expect(await parent.inputValue()).toBe('الموردون');
+  await open.click();
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
   expect(await parent.inputValue()).toBe('');
 });

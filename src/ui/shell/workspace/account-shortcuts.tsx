@@ -9,12 +9,12 @@ import {
   type AccountRef,
 } from '../../../shared/accounts/accounts.ts';
 import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
-import { bridge, useHostEvent } from '../../bridge.ts';
+import { bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Code } from '../../controls/number.tsx';
 import { StatusLine } from '../../controls/status.tsx';
-import { useLookupPickerCanceled } from '../../lookups.ts';
+import { pick } from '../../pick.ts';
 import { addAccount, removeAccount, usePinnedAccounts } from './pinned-accounts.ts';
 
 interface ItemProps {
@@ -77,23 +77,14 @@ const Invitation = ({
 
 export function AccountShortcuts({ database, today }: { database: string; today: string }) {
   const { accounts, error, read, change } = usePinnedAccounts(database);
-  const isWaitingForPicker = useRef(false);
   const addButton = useRef<HTMLButtonElement>(null);
 
-  const add = () => {
+  const add = async () => {
     // The invitation goes with the first account, and the keys must not go with it.
     addButton.current?.focus();
-    isWaitingForPicker.current = true;
-    void bridge().openAccountPickerWindow?.({ search: '' });
+    const selection = await pick('account-picker', { search: '' });
+    if (selection && hasAccountRef(selection)) change(addAccount(toAccountRef(selection)));
   };
-  useHostEvent('onAccountSelected', (selection) => {
-    if (!isWaitingForPicker.current) return;
-    isWaitingForPicker.current = false;
-    if (hasAccountRef(selection)) change(addAccount(toAccountRef(selection)));
-  });
-  useLookupPickerCanceled('account-picker', () => {
-    isWaitingForPicker.current = false;
-  });
 
   const remove = (account: AccountRef, event: MouseEvent) => {
     const item = event.currentTarget.parentElement;
@@ -117,7 +108,7 @@ export function AccountShortcuts({ database, today }: { database: string; today:
           اختصارات الحسابات {accounts && <span className="badge badge--count">{accounts.length}</span>}
         </h2>
         <StatusLine state={error ? 'error' : 'idle'} message={error} />
-        <Button icon="plus" ref={addButton} onClick={add}>
+        <Button icon="plus" ref={addButton} onClick={() => void add()}>
           إضافة حساب
         </Button>
       </div>
@@ -138,7 +129,7 @@ export function AccountShortcuts({ database, today }: { database: string; today:
           icon="plus"
           title="أضف حساباتك الأكثر استخدامًا"
           text="اضغط هنا لاختيار أول حساب"
-          onClick={add}
+          onClick={() => void add()}
         />
       )}
       {!accounts && error && (
