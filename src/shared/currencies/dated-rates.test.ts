@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chooseDatedRate, getOwnRate, keepLockedRate } from './dated-rates.ts';
+import { chooseDatedRate, getOwnRate, keepLockedRate, readLockedRate } from './dated-rates.ts';
 
 const bulletin = { equivalentRate: 50, exchangeRate: 0.02 };
 
@@ -41,4 +41,11 @@ test.each([
   ['takes the rate of its day at first', null, 0.025],
 ])('a document %s', (_, locked, rate) => {
   expect(keepLockedRate(locked, document, 0.025)).toBe(rate);
+});
+
+test.each([
+  ['of the document itself has all its digits', 0.0000111732, 1 / 89500],
+  ['of a bulletin stays as it is', 0.0000111111, 0.0000111111],
+])('a locked rate %s', (_, locked, rate) => {
+  expect(readLockedRate(locked, { equivalentRate: 89500, exchangeRate: 0.0000111732 })).toBe(rate);
 });

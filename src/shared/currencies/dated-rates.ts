@@ -81,6 +81,19 @@ export function keepLockedRate(
   return isKept ? locked.rateToBase : datedRate;
 }
 
+/**
+ * The rate of a stored lock for amounts. A lock keeps ten decimals, too few for large amounts of a weak currency; where
+ * it was taken from the document's own pair, that has the others.
+ */
+export function readLockedRate(
+  lockedRate: unknown,
+  document: { equivalentRate: unknown; exchangeRate: unknown },
+): number {
+  const locked = plainNumber(lockedRate);
+  const own = rateToBaseFromStored(document.equivalentRate, document.exchangeRate);
+  return toRate(own) === locked ? own : locked;
+}
+
 /** Locks of old files can hold units for one base unit instead. */
 const isOpposite = (locked: number, dated: number) =>
   isReciprocal(locked, dated) && Math.abs(locked - dated) > EPSILON;
