@@ -55,6 +55,22 @@ test('a second pass finds nothing to change, and a current file costs one read',
   expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
 });
 
+test.each([
+  ['a column', 'ALTER TABLE dbo.materials DROP COLUMN last_purchase_date'],
+  ['the stamp of entries', 'DROP TRIGGER dbo.morvane_trg_journal_entries_fiscal'],
+  ['a counter', 'DROP TRIGGER dbo.morvane_trg_connector_warehouses'],
+  ['all counters', 'DROP TABLE dbo.morvane_connector_table_versions'],
+])('a current file gets %s back', async (_, loss) => {
+  const { databaseName } = company;
+  const count = () =>
+    company.query('SELECT (SELECT COUNT(*) FROM sys.columns) + (SELECT COUNT(*) FROM sys.triggers) AS count');
+  const before = await count();
+  await company.query(loss);
+  expect(await bringCompanyFileUpToDate(databaseName)).toBe(true);
+  expect(await count()).toEqual(before);
+  expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
+});
+
 test('an older program leaves the file of a newer one as it is', async () => {
   const { databaseName } = company;
   const columns = () =>

@@ -31,7 +31,7 @@ export function plainNumber(value: unknown): number {
 /** The whole number that the value begins with; 0 where it begins with none. Ids come as numbers and as texts. */
 export const wholeNumber = (value: unknown): number => Number.parseInt(cleanText(value), 10) || 0;
 
-/** A flag as columns and windows give it: a text where a save has answered it. */
+/** A flag as columns and windows give it. */
 export const isSetFlag = (value: unknown): boolean => value === true || cleanText(value) === '1';
 
 /** Amounts carry 4 decimals. */

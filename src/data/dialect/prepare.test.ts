@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { assertNativeSqlServerStatement, prepareSqlServerStatement } from './prepare.ts';
+import { declareColumnTypes } from './returned-rows.ts';
 import { quoteSqlServerIdentifier, splitSqlList } from './text.ts';
 
 function prepare(statement: string, values: unknown[] = []) {
@@ -26,6 +27,10 @@ const expressions: [dialect: string, native: string][] = [
     "SELECT 1.50, -1, CAST(NULL AS nvarchar(255)), N'{}'",
   ],
   ["SELECT N'نقدي'::text", "SELECT N'نقدي'"],
+  [
+    `SELECT TRUE AS "is TRUE", N'true || x' || 'it''s now() LIMIT 5' -- isn't TRUE\nFROM cards WHERE TRUE`,
+    `SELECT 1 AS "is TRUE", N'true || x' + 'it''s now() LIMIT 5' -- isn't 1\nFROM cards WHERE 1`,
+  ],
   ['SELECT entry.entry_date::date', 'SELECT CAST(entry.entry_date AS date)'],
   [
     "SELECT id FROM cards WHERE name ILIKE N'%a%' LIMIT 1;",
@@ -123,6 +128,26 @@ describe('a statement of the dialect becomes T-SQL', () => {
   });
 });
 
+test('what RETURNING answers has the types of the table, where its name says otherwise', () => {
+  declareColumnTypes('drafts', [
+    ['id', 'BIGINT'],
+    ['pattern_id', 'NVARCHAR(255)'],
+    ['rate', 'NUMERIC(24, 10)'],
+    ['quantity', 'NUMERIC(24, 6)'],
+  ]);
+  const list = 'RETURNING id, pattern_id, rate, quantity, unknown_id';
+  const types =
+    '([id] BIGINT, [pattern_id] NVARCHAR(255), [rate] DECIMAL(38, 10), [quantity] NUMERIC(24, 6), [unknown_id] BIGINT)';
+  for (const write of [
+    `INSERT INTO drafts (rate) VALUES (1) ${list}`,
+    `DELETE FROM dbo.drafts WHERE id = 1 ${list}`,
+    `UPDATE drafts draft SET rate = 1 FROM rates WHERE rates.id = 1 ${list}`,
+    `INSERT INTO drafts (id) VALUES (1) ON CONFLICT (id) DO UPDATE SET rate = 1 ${list}`,
+  ]) {
+    expect(prepare(write).text).toContain(`@morvane_dml_output TABLE ${types};`);
+  }
+});
+
 const refused: [statement: string, pattern: string][] = [
   ['SELECT NULL::numeric', '/::[a-z_]/i'],
   ['SELECT (a + b)::int', '/::[a-z_]/i'],
@@ -178,6 +203,12 @@ describe('values', () => {
         ['morvane_1', '[5]'],
         ['morvane_2', 4],
       ],
+    },
+    {
+      statement: "SELECT N'$1 for true'::text, $1",
+      values: [8],
+      text: "SELECT N'$1 for true', @morvane_1",
+      parameters: [['morvane_1', 8]],
     },
     {
       statement: 'SELECT id FROM t WHERE id = ANY($1::bigint[])',

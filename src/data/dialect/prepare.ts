@@ -1,11 +1,12 @@
 /**
  * The services write one SQL dialect: numbered placeholders, `::` casts, RETURNING, ON CONFLICT,
  * LIMIT and guarded schema statements. Here each statement becomes T-SQL just before it runs.
- * This is a fixed list of text rules and no parser: quoted text is not skipped.
+ * This is a fixed list of text rules and no parser. Quoted text passes unchanged, whatever it says.
  */
 import { translateCommonPostgresSyntax } from './common-syntax.ts';
 import { translatePostgresUpsert, translateReturningClause } from './returned-rows.ts';
 import { translatePostgresDdl } from './schema-statements.ts';
+import { hideQuotedText } from './text.ts';
 
 /** Takes the parameters of one statement; the text refers to each as `@name`. */
 export interface ParameterSet {
@@ -18,12 +19,11 @@ export function prepareSqlServerStatement(
   statement: string,
   values: readonly unknown[] = [],
 ): string {
+  const { text, show } = hideQuotedText(statement);
   const translated = translateReturningClause(
-    translateLimitClause(
-      translatePostgresUpsert(translateCommonPostgresSyntax(translatePostgresDdl(statement))),
-    ),
+    translateLimitClause(translatePostgresUpsert(translateCommonPostgresSyntax(translatePostgresDdl(text)))),
   );
-  return assertNativeSqlServerStatement(bindPostgresStyleParameters(request, translated, values));
+  return assertNativeSqlServerStatement(show(bindPostgresStyleParameters(request, translated, values)));
 }
 
 export function translateLimitClause(statement: string): string {
@@ -80,7 +80,9 @@ const anyLeftover = new RegExp(dialectLeftovers.map((pattern) => pattern.source)
 
 export function assertNativeSqlServerStatement(statement: string): string {
   if (!anyLeftover.test(statement)) return statement;
-  const leftover = dialectLeftovers.find((pattern) => pattern.test(statement));
+  const { text } = hideQuotedText(statement);
+  const leftover = dialectLeftovers.find((pattern) => pattern.test(text));
+  if (!leftover) return statement;
   throw Object.assign(new Error(`PostgreSQL-only SQL reached the SQL Server boundary: ${leftover}`), {
     failedSql: statement,
   });

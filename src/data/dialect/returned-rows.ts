@@ -31,7 +31,28 @@ const decimalColumns = new Set([
   'total',
 ]);
 
-function sqlServerOutputColumnType(columnName: string): string {
+const declaredTypes = new Map<string, Map<string, string>>();
+
+/** Tells what the columns of a table hold. The first word counts: further columns are added to a table that stands. */
+export function declareColumnTypes(
+  tableName: string,
+  types: readonly [column: string, type: string][],
+): void {
+  const known = declaredTypes.get(tableName) ?? new Map<string, string>();
+  for (const [column, type] of types) if (!known.has(column)) known.set(column, type);
+  declaredTypes.set(tableName, known);
+}
+
+const kindOfType = (type: string): string => type.replace(/\(.*/, '').replace('DECIMAL', 'NUMERIC');
+
+/** By the column's name, unless its table is known to hold something else: `pattern_id` is a text. */
+function sqlServerOutputColumnType(tableName: string, columnName: string): string {
+  const byName = guessColumnType(columnName);
+  const declared = declaredTypes.get(tableName.toLowerCase())?.get(columnName.toLowerCase());
+  return declared && kindOfType(declared) !== kindOfType(byName) ? declared : byName;
+}
+
+function guessColumnType(columnName: string): string {
   const name = columnName.toLowerCase();
   if (name === 'id' || (name.endsWith('_id') && name !== 'document_id')) return 'BIGINT';
   if (name === 'parts_precision' || name === 'revision') return 'INT';
@@ -43,10 +64,12 @@ function sqlServerOutputColumnType(columnName: string): string {
 }
 
 /** SQL Server refuses a bare OUTPUT on a table with triggers, so the rows pass through a variable. */
-function wrapTriggerSafeOutput(names: string[], statement: string): string {
+function wrapTriggerSafeOutput(tableName: string, names: string[], statement: string): string {
   if (!names.length) return statement;
   const quoted = names.map(quoteSqlServerIdentifier);
-  const columns = names.map((name, index) => `${quoted[index]} ${sqlServerOutputColumnType(name)}`);
+  const columns = names.map(
+    (name, index) => `${quoted[index]} ${sqlServerOutputColumnType(tableName, name)}`,
+  );
   return [
     `DECLARE @morvane_dml_output TABLE (${columns.join(', ')});`,
     statement,
@@ -102,16 +125,24 @@ export function translatePostgresUpsert(statement: string): string {
   const list = returning?.[1];
   if (!list) return `${merge.join('\n')};`;
   return wrapTriggerSafeOutput(
+    match[1]!,
     returningColumnNames(list),
     `${merge.join('\n')}\n${outputClause(list, 'INSERTED')};`,
   );
 }
 
 const returningForms = [
-  { write: /^INSERT\s+INTO\s+[a-z_][\w.]*/i, outputBefore: /\s+VALUES\s*\(/i, rowSet: 'INSERTED' },
-  { write: /^DELETE\s+FROM\s+[a-z_][\w.]*/i, outputBefore: /\s+WHERE\s/i, rowSet: 'DELETED' },
-  { write: /^UPDATE\s+[a-z_][\w.]*/i, outputBefore: /\s+WHERE\s/i, rowSet: 'INSERTED' },
+  { write: /^INSERT\s+INTO\s+([a-z_][\w.]*)/i, outputBefore: /\s+VALUES\s*\(/i, rowSet: 'INSERTED' },
+  { write: /^DELETE\s+FROM\s+([a-z_][\w.]*)/i, outputBefore: /\s+WHERE\s/i, rowSet: 'DELETED' },
+  { write: /^UPDATE\s+([a-z_][\w.]*)/i, outputBefore: /\s+WHERE\s/i, rowSet: 'INSERTED' },
 ] as const;
+
+/** An update of several tables names the one that it writes by its alias. */
+function findTableName(statement: string, written: string): string {
+  const name = written.slice(written.lastIndexOf('.') + 1);
+  if (declaredTypes.has(name)) return name;
+  return new RegExp(`\\s(\\w+)\\s+AS\\s+${name}\\b`, 'i').exec(statement)?.[1] ?? name;
+}
 
 export function translateReturningClause(statement: string): string {
   const text = trimStatement(statement);
@@ -121,10 +152,11 @@ export function translateReturningClause(statement: string): string {
 
   const body = text.slice(0, returning.index);
   for (const { write, outputBefore, rowSet } of returningForms) {
-    const place = write.test(body) ? outputBefore.exec(body)?.index : undefined;
-    if (place === undefined) continue;
+    const written = write.exec(body)?.[1];
+    const place = outputBefore.exec(body)?.index;
+    if (written === undefined || place === undefined) continue;
     const captured = `${body.slice(0, place)} ${outputClause(list, rowSet)}${body.slice(place)};`;
-    return wrapTriggerSafeOutput(returningColumnNames(list), captured);
+    return wrapTriggerSafeOutput(findTableName(body, written), returningColumnNames(list), captured);
   }
   return text;
 }

@@ -7,6 +7,30 @@ export function quoteSqlServerIdentifier(name: string): string {
   return `[${trimmed.replaceAll(']', ']]')}]`;
 }
 
+const quotedOrComment = /'(?:[^']|'')*'|"[^"]*"|\[[^\]]*\]|--[^\n]*|\/\*[^]*?\*\//g;
+
+/**
+ * Puts a mark in the place of each quoted text, between its quotes, so that no rule finds a word of the dialect there.
+ * Names in brackets and comments are passed over: their quotes open no text.
+ */
+export function hideQuotedText(statement: string): {
+  text: string;
+  show: (translated: string) => string;
+} {
+  if (!/['"]/.test(statement)) return { text: statement, show: (translated) => translated };
+  const hidden: string[] = [];
+  const hide = (text: string) => `\uE000${hidden.push(text) - 1}\uE001`;
+  const text = statement.replace(quotedOrComment, (found) => {
+    const quote = found.charAt(0);
+    return quote === "'" || quote === '"' ? found.replace(/[^'"]+/g, hide) : found;
+  });
+  return {
+    text,
+    show: (translated) =>
+      translated.replace(/\uE000(\d+)\uE001/g, (_, index: string) => hidden[Number(index)]!),
+  };
+}
+
 /** SQL Server demands the last semicolon of a MERGE; every other statement goes without. */
 export function trimStatement(statement: string): string {
   const trimmed = statement.trim();

@@ -4,7 +4,7 @@
  */
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { Catalogue, StoredColumn, StoredTable } from './catalogue.ts';
-import type { Column, ColumnType, Table } from './form.ts';
+import { typeText, type Column, type ColumnType, type Table } from './form.ts';
 import {
   columnText,
   createIndexText,
@@ -13,7 +13,6 @@ import {
   namedConstraints,
   primaryKeyText,
   tableName,
-  typeText,
 } from './statements.ts';
 
 /** Statements of one batch, in order. The server checks a batch as a whole before any of it runs. */

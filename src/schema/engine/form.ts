@@ -11,12 +11,16 @@
  *
  * A column may be empty unless it is required or has a default.
  */
+import { declareColumnTypes } from '../../data/dialect/returned-rows.ts';
 
 /** Sizes: length of a text (Infinity: no limit), or digits and decimals of a number. */
 export interface ColumnType {
   readonly name: string;
   readonly sizes: readonly number[];
 }
+
+export const typeText = ({ name, sizes }: ColumnType): string =>
+  sizes.length ? `${name}(${sizes.map((size) => (size === Infinity ? 'MAX' : size)).join(', ')})` : name;
 
 export const now = Symbol('the time at which the row is written');
 
@@ -131,6 +135,10 @@ export function table<Name extends string>(
   columns: Readonly<Record<Name, Column>>,
   rules: TableRules<NoInfer<Name>> = {},
 ): Table {
+  declareColumnTypes(
+    name,
+    Object.entries<Column>(columns).map(([column, { facts }]) => [column, typeText(facts.type)]),
+  );
   const indexes = Object.entries(rules.indexes ?? {}) as [string, readonly string[] | Index][];
   return {
     unique: {},

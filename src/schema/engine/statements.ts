@@ -1,6 +1,6 @@
 /** The T-SQL that makes what the form describes. */
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
-import { now, type Column, type ColumnType, type DefaultValue, type Index, type Table } from './form.ts';
+import { now, typeText, type Column, type DefaultValue, type Index, type Table } from './form.ts';
 
 export const tableName = (name: string): string => `dbo.${quote(name)}`;
 
@@ -9,9 +9,6 @@ export const sqlLiteral = (value: unknown): string => `N'${String(value ?? '').r
 
 /** Views, triggers and whatever names a column added just before run as a batch of their own. */
 export const dynamicStatement = (statement: string): string => `EXEC(${sqlLiteral(statement)});`;
-
-export const typeText = ({ name, sizes }: ColumnType): string =>
-  sizes.length ? `${name}(${sizes.map((size) => (size === Infinity ? 'MAX' : size)).join(', ')})` : name;
 
 export function defaultText(value: DefaultValue): string {
   if (value === now) return 'SYSUTCDATETIME()';

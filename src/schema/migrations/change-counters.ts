@@ -69,7 +69,9 @@ export const changeCountersSql = [
 ].join('\n\n');
 
 /** Watched tables that nothing counts yet. */
-export const uncountedTablesSql = `SELECT t.name FROM sys.tables AS t
+export const uncountedTablesSql = `IF OBJECT_ID(${sqlLiteral(`dbo.${connectorTableVersions.name}`)}, N'U') IS NULL
+  SELECT ${sqlLiteral(connectorTableVersions.name)} AS name;
+ELSE SELECT t.name FROM sys.tables AS t
 WHERE t.name IN (${CONNECTOR_WATCHED_TABLES.map(sqlLiteral).join(', ')})
   AND (OBJECT_ID(N'dbo.morvane_trg_connector_' + t.name, N'TR') IS NULL
     OR NOT EXISTS (SELECT 1 FROM ${counters} AS c WHERE c.table_name = t.name));`;

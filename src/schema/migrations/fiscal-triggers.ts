@@ -20,7 +20,25 @@ const stamp = `UPDATE target SET
     fiscal_period_id = fiscal_period.id,
     branch_id = COALESCE(target.branch_id, branch.id)`;
 
-export function replaceFiscalTrigger(table: string, dateColumn: string): string {
+/** The tables that are stamped, and the date that counts in each. */
+const STAMPED_TABLES = {
+  journal_entries: 'entry_date',
+  purchase_invoices: 'invoice_date',
+  sales_invoices: 'invoice_date',
+  return_purchase_invoices: 'invoice_date',
+  return_sales_invoices: 'invoice_date',
+};
+
+export const fiscalTriggersSql = Object.entries(STAMPED_TABLES).map(([table, dateColumn]) =>
+  replaceFiscalTrigger(table, dateColumn),
+);
+
+/** Stamped tables whose trigger is gone. */
+export const unstampedTablesSql = `SELECT t.name FROM sys.tables AS t
+WHERE t.name IN (${Object.keys(STAMPED_TABLES).map(sqlLiteral).join(', ')})
+  AND OBJECT_ID(N'dbo.morvane_trg_' + t.name + N'_fiscal', N'TR') IS NULL;`;
+
+function replaceFiscalTrigger(table: string, dateColumn: string): string {
   const trigger = tableName(`morvane_trg_${table}_fiscal`);
   return [
     `IF OBJECT_ID(${sqlLiteral(`dbo.morvane_trg_${table}_fiscal`)}, N'TR') IS NOT NULL DROP TRIGGER ${trigger};`,

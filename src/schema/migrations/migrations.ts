@@ -20,7 +20,7 @@ import {
   systemRoles,
 } from './first-rows.ts';
 import { branches, departments, fiscalPeriods, fiscalYears, projects } from '../fiscal-structure.ts';
-import { classifyJournalEntries, replaceFiscalTrigger } from './fiscal-triggers.ts';
+import { classifyJournalEntries, fiscalTriggersSql, unstampedTablesSql } from './fiscal-triggers.ts';
 import * as assets from '../fixed-assets.ts';
 import { int, moreColumns, now, someColumns, table, text, timestamp, type Table } from '../engine/form.ts';
 import { manufacturingOperations, splitWarehouse } from '../manufacturing.ts';
@@ -79,13 +79,6 @@ const schemaVersions = table('morvane_schema_versions', {
   applied_at: timestamp().default(now),
 });
 
-const invoiceHeaders = [
-  'purchase_invoices',
-  'sales_invoices',
-  'return_purchase_invoices',
-  'return_sales_invoices',
-];
-
 const namePartiesByAccount = `UPDATE p SET
   party_code = COALESCE(NULLIF(p.party_code, N''), LEFT(a.account_number, 60)),
   party_name = COALESCE(NULLIF(p.party_name, N''), a.account_name),
@@ -133,8 +126,7 @@ export const COMPANY_SCHEMA_MIGRATIONS: readonly Migration[] = [
     [mainBranch, currentFiscalYear, documentTypeRows, permissionRows, administratorRights]),
   migration(6, 'operational-automation-views',
     'Automatic fiscal classification and unified operational reporting views', [], [
-    replaceFiscalTrigger('journal_entries', 'entry_date'),
-    ...invoiceHeaders.map((invoices) => replaceFiscalTrigger(invoices, 'invoice_date')),
+    ...fiscalTriggersSql,
     ...reportingViews.map(([name, select]) => replaceView(name, select)),
     namePartiesByAccount,
     classifyJournalEntries,
@@ -189,13 +181,26 @@ export async function runCompanySchemaMigrations(
     );
   }
   const appliedNow = missing.map(({ version }) => version);
-  if (!appliedNow.includes(CHANGE_COUNTERS)) await countNewTables(client);
+  await restoreTriggers(client);
   return { currentVersion: COMPANY_SCHEMA_MIGRATIONS.at(-1)?.version ?? 0, appliedNow };
 }
 
-async function countNewTables(client: Pick<SqlServerClient, 'query'>): Promise<void> {
-  const { rows } = await client.query(uncountedTablesSql);
-  if (rows.length) await client.query(changeCountersSql);
+const triggers = [
+  { missing: uncountedTablesSql, restore: [changeCountersSql] },
+  { missing: unstampedTablesSql, restore: fiscalTriggersSql },
+];
+
+/** For tables that were made after their triggers, and for triggers that somebody has dropped. */
+async function restoreTriggers(client: Pick<SqlServerClient, 'query'>): Promise<void> {
+  for (const { missing, restore } of triggers) {
+    const { rows } = await client.query(missing);
+    if (rows.length > 0) await client.query(restore.join('\n\n'));
+  }
+}
+
+export async function hasAllTriggers(client: Pick<SqlServerClient, 'query'>): Promise<boolean> {
+  const { recordsets } = await client.query(triggers.map(({ missing }) => missing).join('\n'));
+  return recordsets.every((rows) => rows.length === 0);
 }
 
 /** All changes as one script for `sqlcmd`. */
