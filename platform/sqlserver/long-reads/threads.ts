@@ -4,6 +4,7 @@ import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import type { Owner } from '../locks.ts';
+import type { StoredValue } from '../types.ts';
 import { fromFailure, toFailure, type Job, type Order, type Told } from './messages.ts';
 
 const mostThreads = Math.max(4, availableParallelism());
@@ -114,7 +115,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
     return thread.settling;
   }
 
-  return {
+  const self = {
     areThere: program !== null,
     /** Whether a read that may look at so many rows needs one. */
     isFor: (rows: number): boolean => rows > longestHere,
@@ -171,6 +172,23 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
       };
     },
 
+    /** For the server itself. */
+    async readAll(path: string, sql: string): Promise<StoredValue[][]> {
+      const reading = self.read({ path, sql, values: {}, types: null }, { id: 0, written: false });
+      const rows: StoredValue[][] = [];
+      try {
+        for (let told = await reading.next(); told; told = await reading.next()) {
+          if (told.kind !== 'rows') continue;
+          rows.push(...told.values);
+          if (told.isLast) break;
+          reading.taken();
+        }
+        return rows;
+      } finally {
+        reading.end();
+      }
+    },
+
     cancel: (owner: Owner): void => cancels.get(owner)?.(),
 
     /** Before a file is removed: no thread keeps it open after its last reader. */
@@ -186,4 +204,5 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
       await Promise.all([...threads].map((thread) => thread.worker.terminate()));
     },
   };
+  return self;
 }

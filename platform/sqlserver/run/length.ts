@@ -2,19 +2,20 @@
  * How many rows a read may look at, told from the way that SQLite takes and the size of the tables now. Who names a row
  * by its key looks at one, however large the table.
  */
-import { quote, type TableInfo } from '../check/catalogue.ts';
+import { quote, type IndexInfo, type TableInfo } from '../check/catalogue.ts';
 import type { OpenDatabase } from '../context.ts';
+import type { ReadingThreads } from '../long-reads/threads.ts';
 import type { StoredValue } from '../types.ts';
+import { rowsOfOneKey } from './key-counts.ts';
 
-/** An index that isn't unique seldom finds many rows for one key, but it may find all. */
-const mostToSearch = 20_000;
-const rowsOfOneKey = 10;
 const sizeIsKnownFor = 1000;
+/** Of one key, in tables that are too small for counting. */
+const usualRows = 10;
 
 interface Loop {
   table: TableInfo;
-  /** Looks for the rows of one key. */
-  isSearch: boolean;
+  /** What its rows are found by, where not all are looked at. */
+  key: { index: IndexInfo; columns: number } | null;
 }
 
 /** One query of a statement. */
@@ -22,6 +23,8 @@ export interface Way {
   /** One within the other; those that find a single row are left out. */
   loops: Loop[];
   inner: { way: Way; isRepeated: boolean }[];
+  /** The statement names keys in a list. */
+  takesList: boolean;
 }
 
 type Values = Record<string, StoredValue>;
@@ -40,41 +43,61 @@ export function wayOf(sql: string, values: Values, { sqlite, catalogue }: OpenDa
   }
   const steps = sqlite.prepare<[Values], Step>(`explain query plan ${sql}`).safeIntegers(false).all(values);
 
+  const takesList = / in \(|json_each/.test(sql);
   const below = (parent: number): Way => {
-    const way: Way = { loops: [], inner: [] };
+    const way: Way = { loops: [], inner: [], takesList };
     for (const { id, detail } of steps.filter((step) => step.parent === parent)) {
       const [, kind, name] = /^(SCAN|SEARCH) (.+?)(?: USING | LEFT-JOIN|$)/.exec(detail) ?? [];
       const table = tables.get(name ?? '');
       if (!kind) way.inner.push({ way: below(id), isRepeated: detail.startsWith('CORRELATED') });
-      else if (table && !findsOne(detail, table)) {
-        way.loops.push({ table, isSearch: kind === 'SEARCH' && !/\(rowid|[<>]/.test(detail) });
-      }
+      else if (table) way.loops.push(...loopOver(table, detail));
     }
     return way;
   };
   return below(0);
 }
 
-function findsOne(detail: string, table: TableInfo): boolean {
-  // The first or last entry of an index, for MIN and MAX.
-  if (detail.startsWith('SEARCH') && !detail.includes('(')) return true;
-  if (detail.includes('(rowid=?)')) return true;
-  const id = Number(/ INDEX ix \d+ (\d+) \(/.exec(detail)?.[1]);
-  const index = table.indexes.find((one) => one.id === id);
-  return index?.unique === true && detail.split('=?').length - 1 === index.columns.length;
+/** None where a single row is found. */
+function loopOver(table: TableInfo, detail: string): Loop[] {
+  // Without a key it is the first or last entry of an index, for MIN and MAX.
+  if (detail.includes('(rowid=?)') || /^SEARCH [^(]+$/.test(detail)) return [];
+  const [, id, given = ''] = / INDEX ix \d+ (\d+) \((?!ANY)(.+)\)/.exec(detail) ?? [];
+  const index = table.indexes.find((one) => one.id === Number(id));
+  const columns = given.split('=?').length - 1;
+  if (!index || !columns) return [{ table, key: null }];
+  return index.unique && columns === index.columns.length ? [] : [{ table, key: { index, columns } }];
 }
 
-export function mostRows({ loops, inner }: Way, database: OpenDatabase): number {
-  let rows = 1;
-  for (const { table, isSearch } of loops) {
+/** `given`: the keys in such a list. */
+export function mostRows(
+  { loops, inner }: Way,
+  given: number,
+  database: OpenDatabase,
+  threads: ReadingThreads,
+): number {
+  let rows = given;
+  for (const { table, key } of loops) {
     const size = sizeOf(table, database);
-    if (isSearch && size > mostToSearch) return Infinity;
-    rows *= isSearch ? Math.min(size, rowsOfOneKey) : size;
+    if (!key) rows *= size;
+    else if (!threads.isFor(size)) rows *= Math.min(size, usualRows);
+    else {
+      const { most, usual } = rowsOfOneKey(table, key.index, key.columns, size, threads, database);
+      rows = Math.max(most, rows * usual);
+    }
   }
   return inner.reduce(
-    (sum, { way, isRepeated }) => sum + mostRows(way, database) * (isRepeated ? rows : 1),
+    (sum, { way, isRepeated }) => sum + mostRows(way, given, database, threads) * (isRepeated ? rows : 1),
     rows,
   );
+}
+
+/** What one row of a JSON text needs at least. */
+const shortestRow = 8;
+
+export function countGiven(values: Iterable<{ value: StoredValue }>): number {
+  let count = 1;
+  for (const { value } of values) count += typeof value === 'string' ? value.length / shortestRow : 1;
+  return count;
 }
 
 const sizes = new WeakMap<TableInfo, { rows: number; until: number }>();

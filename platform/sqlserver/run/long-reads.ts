@@ -6,7 +6,7 @@ import type { Reading } from '../long-reads/threads.ts';
 import { waitFor, type Waiting } from '../transactions.ts';
 import type { StoredValue } from '../types.ts';
 import { bindings } from './bindings.ts';
-import { mostRows, wayOf, type Way } from './length.ts';
+import { countGiven, mostRows, wayOf, type Way } from './length.ts';
 import type { Running } from './running.ts';
 
 /** Temporary tables, other databases and what only the server can answer are out of a thread's reach. */
@@ -22,7 +22,9 @@ export function isLong({ long, reads }: Plan, { server, owner, context }: Runnin
     way = outOfReach.test(long.sql) ? null : wayOf(long.sql, bindings(context), context.database);
     ways.set(long, way);
   }
-  if (!way || !server.threads.isFor(mostRows(way, context.database))) return false;
+  if (!way) return false;
+  const given = way.takesList ? countGiven(context.variables.values()) : 1;
+  if (!server.threads.isFor(mostRows(way, given, context.database, server.threads))) return false;
   // What a transaction has changed is seen on its own connection only.
   return !server.locks.hasChanged(owner, reads);
 }
@@ -30,19 +32,19 @@ export function isLong({ long, reads }: Plan, { server, owner, context }: Runnin
 /** False: the schema has changed before the read began, so the statement has to be compiled again. */
 export function* readApart({ long, writes }: Plan, running: Running): Waiting<boolean> {
   const { transactions, context } = running;
-  if (!writes) return yield* read(long!, running);
+  const { version } = context.database.catalogue;
+  if (!writes) return yield* read(long!, version, running);
   let isDone = false;
   // A hint asks for the write turn.
   yield* transactions.alone(context.database, context.session.lockTimeout, function* () {
-    isDone = yield* read(long!, running);
+    isDone = yield* read(long!, version, running);
   });
   return isDone;
 }
 
-function* read({ sql, columns, finish }: LongRead, running: Running): Waiting<boolean> {
+function* read({ sql, columns, finish }: LongRead, version: number, running: Running): Waiting<boolean> {
   const { server, owner, context } = running;
   const { catalogue, path } = context.database;
-  const { version } = catalogue;
   const types = columns && columns.map((column) => column.type);
   const reading = server.threads.read({ path, sql, values: { ...bindings(context) }, types }, owner);
   try {
