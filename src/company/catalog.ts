@@ -192,11 +192,14 @@ export async function warmCompanyCache({ force = false } = {}): Promise<CompanyF
 export async function findCompanyFile(databaseName: string): Promise<CompanyFile> {
   const name = databaseName.trim();
   if (!isCompanyDatabaseName(name)) throw new Error('Invalid database name');
-  const { rows } = await withCatalogClient((client) =>
-    client.query<CompanyRow>(`SELECT ${COMPANY_COLUMNS} FROM morvane_companies WHERE database_name = $1`, [
-      name,
-    ]),
-  );
+  const { rows } = await withCatalogClient(async (client) => {
+    // A remembered company is signed in to before anybody has seen a list of this server.
+    await ensureAppSchema(client);
+    return client.query<CompanyRow>(
+      `SELECT ${COMPANY_COLUMNS} FROM morvane_companies WHERE database_name = $1`,
+      [name],
+    );
+  });
   if (!rows[0]) throw new Error('ملف الشركة غير موجود في قائمة الملفات.');
   return mapCompanyRow(rows[0]);
 }

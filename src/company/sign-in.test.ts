@@ -3,7 +3,7 @@ import { readFileSync, readdirSync, renameSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { CompanyFile } from '../contract/records.ts';
-import { withCompanyClient } from '../data/clients.ts';
+import { withCatalogClient, withCompanyClient } from '../data/clients.ts';
 import * as runtime from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { closeCompany, openCompany } from './active-company.ts';
@@ -58,6 +58,13 @@ test('the stored hash is the one that other versions check', async () => {
   expect(await createPasswordHash('')).toEqual({ passwordSalt: null, passwordHash: null });
   expect(await verifyPasswordHash('', null, null)).toBe(true);
   expect(await verifyPasswordHash('x', null, null)).toBe(false);
+});
+
+test('a server whose companies nobody has listed since its first version lets people in', async () => {
+  await withCatalogClient((client) =>
+    client.query(`EXEC sp_rename N'dbo.morvane_companies', N'kavrent_companies'`),
+  );
+  expect(await signIn('secret-1')).toMatchObject({ company, offline: false });
 });
 
 test('only the right password of an active user of a listed company is taken', async () => {

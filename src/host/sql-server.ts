@@ -39,11 +39,13 @@ async function connect(start: RuntimeStart): Promise<SqlServerStatus> {
   const settings = start.settings ? normalizeSqlServerSettings(start.settings) : stored;
   if (settings) await leaveOtherServer(settings);
   state.startupError = '';
+  failedSettings = null;
   try {
     credentials =
       settings && (await startLocalServer({ ...settings, ...places(), environment: process.env }));
   } catch (error) {
     state.startupError = describeStartFailure(error as Error);
+    failedSettings = settings;
     return getSqlServerStatus();
   }
   const status = await initializeLocalSqlServerRuntime(start);
@@ -83,9 +85,13 @@ async function leaveOtherServer(settings: SqlServerSettings): Promise<void> {
   await closeCompanyWithWindows('company_switched');
 }
 
+/** Of a local server that didn't start; the runtime never hears of them, but the connection window shows them. */
+let failedSettings: SqlServerSettings | null = null;
+
 export function getSqlServerStatus(): SqlServerStatus {
   const status = getLocalSqlServerStatus();
-  return state.startupError ? { ...status, ok: false, state: 'error', error: state.startupError } : status;
+  if (!state.startupError) return status;
+  return { ...status, ...failedSettings, ok: false, state: 'error', error: state.startupError };
 }
 
 const places = () => ({ userData: getDesktop().folders.userData, programs: state.programs });

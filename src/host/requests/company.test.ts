@@ -29,6 +29,15 @@ afterAll(async () => {
 
 const ask = (name: string, argument?: unknown) => answerRequest(host.main, name, argument) as Promise<object>;
 
+test('when the local server cannot start, the connection form shows what was typed', async () => {
+  vi.stubEnv('MSSQL_DATA_DIR', import.meta.filename);
+  const typed = { server: 'localhost,50123', encrypt: true };
+  const failed = { ...typed, state: 'error', error: expect.stringContaining('تعذر تشغيل الخادم المحلي') };
+  expect(await ask('initializeLocalSqlServer', typed)).toMatchObject(failed);
+  expect(await ask('getLocalSqlServerStatus')).toMatchObject(failed);
+  vi.unstubAllEnvs();
+});
+
 test('an open work window keeps its company, but not its user', async () => {
   const make = async () => ((await ask('createCompany', newCompany())) as { company: CompanyFile }).company;
   const [first, second] = [await make(), await make()];
