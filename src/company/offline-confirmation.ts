@@ -4,8 +4,18 @@ import { openCompany } from './active-company.ts';
 import { getUnconfirmedSignIn } from './identity.ts';
 import { verifyCompanyLogin } from './sign-in.ts';
 
-/** Ends the work offline. False: the server refuses him. Throws while it can't be reached. */
-export async function confirmOfflineSignIn(): Promise<boolean> {
+let pending: Promise<boolean> | null = null;
+
+/**
+ * Ends the work offline. False: the server refuses him. Throws while it can't be reached. A save and the heartbeat may
+ * ask at the same moment, and he has one session.
+ */
+export function confirmOfflineSignIn(): Promise<boolean> {
+  pending ??= confirm().finally(() => (pending = null));
+  return pending;
+}
+
+async function confirm(): Promise<boolean> {
   const { activeDatabase: company, activeUser } = session;
   const typed = getUnconfirmedSignIn();
   if (!company || !typed) return false;

@@ -4,6 +4,7 @@ import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
 import program from '../../package.json' with { type: 'json' };
 import { registerDocumentServices } from '../data/saving/document-services.ts';
+import { setSignInConfirmation } from '../data/saving/save-path.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
@@ -13,6 +14,7 @@ import { companySettingServices } from '../settings/company-settings.ts';
 import { sendToWindows } from './events.ts';
 import { createWindow, showMainWindowForStartup } from './main-window.ts';
 import { answerRequest, bridge } from './requests/index.ts';
+import { confirmSignIn } from './requests/users.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { connectSqlServer, signInToLocalServer } from './sql-server.ts';
 import { setDesktop, state } from './state.ts';
@@ -49,6 +51,7 @@ export async function startProgram(programs: string): Promise<void> {
     logFailedStatements: Boolean(developmentPages),
   });
 
+  setSignInConfirmation(confirmSignIn);
   registerDocumentServices({ ...companySettingServices, ...masterDataServices });
   setDocumentPatternReader(readDocumentPatternsSettings);
 

@@ -41,6 +41,13 @@ export function setAccountingEngineRefresh(schedule: typeof scheduleAccountingEn
   scheduleAccountingEngineRefresh = schedule;
 }
 
+let confirmSignIn: () => Promise<void> = () => Promise.resolve();
+
+/** Who was let in without the server is checked before anything of his reaches it: he may have been disabled. */
+export function setSignInConfirmation(confirm: typeof confirmSignIn): void {
+  confirmSignIn = confirm;
+}
+
 const newOperationId = (): string => `direct:${randomUUID()}`;
 
 export async function saveSqlServerDocument<Kind extends SavedKind>(
@@ -110,6 +117,7 @@ export async function executeConcurrentCloudMutation(
 ): Promise<DocumentExecution> {
   const { databaseName, documentType } = operation;
   getOfflineDocumentDescriptor(documentType); // Refuses a kind that nobody knows.
+  if (session.localReadOnlyMode) await confirmSignIn();
   const hadTable = await withCompanyClient(databaseName, (client) =>
     ensureMultiUserDocumentSchema(client, databaseName, documentType),
   );

@@ -7,14 +7,20 @@ import {
   startTestDesktop as connect,
   type TestDesktop as Connection,
 } from '../../../tests/desktop.ts';
+import { openCompany } from '../../company/active-company.ts';
 import { getOfflineLoginIdentity } from '../../company/offline-sign-in.ts';
 import type { CompanyFile } from '../../contract/records.ts';
 import { withCompanyClient } from '../../data/clients.ts';
+import { registerDocumentServices } from '../../data/saving/document-services.ts';
+import { setSignInConfirmation } from '../../data/saving/save-path.ts';
 import { session } from '../../data/session.ts';
+import { masterDataServices } from '../../masters/services.ts';
+import { companySettingServices } from '../../settings/company-settings.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { openWindow } from '../windows/open.ts';
 import { answerRequest } from './index.ts';
+import { confirmSignIn } from './users.ts';
 
 let connection: Connection;
 let host: TestDesktop;
@@ -90,6 +96,29 @@ test('who was signed out elsewhere gets in again through the server alone; a del
   await connection.catalog('DELETE FROM morvane_companies WHERE database_name = $1', [database]);
   expect(await ask('heartbeatActiveSession')).toEqual(signedOut);
   expect(session.activeDatabase).toBeNull();
+});
+
+test('whoever was let in without the server is checked before his first save reaches it', async () => {
+  setSignInConfirmation(confirmSignIn);
+  registerDocumentServices({ ...masterDataServices, ...companySettingServices });
+  const { company } = (await ask('createCompany', newCompany())) as { company: CompanyFile };
+  const typed = { username: 'مدير', password: 'secret-1' };
+  await ask('verifyPassword', { database: company, ...typed });
+  const query = (statement: string) =>
+    withCompanyClient(company.database, async (client) => (await client.query(statement)).rows);
+  const save = (warehouseName: string) =>
+    ask('saveWarehouseCard', { warehouseNumber: warehouseName, warehouseName });
+
+  await openCompany(company, session.activeUser!, typed);
+  expect(await save('أول')).toMatchObject({ ok: true });
+  expect(session.localReadOnlyMode).toBe(false);
+  expect(await query('SELECT id FROM user_sessions WHERE signed_out_at IS NULL')).toHaveLength(1);
+
+  await openCompany(company, session.activeUser!, typed);
+  await query('UPDATE app_users SET is_active = 0');
+  expect(await save('ثان')).toMatchObject({ ok: false, error: 'انتهت جلستك. سجّل الدخول من جديد.' });
+  expect(session.activeUser).toBeNull();
+  expect(await query("SELECT id FROM warehouses WHERE warehouse_name = N'ثان'")).toEqual([]);
 });
 
 test('the password window grows around its middle, and not above the screen', () => {

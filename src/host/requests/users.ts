@@ -50,12 +50,7 @@ export const userHandlers = {
       if (!session.activeDatabase) return { ok: false, signedOut: true };
       return { ok: false, error: (error as Error).message || 'تعذر تحديث الجلسة' };
     }
-    // Somebody may have signed in again while the server was asked.
-    if (getActiveUserSession() === handle) {
-      // This desktop alone doesn't let him in again: he may have been disabled.
-      forgetOfflineLoginVerifier(getActiveDatabaseName(), session.activeUserName);
-      signOut();
-    }
+    signOutRefused(handle);
     return { ok: false, signedOut: true };
   },
 
@@ -113,6 +108,22 @@ export const userHandlers = {
     return ended;
   }, 'تعذر إنهاء الجلسة'),
 } satisfies Partial<Handlers<typeof companyRequests>>;
+
+/** Before the first save after an outage. */
+export async function confirmSignIn(): Promise<void> {
+  const handle = getActiveUserSession();
+  if (await confirmOfflineSignIn()) return;
+  signOutRefused(handle);
+  throw sessionEnded();
+}
+
+function signOutRefused(handle: ReturnType<typeof getActiveUserSession>): void {
+  // Somebody may have signed in again while the server was asked.
+  if (getActiveUserSession() !== handle) return;
+  // This desktop alone doesn't let him in again: he may have been disabled.
+  forgetOfflineLoginVerifier(getActiveDatabaseName(), session.activeUserName);
+  signOut();
+}
 
 /** Whoever is no longer an administrator has had his session ended, which this desktop may not have noticed yet. */
 function asAdmin<Result>(
