@@ -1,7 +1,9 @@
 /** Whatever happens to the process or its disk, a committed transaction stays and an open one leaves no trace. */
+import { execFileSync } from 'node:child_process';
 import {
   closeSync,
   cpSync,
+  existsSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -207,6 +209,22 @@ it('names a damaged log rather than forget what was committed', async () => {
 
   writeFileSync(join(folder, 'books.mdf-wal'), sound);
   expect(await countNotes()).toEqual(['3']);
+});
+
+it('removes what a killed backup has left', async () => {
+  await leaveLog();
+  server = await startProcess(program, folder);
+  const books = await openConnection(server.config('books'));
+  // Of the first session. Nobody reads from this pipe, so the backup into it never ends.
+  const unfinished = join(folder, 'books.bak.51.part');
+  execFileSync('mkfifo', [unfinished]);
+  const backup = books.run(`BACKUP DATABASE books TO DISK = N'${join(folder, 'books.bak')}'`);
+  backup.catch(() => undefined);
+  await run(await openConnection(server.config()), 'SELECT 1');
+  await server.kill();
+  expect(existsSync(unfinished)).toBe(true);
+  server = await startProcess(program, folder);
+  expect(existsSync(unfinished)).toBe(false);
 });
 
 it('works with the files of its own folder when that was copied', async () => {

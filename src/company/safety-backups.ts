@@ -6,8 +6,29 @@ import program from '../../package.json' with { type: 'json' };
 import { makeFileOnce } from '../local/files.ts';
 import { getLocalPlace } from '../local/protected-storage.ts';
 import { createAutomaticBackup, type AutomaticBackup } from '../maintenance/backup/files.ts';
+import { removeUnfinishedBackups } from '../maintenance/backup/leftovers.ts';
 
 export type SafetyBackupReason = 'automatic' | 'before-delete' | 'before-rollover';
+
+const folders: Record<SafetyBackupReason, string> = {
+  automatic: 'automatic-backups',
+  'before-delete': 'before-delete-backups',
+  'before-rollover': 'automatic-backups',
+};
+
+const folderOf = (reason: SafetyBackupReason): string =>
+  join(getLocalPlace().userDataFolder, folders[reason]);
+
+/** At the start of the program. What can't be removed now is none of the user's troubles. */
+export function removeUnfinishedSafetyBackups(): void {
+  try {
+    for (const reason of ['automatic', 'before-delete'] as const) {
+      removeUnfinishedBackups(folderOf(reason), { isShared: false });
+    }
+  } catch (error) {
+    console.warn('Could not remove unfinished backups:', error);
+  }
+}
 
 export const getBackupKeyPath = (): string => join(getLocalPlace().userDataFolder, 'backup-key.dpapi');
 
@@ -32,15 +53,11 @@ export async function createSafetyBackupForDatabase(
   reason: SafetyBackupReason = 'automatic',
 ): Promise<AutomaticBackup | null> {
   if (!databaseName.trim()) return null;
-  const beforeDelete = reason === 'before-delete';
   return createAutomaticBackup({
     databaseName: databaseName.trim(),
-    backupDirectory: join(
-      getLocalPlace().userDataFolder,
-      beforeDelete ? 'before-delete-backups' : 'automatic-backups',
-    ),
+    backupDirectory: folderOf(reason),
     appVersion: program.version,
     password: getBackupEncryptionPassword(),
-    maxBackups: beforeDelete ? 3 : 7,
+    maxBackups: reason === 'before-delete' ? 3 : 7,
   });
 }

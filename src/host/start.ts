@@ -2,6 +2,7 @@
 import { join, resolve } from 'node:path';
 import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
+import { removeUnfinishedSafetyBackups } from '../company/safety-backups.ts';
 import program from '../../package.json' with { type: 'json' };
 import { registerDocumentServices } from '../data/saving/document-services.ts';
 import { setSignInConfirmation } from '../data/saving/save-path.ts';
@@ -71,6 +72,7 @@ export async function startProgram(programs: string): Promise<void> {
   });
   void openFirstWindows();
   checkForAppUpdates();
+  removeUnfinishedSafetyBackups();
 }
 
 /** Whatever goes wrong here, the connection window shows it, and the user can try again from there. */

@@ -6,6 +6,7 @@ import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.
 import { SqlServerPool, type SqlServerClient } from '../../data/server/client.ts';
 import { setLocalSignIn, type SignIn } from '../../data/server/driver.ts';
 import { createManifest, type BackupManifest, type TableCount } from './format.ts';
+import { removeUnfinishedBackups } from './leftovers.ts';
 import { withBackup } from './read.ts';
 import { restoreDatabase, type RestoreResult } from './restore.ts';
 import { snapshotSqlServerDatabase } from './snapshot.ts';
@@ -48,6 +49,7 @@ export const backupJobs: {
   async write({ databaseName, targetPath, appVersion, password, ...access }) {
     const target = resolve(targetPath);
     mkdirSync(dirname(target), { recursive: true });
+    removeUnfinishedBackups(dirname(target), { isShared: true });
     return withOwnClient(access, (client) =>
       // The backup has written nothing, so the server ends it rather than a save that waits for it.
       runWithSqlServerDeadlockRetry(

@@ -21,6 +21,7 @@ const terminated = (what: 'BACKUP' | 'RESTORE', ...causes: SqlError[]): SqlError
 
 export function* backUp(name: string, path: string, options: string[], running: Running): Waiting {
   const { owner, context, transactions } = running;
+  const { databases } = running.server;
   const database = context.findDatabase(name);
   if (!database) throw terminated('BACKUP', missingDatabase(name));
   if (existsSync(path) && !options.includes('INIT')) {
@@ -32,9 +33,12 @@ export function* backUp(name: string, path: string, options: string[], running: 
       ),
     );
   }
-  yield* transactions.alone(database, context.session.lockTimeout, () =>
-    copyOut(database, path, `${path}.${owner.id}.part`, options),
-  );
+  const beside = `${path}.${owner.id}.part`;
+  yield* transactions.alone(database, context.session.lockTimeout, function* () {
+    databases.beginFile(beside);
+    yield* copyOut(database, path, beside, options);
+    databases.endFile(beside);
+  });
 }
 
 function* copyOut(database: OpenDatabase, path: string, beside: string, options: string[]): Waiting {

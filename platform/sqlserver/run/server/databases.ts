@@ -73,7 +73,8 @@ function open(folder: string) {
   register.exec(
     `create table if not exists "$databases" (
        id integer primary key, name text not null collate nocase unique, path text not null,
-       logical text not null, owner text not null, state text not null, access text not null)`,
+       logical text not null, owner text not null, state text not null, access text not null);
+     create table if not exists "$unfinished" (path text primary key)`,
   );
   const logins: Logins = openLogins(register);
   const all = register.prepare<[], DatabaseRow>('select * from "$databases" order by id').safeIntegers(false);
@@ -231,6 +232,15 @@ function open(folder: string) {
       database.sqlite.close();
     },
 
+    /** A file that must not outlive this run unless it is finished: the next start removes it. */
+    beginFile(path: string): void {
+      register.prepare('insert or replace into "$unfinished" values (?)').run(resolve(path));
+    },
+
+    endFile(path: string): void {
+      register.prepare('delete from "$unfinished" where path = ?').run(resolve(path));
+    },
+
     setOwner(name: string, owner: string): void {
       register.prepare('update "$databases" set owner = ? where name = ?').run(owner, name);
     },
@@ -311,6 +321,10 @@ function open(folder: string) {
     }
   }
 
+  for (const { path } of register.prepare<[], { path: string }>('select path from "$unfinished"').all()) {
+    rmSync(path, { force: true });
+    self.endFile(path);
+  }
   takeOverPlaces();
   if (isNew) takeInFiles();
   for (const row of rows.all()) {
