@@ -1,7 +1,8 @@
 /** Closing a fiscal year: the next year, its periods, and the balances that open it. */
 import { isSameCurrency, RATE_DECIMALS } from '../shared/currencies/currency-rates.ts';
 import { EPSILON } from '../shared/documents/posting-rules.ts';
-import { cleanText, plainNumber, round } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { cleanText, round } from '../shared/values.ts';
 
 const DAY = 24 * 60 * 60 * 1000;
 const MOST_PERIODS = 24;
@@ -115,7 +116,7 @@ export function buildOpeningBalanceRows(
     ) {
       continue;
     }
-    const balance = round(plainNumber(row.debit) - plainNumber(row.credit));
+    const balance = round(storedNumber(row.debit) - storedNumber(row.credit));
     if (Math.abs(balance) <= EPSILON) continue;
     add(account, balance);
     imbalance = round(imbalance + balance);
@@ -149,8 +150,8 @@ export interface OpeningBalanceSummary {
 export function summarizeOpeningRows(
   rows: readonly { debit?: unknown; credit?: unknown }[] = [],
 ): OpeningBalanceSummary {
-  const debit = round(rows.reduce((total, row) => total + plainNumber(row.debit), 0));
-  const credit = round(rows.reduce((total, row) => total + plainNumber(row.credit), 0));
+  const debit = round(rows.reduce((total, row) => total + storedNumber(row.debit), 0));
+  const credit = round(rows.reduce((total, row) => total + storedNumber(row.credit), 0));
   const difference = round(debit - credit);
   return { debit, credit, difference, isBalanced: Math.abs(difference) <= EPSILON };
 }
@@ -174,10 +175,10 @@ export function buildRolloverCurrencyLine<Row extends EitherNaming | OpeningBala
   const fields = row as EitherNaming;
   const currencyName =
     cleanText(fields.currencyName) || cleanText(fields.currency_name) || cleanText(baseCurrencyName) || 'USD';
-  const rate = isSameCurrency(currencyName, baseCurrencyName) ? 1 : plainNumber(rateToBase);
+  const rate = isSameCurrency(currencyName, baseCurrencyName) ? 1 : storedNumber(rateToBase);
   if (rate <= 0) throw new Error(`Missing rollover exchange rate for ${currencyName}`);
-  const debit = plainNumber(fields.debit);
-  const credit = plainNumber(fields.credit);
+  const debit = storedNumber(fields.debit);
+  const credit = storedNumber(fields.credit);
   return {
     ...row,
     currencyName,

@@ -8,7 +8,8 @@ import {
   type ForeignAmountRow,
 } from '../shared/currencies/currency-rates.ts';
 import { totals } from '../shared/documents/posting-rules.ts';
-import { plainNumber, round } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { round } from '../shared/values.ts';
 
 export interface BaseAmounts {
   baseDebit: number;
@@ -33,8 +34,8 @@ export function convertEntryToBase<Row extends ForeignAmountRow>(
   const rates = rows.map((row) => rateToBaseFromStored(row.equivalentRate, row.exchangeRate));
   const converted = rows.map((row, index) => ({
     ...row,
-    baseDebit: round(plainNumber(row.debit) * (rates[index] ?? 1)),
-    baseCredit: round(plainNumber(row.credit) * (rates[index] ?? 1)),
+    baseDebit: round(storedNumber(row.debit) * (rates[index] ?? 1)),
+    baseCredit: round(storedNumber(row.credit) * (rates[index] ?? 1)),
   }));
   if (journalBaseBalanceDifference(rows) !== 0) return converted;
   const foreign = converted.filter((_, index) => rates[index] !== 1);

@@ -27,7 +27,8 @@ import {
   type PostedDocumentKind,
   type Side,
 } from '../shared/documents/posting-rules.ts';
-import { cleanText, plainNumber, round } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { cleanText, round } from '../shared/values.ts';
 
 export interface AutomaticPostingLine {
   lineNo: number;
@@ -209,7 +210,7 @@ export function getSeparateAdditions(
   lines: readonly StoredInvoiceAccountLine[],
 ): number {
   const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
-  const bases = getGeneralBases(policy, plainNumber(invoice.subtotal), plainNumber(invoice.grossSubtotal));
+  const bases = getGeneralBases(policy, storedNumber(invoice.subtotal), storedNumber(invoice.grossSubtotal));
   const separate = lines.filter((line) => line.counterAccountId != null);
   return round(separate.reduce((sum, line) => sum + getLineAmounts(line, bases).addition, 0));
 }
@@ -226,11 +227,11 @@ export function buildInvoicePosting(source: {
   const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
   const accountFor = (number: string, name: string) =>
     accounts.byNumber.get(number) ?? standAloneAccount(number, name);
-  const subtotal = plainNumber(invoice.subtotal);
-  const taxTotal = round(plainNumber(invoice.taxTotal));
+  const subtotal = storedNumber(invoice.subtotal);
+  const taxTotal = round(storedNumber(invoice.taxTotal));
   const taxStaysInside = policy.taxMode === 'inclusive' && !policy.takesTaxOut;
 
-  const bases = getGeneralBases(policy, subtotal, plainNumber(invoice.grossSubtotal));
+  const bases = getGeneralBases(policy, subtotal, storedNumber(invoice.grossSubtotal));
   const adjustments = source.accountLines.map((line): PostingAdjustment => ({
     account: getLineAccount(accounts, line.accountId, line.accountLabel),
     counterAccount:
@@ -261,7 +262,7 @@ export function buildInvoicePosting(source: {
       id: invoice.id,
       sourceNumber: invoice.sourceNumber,
       documentDate: invoice.documentDate,
-      total: plainNumber(invoice.total),
+      total: storedNumber(invoice.total),
       subtotal: policy.takesTaxOut ? subtotal - taxTotal : subtotal,
       isCash,
       notes: cleanText(invoice.notes),

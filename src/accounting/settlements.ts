@@ -4,7 +4,8 @@ import { toIsoDate } from '../shared/dates.ts';
 import type { AutomaticPostingLine } from './invoice-posting.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { EPSILON, type InvoiceSourceType, type LedgerAccount } from '../shared/documents/posting-rules.ts';
-import { cleanText, compareTexts, plainNumber, readField, round } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { cleanText, compareTexts, readField, round } from '../shared/values.ts';
 
 export type SettlementDirection = 'payable' | 'receivable';
 export type SettlementSourceType =
@@ -148,7 +149,7 @@ function openObligation(invoice: SettlementObligation): OpenObligation {
 }
 
 /** With all its digits, as postings convert. */
-const cleanRate = (rate: number) => plainNumber(rate) || 1;
+const cleanRate = (rate: number) => storedNumber(rate) || 1;
 
 /** Pays a party's invoices in their order as far as the payment reaches; answers what is left of it. */
 function settleQueue(
@@ -368,7 +369,7 @@ export function deriveInvoiceBalanceAsOf<Balance extends object>(
 ): Balance | (Balance & BalanceAsOf) {
   const cutOff = cleanText(toDate).slice(0, 10);
   if (!cutOff) return balance;
-  const amount = (row: object, column: string) => plainNumber(readField(row, column));
+  const amount = (row: object, column: string) => storedNumber(readField(row, column));
   const own = settlements.filter((settlement) => settlementBelongsToBalance(settlement, balance));
   const counted = own.filter((settlement) => toIsoDate(readField(settlement, 'allocation_date')) <= cutOff);
   const totalForeign = amount(balance, 'total_foreign');
@@ -431,7 +432,7 @@ export function summarizeSettlements(
     partialCount: count('partial'),
     paidCount: count('paid'),
     realizedFxBase: round(
-      settlements.reduce((total, row) => total + plainNumber(readField(row, 'realized_fx_base')), 0),
+      settlements.reduce((total, row) => total + storedNumber(readField(row, 'realized_fx_base')), 0),
     ),
   };
 }

@@ -13,7 +13,8 @@ import {
   getWindowAccountingDocumentType,
   isDocumentKind,
 } from '../shared/documents/document-kinds.ts';
-import { cleanText, plainNumber } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 import { broadcastAccountingDocumentChange } from './notices.ts';
 import { applyRemoteDocumentDeletion } from './offline/remote-deletions.ts';
 import { ensureMultiUserDocumentSchema } from './saving/multi-user-tables.ts';
@@ -151,7 +152,7 @@ export function handleAccountingDocumentChangeNotification(
     if (notice.action.toLowerCase() === 'delete' && isDocumentKind(kind)) {
       applyRemoteDocumentDeletion(databaseName, kind, documentId, revision);
     }
-    if (plainNumber(revision)) recordRemoteRevision(databaseName, kind, documentId, revision, changeId);
+    if (storedNumber(revision)) recordRemoteRevision(databaseName, kind, documentId, revision, changeId);
   }
   forgetReports(databaseName);
   broadcastAccountingDocumentChange({

@@ -4,8 +4,8 @@ import {
   type GeneralBases,
   type InvoiceAdjustmentAmounts,
 } from '../shared/documents/invoice-calculation.ts';
-import { parseRate } from '../shared/formats.ts';
-import { cleanNumber, cleanText } from '../shared/values.ts';
+import { cleanNumber, parseRate } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 
 /** As a window sends it; amounts and rates may be typed texts. */
 export interface InvoiceAccountLineInput extends InvoiceAdjustmentAmounts {

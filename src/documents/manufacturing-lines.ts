@@ -1,5 +1,6 @@
 /** The consumed and produced lines of a manufacturing operation, as a save takes them in. */
-import { cleanNumber, cleanText } from '../shared/values.ts';
+import { cleanNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 
 export interface ManufacturingMaterialLine {
   lineNo: number;

@@ -17,7 +17,8 @@ import {
   type PatternAccountSlot,
 } from '../shared/documents/document-patterns.ts';
 import { cardLabel, normalizeKey } from '../shared/lookup.ts';
-import { cleanText, isSetFlag, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText, isSetFlag } from '../shared/values.ts';
 
 const slotLabels: Readonly<Record<PatternAccountSlot, string>> = {
   main: 'الحساب الافتراضي',

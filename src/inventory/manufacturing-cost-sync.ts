@@ -1,6 +1,7 @@
 /** What manufacturing operations cost in the end, read back from their stock movements. */
 import { roundNumber, toNumber } from './stock-events.ts';
-import { readField, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { readField } from '../shared/values.ts';
 
 type ManufacturingSourceType = 'manufacturing_input' | 'manufacturing_output';
 

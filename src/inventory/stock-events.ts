@@ -5,7 +5,8 @@
 import type { StockMovementType } from '../shared/documents/document-kinds.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
 import { KILOGRAM_UNIT_SYNONYMS } from '../shared/stock/units.ts';
-import { cleanNumber, cleanText, compareTexts, readField, round, wholeNumber } from '../shared/values.ts';
+import { cleanNumber, wholeNumber } from '../shared/numbers.ts';
+import { cleanText, compareTexts, readField, round } from '../shared/values.ts';
 
 /** Quantities, values and costs closer to zero than this are zero. */
 export const COSTING_EPSILON = 1e-9;

@@ -1,6 +1,7 @@
 /** A copy of each document that an outbox operation touched. It stays when the operation is gone. */
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';
-import { cleanText, isRecord, plainNumber } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { cleanText, isRecord } from '../shared/values.ts';
 import type { OfflineOutboxOperation, StoredRecord, SyncState } from './outbox-records.ts';
 import { currentTime, parseStoredJson, serializeStoredJson } from './protected-storage.ts';
 import { DOCUMENT_MATCH, raiseRecordedRevision, readDocumentKey, recordRemoteRevision } from './revisions.ts';
@@ -52,8 +53,8 @@ export function getLocalDocumentRows(databaseName = '', documentType = ''): Loca
       ({
         ...row,
         deleted: Boolean(row.deleted),
-        baseRevision: plainNumber(row.baseRevision),
-        remoteRevision: plainNumber(row.remoteRevision),
+        baseRevision: storedNumber(row.baseRevision),
+        remoteRevision: storedNumber(row.remoteRevision),
         record: storedRecord(row.record),
         conflict: parseStoredJson(row.conflict, null),
       }) as LocalDocumentRow,
@@ -110,12 +111,12 @@ export function persistLocalDocumentOperation(
   const confirmed = syncState === 'synced';
   const storageKey = (confirmed && responseId) || previous?.storage_key || localId;
   const remoteRevision =
-    plainNumber(response.revision) ||
-    plainNumber(previous?.remote_revision) ||
-    plainNumber(operation.remoteRevision);
+    storedNumber(response.revision) ||
+    storedNumber(previous?.remote_revision) ||
+    storedNumber(operation.remoteRevision);
   const baseRevision = confirmed
     ? remoteRevision
-    : plainNumber(operation.baseRevision) || plainNumber(previous?.base_revision);
+    : storedNumber(operation.baseRevision) || storedNumber(previous?.base_revision);
 
   const record: StoredRecord = {
     ...storedRecord(previous?.record_json),
@@ -221,7 +222,7 @@ export function writeDeletionMark(
     )
     .get(key) as
     { localId: string; operationId: string | null; record: string; firstSaved: string } | undefined;
-  const deletedRevision = plainNumber(revision) || 1;
+  const deletedRevision = storedNumber(revision) || 1;
   const now = currentTime();
   writeTogether(store, () => {
     store

@@ -1,6 +1,6 @@
 /** What this desktop knows of the server's documents: its own id, how far it read, and the newest revisions. */
 import { randomUUID } from 'node:crypto';
-import { plainNumber } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
 import { currentTime } from './protected-storage.ts';
 import { getLocalPrimaryDatabase } from './store.ts';
 import { readLocalMeta, writeLocalMeta, writeTogether } from './tables.ts';
@@ -17,11 +17,11 @@ export function getLocalDeviceId(): string {
 const cursorKey = (databaseName: string): string => `change_cursor:${databaseName.trim()}`;
 
 export const getAccountingChangeCursor = (databaseName: string): number =>
-  plainNumber(readLocalMeta(getLocalPrimaryDatabase(), cursorKey(databaseName)));
+  storedNumber(readLocalMeta(getLocalPrimaryDatabase(), cursorKey(databaseName)));
 
 /** Only ever rises. */
 export function setAccountingChangeCursor(databaseName: string, changeId: unknown): void {
-  const next = plainNumber(changeId);
+  const next = storedNumber(changeId);
   if (next === 0 || next <= getAccountingChangeCursor(databaseName)) return;
   writeLocalMeta(getLocalPrimaryDatabase(), cursorKey(databaseName), String(next));
 }
@@ -67,7 +67,7 @@ function readRevisions(key: DocumentKey): Revisions {
       `SELECT remote_revision AS remote, base_revision AS base FROM local_documents WHERE ${DOCUMENT_MATCH}`,
     )
     .get(key) as { remote: number; base: number } | undefined;
-  return { recorded: plainNumber(recorded), remote: copy?.remote ?? 0, base: copy?.base ?? 0 };
+  return { recorded: storedNumber(recorded), remote: copy?.remote ?? 0, base: copy?.base ?? 0 };
 }
 
 /** The newest revision that the server is known to hold. */
@@ -102,11 +102,11 @@ export function recordRemoteRevision(
   changeId: unknown = 0,
 ): void {
   const key = readDocumentKey(databaseName, documentType, documentId);
-  const known = plainNumber(revision);
+  const known = storedNumber(revision);
   if (!key || known === 0) return;
   const store = getLocalPrimaryDatabase();
   writeTogether(store, () => {
-    raiseRecordedRevision(key, known, plainNumber(changeId));
+    raiseRecordedRevision(key, known, storedNumber(changeId));
     store
       .prepare(
         `UPDATE local_documents SET remote_revision = MAX(remote_revision, @known) WHERE ${DOCUMENT_MATCH}`,

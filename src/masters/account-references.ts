@@ -4,7 +4,8 @@ import type { SqlServerClient } from '../data/server/client.ts';
 import { ensureCompanySettingSchema } from '../schema/settings.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
-import { cleanText, parseStoredJsonObject, plainNumber } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
 import { findReference, renameReferences, type StoredReference } from './references.ts';
 
 /** Invoices name their customer or supplier. */
@@ -62,7 +63,7 @@ async function readSettings(client: SqlServerClient, databaseName: string): Prom
 }
 
 const settingAccountId = (setting: Record<string, unknown>): number =>
-  plainNumber(setting.accountId ?? setting.id);
+  storedNumber(setting.accountId ?? setting.id);
 
 async function renameInSettings(
   client: SqlServerClient,
@@ -97,7 +98,7 @@ export function settingReferencesAccount(
   accountNames: readonly unknown[],
 ): boolean {
   const setting = parseStoredJsonObject(settingValue);
-  const id = plainNumber(accountId);
+  const id = storedNumber(accountId);
   const name = cleanText(setting.accountName);
   return (
     (id !== 0 && settingAccountId(setting) === id) ||

@@ -14,7 +14,8 @@ import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { formatDatabaseDate } from '../shared/dates.ts';
 import { cardLabel, normalizeKey } from '../shared/lookup.ts';
 import { getAccountRenamePreviousNames } from '../shared/documents/stored-references.ts';
-import { cleanText, isSetFlag, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText, isSetFlag } from '../shared/values.ts';
 import { assertAccountCanBeDeleted, updateAccountReferencesForRename } from './account-references.ts';
 import { mapCostCenterRow } from './cost-centers.ts';
 import {

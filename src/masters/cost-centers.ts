@@ -5,7 +5,8 @@ import { withCompanyClient } from '../data/clients.ts';
 import type { SqlRow } from '../data/server/client.ts';
 import { ensureJournalEntrySchema, ensureOpeningEntrySchema } from '../schema/journal.ts';
 import { normalizeKey } from '../shared/lookup.ts';
-import { cleanText, isSetFlag, plainNumber, wholeNumber } from '../shared/values.ts';
+import { storedNumber, wholeNumber } from '../shared/numbers.ts';
+import { cleanText, isSetFlag } from '../shared/values.ts';
 
 export const COST_CENTER_TYPES: readonly CostCenterType[] = ['main', 'child', 'distribution', 'aggregate'];
 
@@ -36,8 +37,8 @@ export async function readCostCentersFromDatabase(
     );
     const costCenters = rows.map((row) => ({
       ...mapCostCenterRow(row),
-      debitBalance: plainNumber(row.debit),
-      creditBalance: plainNumber(row.credit),
+      debitBalance: storedNumber(row.debit),
+      creditBalance: storedNumber(row.credit),
     }));
     return { count: costCenters.length, costCenters };
   });

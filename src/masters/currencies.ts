@@ -7,7 +7,8 @@ import { ensureCurrencySchema } from '../schema/currencies.ts';
 import { RATE_DECIMALS } from '../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { getCurrencyCacheKey } from '../shared/documents/stored-references.ts';
-import { cleanText, isSetFlag, plainNumber } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import { cleanText, isSetFlag } from '../shared/values.ts';
 
 export async function readCurrenciesFromDatabase(
   databaseName: string,
@@ -28,7 +29,7 @@ export const mapCurrencyRow = (row: SqlRow): Currency => ({
   partsName: cleanText(row.parts_name),
   latinPartsName: cleanText(row.latin_parts_name),
   partsPrecision: cleanText(row.parts_precision ?? 100),
-  rate: (plainNumber(row.rate) || 1).toFixed(RATE_DECIMALS),
+  rate: (storedNumber(row.rate) || 1).toFixed(RATE_DECIMALS),
   isBase: isSetFlag(row.is_base),
 });
 

@@ -5,7 +5,8 @@ import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import type { SqlRow } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { ensurePartyCardSchema } from '../schema/accounts.ts';
-import { cleanText, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 
 const mapPartyRow = (row: SqlRow | undefined) => ({
   phone: cleanText(row?.phone),

@@ -6,7 +6,8 @@ import { ensureAccountCardSchema } from '../schema/accounts.ts';
 import { ensureMaterialCardSchema, ensureWarehouseCardSchema } from '../schema/inventory-masters.ts';
 import { getAccountReferenceNumber } from '../shared/documents/stored-references.ts';
 import { normalizeKey } from '../shared/lookup.ts';
-import { cleanText, isSetFlag, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText, isSetFlag } from '../shared/values.ts';
 import { mapAccountCardRow } from './accounts.ts';
 
 /** A server takes so many values in one statement. More are named only by documents that need most cards anyway. */

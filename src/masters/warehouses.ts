@@ -7,7 +7,8 @@ import { isDuplicateKeyError } from '../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { ensureWarehouseCardSchema } from '../schema/inventory-masters.ts';
 import { normalizeKey } from '../shared/lookup.ts';
-import { cleanText, isSetFlag, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText, isSetFlag } from '../shared/values.ts';
 import { assertWarehouseCanBeDeleted, updateWarehouseReferencesForRename } from './stock-references.ts';
 
 const warehouseColumns =

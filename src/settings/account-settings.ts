@@ -3,7 +3,8 @@ import type { AccountSetting, AccountSettingForm } from '../contract/master-data
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { accountShortcutKey } from '../shared/accounts/accounts.ts';
-import { cleanText, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 import { getCompanySetting, saveCompanySetting } from './company-settings.ts';
 
 /** Postings look the first one up by this name too. */

@@ -6,7 +6,7 @@ import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
 import { isCompanySchemaReady, markCompanySchemaReady } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { ensureNumberSequence, type NumberingTarget } from '../schema/document-numbers.ts';
-import { plainNumber } from '../shared/values.ts';
+import { storedNumber } from '../shared/numbers.ts';
 
 const MOST_ATTEMPTS = 1000;
 
@@ -53,7 +53,7 @@ async function movePastIds(
     'SELECT CAST(last_value AS BIGINT) AS id FROM sys.identity_columns WHERE object_id = OBJECT_ID($1)',
     [`dbo.${quote(tableName)}`],
   );
-  const highestId = plainNumber(rows[0]?.id);
+  const highestId = storedNumber(rows[0]?.id);
   let reached = value;
   while (reached <= highestId) {
     reached = await draw(client, sequenceName, Math.min(highestId - reached + 1, MOST_DRAWN));

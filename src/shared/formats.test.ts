@@ -7,48 +7,12 @@ import {
   formatRate10,
   formatRate5Text,
   formatRateText,
-  parseAmount,
-  parseEntryDecimal,
-  parseNumberOrZero,
 } from './formats.ts';
 import { normalizeUnitName, preferredUnitLabel } from './stock/units.ts';
 
 type Case = [value: unknown, expected: string | number];
 
 const tables: Record<string, [(value: unknown) => string | number, Case[]]> = {
-  parseNumberOrZero: [
-    parseNumberOrZero,
-    [
-      ['1,234', 1],
-      ['-2.5 kg', -2.5],
-      ['abc', 0],
-      [null, 0],
-    ],
-  ],
-  parseAmount: [
-    parseAmount,
-    [
-      ['1,234.50', 1234.5],
-      [' 7 ', 7],
-      ['', 0],
-    ],
-  ],
-  parseEntryDecimal: [
-    parseEntryDecimal,
-    [
-      ['1,234.5', 1234.5],
-      ['1,234,567', 1234567],
-      ['1,234', 1234],
-      ['1,5', 1.5],
-      ['12,5', 12.5],
-      ['0,125', 0.125],
-      ['00,125', 0.125],
-      [',125', 0.125],
-      ['-0,125', -0.125],
-      ['1,2,3', 123],
-      ['', 0],
-    ],
-  ],
   formatAmount: [
     formatAmount,
     [

@@ -1,27 +1,7 @@
-/** How windows show numbers, and how they read what people type: Latin digits, a point, commas between thousands. */
+/** How windows show numbers: Latin digits, a point, commas between thousands. `numbers.ts` says how they are read. */
 
-import { cleanNumber, cleanText, plainNumber } from './values.ts';
-
-/** The number at the start of a text. Commas end it: "1,234" reads as 1. */
-export function parseNumberOrZero(value: unknown): number {
-  const number = Number.parseFloat(cleanText(value));
-  return Number.isFinite(number) ? number : 0;
-}
-
-/** An amount as typed or shown: "1,234.50" reads as 1234.5. */
-export const parseAmount = cleanNumber;
-
-/**
- * The tolerant reading of entry grids and rate fields, where people type a comma for thousands and for decimals:
- * "1,234" is a thousand, "1,5" is one and a half, "0,125" an eighth.
- */
-export function parseEntryDecimal(value: unknown): number {
-  const text = cleanText(value);
-  const commas = text.split(',').length - 1;
-  if (commas === 0) return parseNumberOrZero(text);
-  const isThousands = text.includes('.') || commas > 1 || (/,\d{3}$/.test(text) && !/^[+-]?0*,/.test(text));
-  return parseNumberOrZero(isThousands ? text.replaceAll(',', '') : text.replace(',', '.'));
-}
+import { parseAmount, parseRate, storedNumber } from './numbers.ts';
+import { cleanText } from './values.ts';
 
 const formatters = new Map<string, Intl.NumberFormat>();
 
@@ -42,7 +22,7 @@ function show(value: number, atLeast: number, atMost: number, useGrouping: boole
 
 /** Amount columns: 2 decimals, and nothing for zero. */
 export function formatAmount(value: unknown): string {
-  const number = plainNumber(value);
+  const number = storedNumber(value);
   return number === 0 ? '' : show(number, 2, 2, true);
 }
 
@@ -55,9 +35,6 @@ export function formatRateText(value: unknown, maximumDecimals = 6): string {
   const number = text === '' ? Number.NaN : Number(text.replaceAll(',', ''));
   return Number.isFinite(number) ? show(number, 2, Math.max(2, maximumDecimals), false) : text;
 }
-
-/** "12,500" pounds for a dollar are twelve thousand five hundred, "47,5" are forty-seven and a half. */
-export const parseRate = parseEntryDecimal;
 
 /** Rate fields: 5 decimals; what is no positive number stays as it was typed. */
 export function formatRate5Text(value: unknown, fallback = ''): string {
@@ -77,3 +54,6 @@ export function formatInverseRate10(value: unknown, fallback = '0.00000'): strin
   const rate = parseRate(value);
   return rate > 0 ? show(1 / rate, 10, 10, false) : fallback;
 }
+
+// Their former place.
+export { parseAmount, parseEntryDecimal, parseNumberOrZero, parseRate } from './numbers.ts';

@@ -16,21 +16,6 @@ export const toLatinDigits = (text: string): string =>
     .replaceAll('٫', '.')
     .replaceAll('٬', ',');
 
-/** A number typed with thousands separators. Commas never are decimal marks; what does not read as a number is 0. */
-export function cleanNumber(value: unknown): number {
-  const number = Number.parseFloat(value == null ? '' : String(value).replaceAll(',', ''));
-  return Number.isFinite(number) ? number : 0;
-}
-
-/** The value as a plain number, without thousands separators; anything else is 0. */
-export function plainNumber(value: unknown): number {
-  const number = typeof value === 'string' && value.trim() === '' ? 0 : Number(value ?? 0);
-  return Number.isFinite(number) ? number : 0;
-}
-
-/** The whole number that the value begins with; 0 where it begins with none. Ids come as numbers and as texts. */
-export const wholeNumber = (value: unknown): number => Number.parseInt(cleanText(value), 10) || 0;
-
 /** A flag as columns and windows give it. */
 export const isSetFlag = (value: unknown): boolean => value === true || cleanText(value) === '1';
 
@@ -73,3 +58,6 @@ export const compareTexts = (left: string, right: string): number =>
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date);
+
+// Their former place.
+export { cleanNumber, storedNumber as plainNumber, wholeNumber } from './numbers.ts';

@@ -4,7 +4,8 @@ import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
 import { getQueuedDocumentMapping } from '../../local/outbox-records.ts';
 import { currentTime } from '../../local/protected-storage.ts';
 import { getOfflineDocumentDescriptor } from '../../shared/documents/document-kinds.ts';
-import { cleanText, plainNumber } from '../../shared/values.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { cleanText } from '../../shared/values.ts';
 import { updateOfflineSyncState } from './sync-status.ts';
 
 const DELETED_ELSEWHERE = 'The record was deleted on another device while local changes were pending.';
@@ -42,8 +43,8 @@ export function applyRemoteDocumentDeletion(
   }
   for (const operation of queued) {
     const conflict = {
-      expectedRevision: plainNumber(operation.baseRevision) || 1,
-      currentRevision: plainNumber(revision) || 1,
+      expectedRevision: storedNumber(operation.baseRevision) || 1,
+      currentRevision: storedNumber(revision) || 1,
       remoteDeleted: true,
     };
     Object.assign(operation, {

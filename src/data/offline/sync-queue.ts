@@ -16,7 +16,8 @@ import {
   getOfflineDocumentDescriptor,
   isStockDocument,
 } from '../../shared/documents/document-kinds.ts';
-import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { cleanText, isRecord } from '../../shared/values.ts';
 import {
   notifyCurrencyRatesChanged,
   notifyJournalEntriesChanged,
@@ -165,7 +166,7 @@ export function retryOfflineSyncOperations(operationId = ''): OfflineQueueAnswer
     if (!isMeant || !hasFailed(operation)) continue;
     const serverRevision = operation.conflict?.remoteDeleted
       ? 0
-      : plainNumber(operation.conflict?.currentRevision);
+      : storedNumber(operation.conflict?.currentRevision);
     Object.assign(operation, {
       ...(serverRevision && { baseRevision: serverRevision, remoteRevision: serverRevision }),
       status: 'pending',

@@ -1,6 +1,7 @@
 /** The tables by which several desktops share a company file: a receipt for every save, and the log of changes. */
 import { documentTable, type DocumentKind } from '../../shared/documents/document-kinds.ts';
-import { isRecord, plainNumber } from '../../shared/values.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { isRecord } from '../../shared/values.ts';
 import { quoteSqlServerIdentifier } from '../dialect/text.ts';
 import {
   isCompanyFileComplete,
@@ -88,7 +89,7 @@ export async function recordFallbackMutationReceipt(
   if (!operationId) return null;
   const fields = isRecord(response) ? response : {};
   const remoteId = String(fields.id ?? '');
-  const revision = plainNumber(fields.revision) || 1;
+  const revision = storedNumber(fields.revision) || 1;
   const { rows } = await client.query(
     `IF NOT EXISTS (SELECT 1 FROM morvane_sync_mutations WHERE operation_id = $1)
        INSERT INTO morvane_sync_mutations

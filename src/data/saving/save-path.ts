@@ -15,7 +15,8 @@ import {
   getWindowAccountingDocumentType,
   type DocumentKind,
 } from '../../shared/documents/document-kinds.ts';
-import { cleanText, isRecord, plainNumber } from '../../shared/values.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { cleanText, isRecord } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../session.ts';
@@ -71,7 +72,7 @@ export async function saveSqlServerDocument<Kind extends SavedKind>(
     documentType: getWindowAccountingDocumentType(documentType),
     database: databaseName,
     documentId: (response.id ?? response.accountId ?? requestedId) as string | number,
-    revision: plainNumber(response.revision),
+    revision: storedNumber(response.revision),
     action: requestedId ? 'update' : 'create',
   });
   scheduleAccountingEngineRefresh(documentType);
@@ -197,7 +198,7 @@ export function applyMutationRevision(
   execution: DocumentExecution,
   receipt: { revision?: unknown },
 ): DocumentExecution {
-  const revision = plainNumber(receipt.revision) || 1;
+  const revision = storedNumber(receipt.revision) || 1;
   const response = responseIn(execution);
   const result = response
     ? { ...execution.result, [execution.descriptor.responseKey]: { ...response, revision } }

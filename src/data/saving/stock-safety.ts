@@ -3,7 +3,7 @@
  * one lock right after BEGIN, and its stock is checked before COMMIT.
  */
 import { isStockDocument } from '../../shared/documents/document-kinds.ts';
-import { plainNumber } from '../../shared/values.ts';
+import { storedNumber } from '../../shared/numbers.ts';
 import type { SqlServerClient, SqlServerPool } from '../server/client.ts';
 import { getMutationContext, type MutationContext } from './mutation-context.ts';
 
@@ -29,7 +29,7 @@ export function recordStockMutationMaterials(
 ): void {
   const context = currentStockMutation();
   if (!context) return;
-  const ids = rows.map((row) => Math.trunc(plainNumber(row.materialId ?? row.material_id)));
+  const ids = rows.map((row) => Math.trunc(storedNumber(row.materialId ?? row.material_id)));
   context.affectedMaterialIds = [...new Set([...context.affectedMaterialIds, ...ids.filter((id) => id > 0)])];
 }
 

@@ -4,7 +4,8 @@
  */
 import type { Bounds, DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { DatePickerRequest, DatePickerSelection } from '../../contract/application.ts';
-import { cleanText, plainNumber } from '../../shared/values.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { cleanText } from '../../shared/values.ts';
 import { getDesktop } from '../state.ts';
 import { sendWindowMessage } from './messages.ts';
 import { focusChildWindow } from './showing.ts';
@@ -113,10 +114,10 @@ function parkDatePickerWindow(): void {
 
 /** Below the field, else above it, their right edges in line. */
 export function getDatePickerBounds(anchor: DatePickerRequest['anchor'], page: Bounds): Bounds {
-  const left = plainNumber(anchor?.left);
-  const top = plainNumber(anchor?.top);
-  const right = plainNumber(anchor?.right ?? left);
-  const bottom = plainNumber(anchor?.bottom ?? top);
+  const left = storedNumber(anchor?.left);
+  const top = storedNumber(anchor?.top);
+  const right = storedNumber(anchor?.right ?? left);
+  const bottom = storedNumber(anchor?.bottom ?? top);
   const field = { x: page.x + left, y: page.y + top, width: right - left, height: bottom - top };
   const workArea = getDesktop().workArea(field);
   const below = page.y + Math.round(bottom) + GAP;

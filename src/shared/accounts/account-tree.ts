@@ -1,7 +1,8 @@
 /** The tree of accounts below one account, and its figures summed up to it. */
 import { normalizeKeyText } from '../lookup.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
-import { cleanText, plainNumber, round } from '../values.ts';
+import { storedNumber } from '../numbers.ts';
+import { cleanText, round } from '../values.ts';
 
 interface AccountIdentity {
   id: string;
@@ -167,6 +168,6 @@ function indexBalances(balanceRows: readonly AccountRecord[]) {
   return (identity: AccountIdentity) => {
     const key = accountIdentityKeys(identity).find((candidate) => byKey.has(candidate));
     const row = key === undefined ? undefined : byKey.get(key);
-    return { debit: plainNumber(row?.debit), credit: plainNumber(row?.credit) };
+    return { debit: storedNumber(row?.debit), credit: storedNumber(row?.credit) };
   };
 }

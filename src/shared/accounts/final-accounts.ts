@@ -1,6 +1,6 @@
 /** The trading account, profit and loss, and the balance sheet, from the balances of accounts. */
 import { compareAccountsByNumberAndName } from './account-tree.ts';
-import { parseNumberOrZero } from '../formats.ts';
+import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { isDateWithinRange } from './ledger-rows.ts';
 import { normalizeKey } from '../lookup.ts';
 import { takesTaxOut } from '../documents/invoice-calculation.ts';
@@ -20,7 +20,7 @@ import {
   normalizeArabicKey,
   type FinalAccountName,
 } from './trial-balance.ts';
-import { cleanText, plainNumber, round } from '../values.ts';
+import { cleanText, round } from '../values.ts';
 
 const { balanceSheet, profitLoss, trading } = FINAL_ACCOUNT_NAMES;
 
@@ -176,7 +176,7 @@ export function sumDebitCredit(rows: readonly { debit?: unknown; credit?: unknow
   credit: number;
 } {
   const sum = (side: 'debit' | 'credit') =>
-    round(rows.reduce((total, row) => total + plainNumber(row[side]), 0));
+    round(rows.reduce((total, row) => total + storedNumber(row[side]), 0));
   return { debit: sum('debit'), credit: sum('credit') };
 }
 

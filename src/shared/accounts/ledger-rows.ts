@@ -1,10 +1,10 @@
 /** The lines of one account as its ledger shows them, with their counter accounts and the running balance. */
 import { accountMatches, parseAccountLabel, type ParsedAccountLabel } from './accounts.ts';
 import { normalizeCurrencyCode } from '../currencies/currencies.ts';
-import { parseNumberOrZero } from '../formats.ts';
+import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { normalizeKey, normalizeKeyText } from '../lookup.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
-import { cleanText, plainNumber, round } from '../values.ts';
+import { cleanText, round } from '../values.ts';
 
 export interface LedgerEntryLine {
   accountId?: unknown;
@@ -175,8 +175,8 @@ export function buildLedgerJournalRows(
     .filter((entry) => entryTouchesAccount(entry, filters))
     .flatMap((entry) =>
       (entry.rows ?? []).flatMap((line, position) => {
-        const debit = plainNumber(line.debit);
-        const credit = plainNumber(line.credit);
+        const debit = storedNumber(line.debit);
+        const credit = storedNumber(line.credit);
         const currencyName = cleanText(line.currencyName) || cleanText(entry.currencyName);
         const belongs =
           (debit > 0 || credit > 0) &&

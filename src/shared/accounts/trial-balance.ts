@@ -9,7 +9,7 @@ import {
   type ParsedAccountLabel,
 } from './accounts.ts';
 import { normalizeCurrencyCode } from '../currencies/currencies.ts';
-import { parseNumberOrZero } from '../formats.ts';
+import { parseNumberOrZero } from '../numbers.ts';
 import { isDateWithinRange, type LedgerEntry, type LedgerEntryLine } from './ledger-rows.ts';
 import { normalizeKey } from '../lookup.ts';
 import { EPSILON } from '../documents/posting-rules.ts';

@@ -2,9 +2,9 @@
  * Rate pairs. `equivalentRate` is the units of a currency for one unit of the base currency, `exchangeRate` the
  * base units for one unit of the currency: the two are reciprocal. A rate to base is the second.
  */
-import { parseRate } from '../formats.ts';
+import { cleanNumber, parseRate, storedNumber } from '../numbers.ts';
 import { normalizeKey } from '../lookup.ts';
-import { cleanNumber, cleanText, plainNumber, round } from '../values.ts';
+import { cleanText, round } from '../values.ts';
 
 export const RATE_DECIMALS = 10;
 
@@ -111,7 +111,7 @@ export const isPlaceholderRatePair = (record: {
   exchangeRate?: unknown;
 }): boolean =>
   [record.equivalentRate, record.exchangeRate].every(
-    (rate) => Math.abs(plainNumber(rate) - 1) <= PLACEHOLDER_TOLERANCE,
+    (rate) => Math.abs(storedNumber(rate) - 1) <= PLACEHOLDER_TOLERANCE,
   );
 
 /** Whether a document's rates are to come from a bulletin: a foreign one for which nobody typed any. */
@@ -193,8 +193,8 @@ function sumInBase(rows: readonly ForeignAmountRow[]): BaseTotals {
   const totals = { debit: 0, credit: 0 };
   for (const row of rows) {
     const rate = rateToBaseFromStored(row.equivalentRate, row.exchangeRate);
-    totals.debit += plainNumber(row.debit) * rate;
-    totals.credit += plainNumber(row.credit) * rate;
+    totals.debit += storedNumber(row.debit) * rate;
+    totals.credit += storedNumber(row.credit) * rate;
   }
   return totals;
 }

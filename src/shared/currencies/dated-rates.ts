@@ -4,7 +4,8 @@
  */
 import { isReciprocal, isSameCurrency, RATE_DECIMALS, rateToBaseFromStored } from './currency-rates.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
-import { plainNumber, round } from '../values.ts';
+import { storedNumber } from '../numbers.ts';
+import { round } from '../values.ts';
 
 const toRate = (value: number) => round(value, RATE_DECIMALS);
 
@@ -30,10 +31,10 @@ export function chooseDatedRate(
   stored: StoredDatedRate | null,
   bulletin: BulletinRate | null,
 ): { rate: number; isNew: boolean } | null {
-  const known = stored && { rate: toRate(plainNumber(stored.rateToBase)), isNew: false };
+  const known = stored && { rate: toRate(storedNumber(stored.rateToBase)), isNew: false };
   if (stored && !['currency-bulletin', 'currency-card-snapshot'].includes(stored.source)) return known;
   const pair = [bulletin?.equivalentRate, bulletin?.exchangeRate] as const;
-  const rate = pair.some((side) => plainNumber(side) > 0) ? rateToBaseFromStored(...pair) : 0;
+  const rate = pair.some((side) => storedNumber(side) > 0) ? rateToBaseFromStored(...pair) : 0;
   if (toRate(rate) > 0) return { rate, isNew: true };
   return stored?.source === 'currency-bulletin' ? known : null;
 }
@@ -53,8 +54,8 @@ export function getOwnRate(document: {
   exchangeRate: unknown;
 }): number | null {
   if (isSameCurrency(document.currencyName, document.baseCurrencyName)) return 1;
-  const equivalent = toRate(plainNumber(document.equivalentRate));
-  const exchange = toRate(plainNumber(document.exchangeRate));
+  const equivalent = toRate(storedNumber(document.equivalentRate));
+  const exchange = toRate(storedNumber(document.exchangeRate));
   const isTyped = Math.abs(equivalent - 1) > EPSILON || Math.abs(exchange - 1) > EPSILON;
   return exchange > 0 && isTyped ? rateToBaseFromStored(equivalent, exchange) : null;
 }
@@ -89,7 +90,7 @@ export function readLockedRate(
   lockedRate: unknown,
   document: { equivalentRate: unknown; exchangeRate: unknown },
 ): number {
-  const locked = plainNumber(lockedRate);
+  const locked = storedNumber(lockedRate);
   const own = rateToBaseFromStored(document.equivalentRate, document.exchangeRate);
   return toRate(own) === locked ? own : locked;
 }

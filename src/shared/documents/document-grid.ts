@@ -25,7 +25,7 @@ export type DocumentReference =
   | null
   | undefined;
 
-function wholeNumber(value: unknown): number | null {
+function readPosition(value: unknown): number | null {
   const number = Number.parseInt(cleanText(value), 10);
   return Number.isNaN(number) ? null : number;
 }
@@ -36,7 +36,7 @@ export function resolveDocumentPosition(
   documents: readonly object[],
   numberField: string,
 ): number | null {
-  if (typeof reference !== 'object' || reference === null) return wholeNumber(reference);
+  if (typeof reference !== 'object' || reference === null) return readPosition(reference);
   const read = (record: object, field: string) => cleanText((record as Record<string, unknown>)[field]);
   const id = cleanText(reference.documentId) || cleanText(reference.id);
   const number =
@@ -45,5 +45,5 @@ export function resolveDocumentPosition(
     (document) =>
       (id !== '' && read(document, 'id') === id) || (number !== '' && read(document, numberField) === number),
   );
-  return index >= 0 ? index + 1 : wholeNumber(reference.documentPosition);
+  return index >= 0 ? index + 1 : readPosition(reference.documentPosition);
 }

@@ -10,15 +10,8 @@ import {
   type InvoicePropertyId,
 } from './invoice-properties.ts';
 import { PATTERN_TEXT_LENGTHS, type PatternAccounts, type PatternAccountSlot } from './document-patterns.ts';
-import {
-  cleanNumber,
-  cleanText,
-  cutText,
-  isRecord,
-  parseStoredJsonObject,
-  round,
-  wholeNumber,
-} from '../values.ts';
+import { cleanNumber, wholeNumber } from '../numbers.ts';
+import { cleanText, cutText, isRecord, parseStoredJsonObject, round } from '../values.ts';
 
 export const QUANTITY_DECIMALS = 6;
 export const UNIT_PRICE_DECIMALS = 10;

@@ -1,7 +1,7 @@
 /** What the journal and voucher grids work out while people type: factors, balancing amounts, counter accounts. */
 
 import { rateToBase } from '../currencies/currency-rates.ts';
-import { parseEntryDecimal } from '../formats.ts';
+import { parseEntryDecimal } from '../numbers.ts';
 import { normalizeKey } from '../lookup.ts';
 import { cleanText, round } from '../values.ts';
 

@@ -2,7 +2,8 @@
  * How stored patterns are read, by host and pages alike: cleaned, brought up from older versions, and set beside those
  * that come with the program. The host bounds what it stores; a page takes what the host has sent.
  */
-import { cleanNumber, cleanText, cutText, isRecord } from '../values.ts';
+import { cleanNumber } from '../numbers.ts';
+import { cleanText, cutText, isRecord } from '../values.ts';
 import {
   blankDocumentPattern,
   CASH_PAYMENT,

@@ -1,5 +1,5 @@
 /** The copies of their pattern that documents are saved with: what is changed in the pattern later doesn't reach them. */
-import { cleanNumber } from '../values.ts';
+import { cleanNumber } from '../numbers.ts';
 import type { JournalVoucherType } from './document-kinds.ts';
 import { JOURNAL_GRID_COLUMNS, type JournalColumnId } from './document-vocabulary.ts';
 import type { DocumentPattern, PatternAccounts } from './document-patterns.ts';

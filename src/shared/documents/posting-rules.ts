@@ -1,6 +1,7 @@
 /** What the postings, settlements and final accounts of invoices have in common. */
 import { toIsoDate } from '../dates.ts';
-import { cleanText, parseStoredJsonObject, plainNumber, round } from '../values.ts';
+import { storedNumber } from '../numbers.ts';
+import { cleanText, parseStoredJsonObject, round } from '../values.ts';
 import { documentKinds, type DocumentKind } from './document-kinds.ts';
 
 /** Amounts closer than this count as equal, and below it as zero. */
@@ -132,8 +133,8 @@ export interface AmountRow {
 export function totals(rows: readonly AmountRow[]): { debit: number; credit: number } {
   const sums = { debit: 0, credit: 0 };
   for (const row of rows) {
-    sums.debit = round(sums.debit + plainNumber(row.baseDebit ?? row.debit));
-    sums.credit = round(sums.credit + plainNumber(row.baseCredit ?? row.credit));
+    sums.debit = round(sums.debit + storedNumber(row.baseDebit ?? row.debit));
+    sums.credit = round(sums.credit + storedNumber(row.baseCredit ?? row.credit));
   }
   return sums;
 }

@@ -1,6 +1,6 @@
 /** Manufacturing operations: the newest ones hold lists of items and costs, older ones a single item and one warehouse. */
 
-import { parseAmount, parseRate } from '../formats.ts';
+import { parseAmount, parseRate } from '../numbers.ts';
 import { cleanText } from '../values.ts';
 
 const DEFAULT_WORKSHOP_WAREHOUSE = 'معمل';

@@ -1,5 +1,6 @@
 /** A production model scaled to a wanted quantity, and how productive operations were. */
-import { cleanNumber, round } from '../values.ts';
+import { cleanNumber } from '../numbers.ts';
+import { round } from '../values.ts';
 
 const QUANTITY_DECIMALS = 6;
 const roundQuantity = (value: number) => round(value, QUANTITY_DECIMALS);

@@ -2,7 +2,7 @@
  * What each warehouse holds, as a window works it out from the document lists that it has read. Simpler than the
  * costing of the host: lines count as they stand, without currencies, and each unit by itself.
  */
-import { parseNumberOrZero } from '../formats.ts';
+import { parseNumberOrZero } from '../numbers.ts';
 import { normalizeKey } from '../lookup.ts';
 import {
   consumedItemsOf,

@@ -5,7 +5,8 @@
 
 import { useMemo, useRef, useState } from 'react';
 import { computeInvoiceTotals } from '../../../shared/documents/invoice-calculation.ts';
-import { formatAmountFixed2, formatRateText, parseAmount } from '../../../shared/formats.ts';
+import { parseAmount } from '../../../shared/numbers.ts';
+import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
 import { EntryGrid, type EntryColumn, type EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import type { ScreenProps } from '../../routes.ts';
 import { readWindowParam } from '../../window-params.ts';
