@@ -47,7 +47,7 @@ const windows = {
   'return-purchase-invoice': 'planned',
   'return-sales-invoice': 'planned',
   'sales-order-inbox': 'planned',
-  'document-patterns': 'planned',
+  'document-patterns': 'ready',
 
   'journal-entry': 'planned',
   'opening-entry': 'planned',

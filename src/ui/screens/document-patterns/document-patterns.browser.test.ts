@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import {
+  createCustomDocumentPattern,
+  defaultDocumentPatternsSettings,
+  type DocumentPatternSettings,
+} from '../../../shared/documents/document-patterns.ts';
+import { accountCard, warehouseCard } from '../../testing.ts';
+
+const retail = { ...createCustomDocumentPattern('sales', 'custom-1'), nameAr: 'مفرق' };
+const branch = { ...createCustomDocumentPattern('purchase', 'custom-2'), nameAr: 'فرع' };
+const withCustom = (...custom: DocumentPatternSettings['patterns']): DocumentPatternSettings => ({
+  version: 7,
+  patterns: [...defaultDocumentPatternsSettings().patterns, ...custom],
+});
+
+const defaultAccounts = [
+  '33 مصاريف نقل المشتريات',
+  '34 الحسم المكتسب',
+  '43 الحسم الممنوح',
+  '601 ايرادات مختلفة',
+]
+  .concat('131 الصندوق', '71 بضاعة أول المدة', '72 بضاعة آخر المدة')
+  .map((text, index) => accountCard(index + 1, text.split(' ')[0]!, text.split(' ').slice(1).join(' ')));
+
+test('a firm makes a kind of document of its own, and keeps what others have made', async () => {
+  let isConnected = false;
+  let stored = withCustom(retail);
+  const { page, requests, emit } = await openPage(
+    'document-patterns',
+    {
+      getDocumentPatterns: () =>
+        isConnected ? { ok: true, settings: stored } : { ok: false, error: 'تعذر الاتصال بالخادم' },
+      listCurrencies: { ok: true, loading: false, currencies: [] },
+      listAccountCards: { ok: true, count: 1, accounts: defaultAccounts },
+      listWarehouseCards: { ok: true, count: 1, warehouses: [warehouseCard(1, 'الرئيسي')] },
+      saveDocumentPatterns: (settings) => ({
+        ok: true,
+        settings: (stored = settings),
+        queued: false,
+        offline: false,
+      }),
+      requestDeleteDocumentPattern: ({ id }) => {
+        stored = { ...stored, patterns: stored.patterns.filter((pattern) => pattern.id !== id) };
+        return { ok: true, canDelete: true, deleted: true, settings: stored };
+      },
+    },
+    { width: 1080, height: 690 },
+  );
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const field = (name: string) => page.getByLabel(name, { exact: true });
+  const status = () => page.locator('.status').innerText();
+
+  // Without the company's patterns there is nothing that could be saved over them
+  await page.getByText('تعذر الاتصال بالخادم').waitFor();
+  isConnected = true;
+  await button('إعادة المحاولة').click();
+  await field('الاسم').waitFor();
+  expect(await button('حفظ').isDisabled()).toBe(true);
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+
+  // A new one, typed without the mouse; its account by number, its warehouse from the picker
+  await page.getByRole('option', { name: 'مبيعات', exact: true }).click();
+  await button('جديد').click();
+  await button('حفظ').click();
+  await expect.poll(status).toBe('اسم النمط مطلوب');
+  await field('الاسم').fill('تصدير');
+  await field('حساب الحسميات').fill('43');
+  await page.keyboard.press('Tab');
+  await expect.poll(() => field('حساب الحسميات').inputValue()).toBe('43 - الحسم الممنوح');
+  await field('المستودع الافتراضي').press('ArrowDown');
+  await expect.poll(() => requests.at(-1)!.name).toBe('openWarehousePickerWindow');
+  await page.getByRole('option', { name: 'مفرق' }).click();
+  await emit('onWarehouseSelected', warehouseCard(1, 'الرئيسي'));
+  await page.getByRole('option', { name: 'تصدير' }).click();
+  expect(await field('المستودع الافتراضي').inputValue()).toBe('W-1 - الرئيسي');
+  await field('فاتورة نقدية').check();
+  expect(await field('طريقة الدفع').innerText()).toBe('نقدي');
+
+  // Another desktop has saved meanwhile
+  stored = withCustom(retail, branch);
+  await button('حفظ').click();
+  await expect.poll(status).toBe('تم حفظ أنماط المستندات');
+  expect(stored.patterns.slice(12)).toMatchObject([
+    retail,
+    branch,
+    { nameAr: 'تصدير', documentType: 'sales', accountIds: { discount: '3' }, defaultWarehouseId: '1' },
+  ]);
+  expect(await button('حفظ').isDisabled()).toBe(true);
+
+  // A deletion leaves what was typed into others
+  await field('الاختصار').fill('تص');
+  await page.getByRole('option', { name: 'مفرق' }).click();
+  await button('حذف').click();
+  await expect.poll(status).toBe('تم حذف النمط');
+  await page.getByRole('option', { name: 'تصدير' }).click();
+  expect([await field('الاختصار').inputValue(), await button('حفظ').isEnabled()]).toEqual(['تص', true]);
+});
