@@ -201,6 +201,67 @@ it('leaves the keyboard in its field when a title bar, empty paper or a disabled
   expect([await valueOf(frame, '#second'), await frame.title()]).toEqual(['111', 'صفحة']);
 });
 
+it('gives a window that opens the keys that were typed meanwhile', async () => {
+  const one = await open2('one', { x: 0, y: 0 });
+  const late = test.desktop.open({ route: 'late', title: 'late', width: 400, height: 300, x: 500, y: 0 });
+  late.expect();
+  await shortly();
+  await surface.keyboard.type('box 1x');
+  for (const key of ['Backspace', 'Tab', '7']) await surface.keyboard.press(key);
+  late.load('window=late');
+  await happens(late, 'loaded');
+  late.show();
+  await surface.keyboard.type('89');
+  const frame = await pageOf(surface, late);
+  await expect.poll(() => valueOf(frame, '#second')).toBe('789');
+  expect([await valueOf(frame), await valueOf(one.frame), late.expected]).toEqual(['box 1', '', false]);
+  expect((await seenIn(frame)).keys).toBe('box 1x<Backspace><Tab>789');
+
+  // Who turns to another window, or to another field, keeps the keyboard there.
+  for (const field of ['#first', '#second']) {
+    late.hide();
+    await shortly();
+    late.expect();
+    await shortly();
+    await one.frame.click(field);
+    await surface.keyboard.type('on');
+    expect([late.expected, await valueOf(one.frame, field)]).toEqual([false, 'on']);
+  }
+});
+
+it('leads from window to window with F6, the last used one first', async () => {
+  const [one, two, three] = [await open2('one'), await open2('two'), await open2('three')];
+  await open2('hidden', { shown: false });
+  const visited: string[] = [];
+  for (const key of ['F6', 'F6', 'F6', 'Shift+F6', 'x', 'F6']) {
+    await surface.keyboard.press(key);
+    await shortly();
+    visited.push(test.desktop.focusedWindow!.title);
+  }
+  expect(visited).toEqual(['two', 'one', 'three', 'one', 'one', 'three']);
+  expect(await Promise.all([one, two, three].map(({ frame }) => valueOf(frame)))).toEqual(['x', '', '']);
+});
+
+it('gives the window with the menus the hotkeys that others leave unused', async () => {
+  const main = await open2('main', { menus: true });
+  const { window, frame } = await open2('card', { owner: main.window });
+  await main.frame.evaluate(() =>
+    addEventListener(
+      'keydown',
+      ({ key }) => key === 'F10' && document.querySelector<HTMLElement>('#save')!.focus(),
+    ),
+  );
+  await frame.evaluate(() =>
+    addEventListener('keydown', (event) => event.key === 'F2' && event.preventDefault()),
+  );
+  for (const key of ['Control+1', 'F2', 'a', 'Control+a', 'Alt+3']) await surface.keyboard.press(key);
+  expect((await seenIn(main.frame)).keys).toBe('<Ctrl+1>3');
+  expect(window.focused).toBe(true);
+  await surface.keyboard.press('F10');
+  await expect.poll(() => main.window.focused).toBe(true);
+  expect(await activeField(main.frame)).toBe('save');
+});
+
 it('keeps Tab inside the window, forwards and backwards', async () => {
   await open2('behind');
   const { frame } = await open2('one');

@@ -101,7 +101,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       case 'leaving':
         return presence.leaving();
       case 'focus':
-        return model.userFocused(report.window, report.seen);
+        return model.userFocused(report.window, report.seen, report.types);
       case 'bounds':
         return model.userPlaced(report.window, report.bounds, report.seen);
       case 'maximize':

@@ -53,6 +53,7 @@ const usualArea: Bounds = { x: 0, y: 0, width: 1366, height: 768 };
 export function createModel(parts: ModelParts) {
   let stack: Win[] = []; // lowest first
   let active: Win | null = null;
+  let expected: Win | null = null;
   let here = true;
   let area = usualArea;
   let areaKnown = false;
@@ -78,7 +79,7 @@ export function createModel(parts: ModelParts) {
   };
 
   function lookOf(win: Win): WindowLook {
-    const { route, maxWidth, maxHeight, backdrop, resizable, movable, focusable, listed, bridge } =
+    const { route, maxWidth, maxHeight, backdrop, resizable, movable, focusable, menus, listed, bridge } =
       win.options;
     return {
       route,
@@ -99,6 +100,7 @@ export function createModel(parts: ModelParts) {
       resizable: resizable !== false,
       movable: movable !== false,
       focusable: focusable !== false,
+      menus: menus === true,
       bridge: bridge !== false,
     };
   }
@@ -168,6 +170,7 @@ export function createModel(parts: ModelParts) {
   }
 
   function focus(win: Win) {
+    if (expected === win) expected = null;
     raise(win);
     draw();
     const next = front(win);
@@ -222,6 +225,7 @@ export function createModel(parts: ModelParts) {
     win.ending = true;
     for (const owned of stack.filter((other) => other.owner === win)) destroy(owned);
     passOn();
+    if (expected === win) expected = null;
     win.destroyed = true;
     win.visible = false;
     win.standing = false;
@@ -334,6 +338,9 @@ export function createModel(parts: ModelParts) {
       get focused() {
         return here && active === win;
       },
+      get expected() {
+        return expected === win;
+      },
       get bounds() {
         return { ...boundsOf(win) };
       },
@@ -356,6 +363,10 @@ export function createModel(parts: ModelParts) {
         win.standing
           ? parts.printToPdf(win.face, win.page)
           : Promise.reject(new Error('The window has no page that could be printed')),
+      expect: command(() => {
+        expected = win;
+        if (!shown(win)) parts.tell({ do: 'expect', window: win.id });
+      }),
       show: command(() => {
         appear(win);
         focus(win);
@@ -470,8 +481,10 @@ export function createModel(parts: ModelParts) {
 
     // ---- What the surface reports. `seen` is the last command it knew of: an older report lost against the host's.
 
-    userFocused(id: number, seen: number) {
+    userFocused(id: number, seen: number, types = false) {
       const win = byId.get(id);
+      // Who has gone on working elsewhere keeps the keyboard there.
+      if (win !== active || types) expected = null;
       if (seen < focusCommand) return;
       if (!win || front(win) !== win || !takesKeyboard(win)) return tellActive();
       raise(win);

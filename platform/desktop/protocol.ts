@@ -23,6 +23,7 @@ export interface WindowLook {
   resizable: boolean;
   movable: boolean;
   focusable: boolean;
+  menus: boolean;
   bridge: boolean;
 }
 
@@ -66,6 +67,7 @@ export type Command =
   | { do: 'gone'; window: number }
   | { do: 'order'; windows: number[] }
   | { do: 'active'; window: number | null }
+  | { do: 'expect'; window: number }
   | { do: 'copy'; window: number; page: number; ask: number }
   | { do: 'opened'; what: string }
   | { do: 'leave' }
@@ -77,7 +79,7 @@ export type Report =
   | { say: 'area'; width: number; height: number }
   | { say: 'here'; here: boolean }
   | { say: 'leaving' }
-  | { say: 'focus'; window: number; seen: number }
+  | { say: 'focus'; window: number; seen: number; types: boolean } // into a field that was pressed
   | { say: 'bounds'; window: number; bounds: Bounds; seen: number }
   | { say: 'maximize'; window: number }
   | { say: 'restore'; window: number }

@@ -15,6 +15,7 @@ export function createWindow(): Promise<void> {
     route: 'main',
     title: 'مورفان | Morvane',
     backdrop: '#e2eaed',
+    menus: true,
     ...fitWindowOptionsToWorkArea(size, desktop.workArea('pointer'), 0),
   });
   state.mainWindow = window;

@@ -8,6 +8,7 @@ import { guardKeyboard } from './keyboard.ts';
 import { followPointer } from './pointer.ts';
 import type { PageSide, Place, Surface } from './sides.ts';
 import { createStorage } from './storage.ts';
+import { shareWindowKeys } from './window-keys.ts';
 
 const surface = (window.parent as Window & { desktop?: Surface }).desktop;
 if (surface && window.parent !== window) join(surface);
@@ -21,6 +22,8 @@ function join(surface: Surface) {
   const clock = createClock();
   const page: PageSide = {
     takeKeyboard: (restore) => keyboard.takeKeyboard(restore),
+    type: (press) => keyboard.type(press),
+    hear: (press) => keyboard.hear(press),
     shownChanged: () => void document.dispatchEvent(new Event('visibilitychange', { bubbles: true })),
     event: (name, data) => link?.event(name, data),
     answer: (request, failed, data) => link?.answer(request, failed, data),
@@ -33,6 +36,7 @@ function join(surface: Surface) {
 
   const keyboard = guardKeyboard(place);
   followPointer(place);
+  shareWindowKeys(place);
   cancelBrowserKeys();
   const tellLoaded = once(() => place.loaded());
   const link = place.bridge && createBridge(place.bridge, place, () => afterThis(tellLoaded));

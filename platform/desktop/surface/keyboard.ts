@@ -1,6 +1,8 @@
 /** Keeps the keyboard where the user works: pages that open in the background must not take it. */
 
 import type { Place } from './sides.ts';
+import { pressOf, type Press } from './type-ahead.ts';
+import { typeKey } from './typing.ts';
 
 const tabbable =
   'a[href],button,input,select,textarea,summary,iframe,[tabindex],[contenteditable]:not([contenteditable="false"])';
@@ -8,6 +10,8 @@ const tabbable =
 export function guardKeyboard(place: Place) {
   let noted: HTMLElement | SVGElement | null = null;
   let selectNoted = false;
+  /** What the page does for a hotkey may take the keyboard: the user has asked for it. */
+  let hearsHotkey = false;
   const focusWindow = window.focus.bind(window);
   const focusElement = HTMLElement.prototype.focus;
 
@@ -22,6 +26,7 @@ export function guardKeyboard(place: Place) {
   for (const prototype of [HTMLElement.prototype, SVGElement.prototype]) {
     const focus = prototype.focus;
     prototype.focus = function (this: HTMLElement | SVGElement, options?: FocusOptions) {
+      if (hearsHotkey) place.activate();
       if (place.isActive()) focus.call(this, options);
       else note(this, false);
     };
@@ -86,6 +91,15 @@ export function guardKeyboard(place: Place) {
     );
   }
 
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted || !place.hold(pressOf(event))) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    true,
+  );
   addEventListener('keydown', (event) => {
     if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.defaultPrevented) turnRound(event);
   });
@@ -100,6 +114,14 @@ export function guardKeyboard(place: Place) {
       focusWindow();
       if (again) restore(field, select);
     },
+    type: (press: Press) => typeKey(press, stepFocus),
+    hear(press: Press): boolean {
+      hearsHotkey = true;
+      const event = new KeyboardEvent('keydown', { ...press, bubbles: true, cancelable: true });
+      const isUnused = document.body.dispatchEvent(event);
+      hearsHotkey = false;
+      return !isUnused;
+    },
   };
 }
 
@@ -112,14 +134,18 @@ function takesFocus(pressed: Element): boolean {
 /** From the last field to the first and back: the browser would go on into the next window. */
 function turnRound(event: KeyboardEvent) {
   const stops = tabStops();
-  const [first, last] = [stops[0], stops.at(-1)];
-  if (!first || !last) return event.preventDefault();
   const now = document.activeElement;
-  const atEnd = event.shiftKey ? now === first || now === document.body : now === last;
-  if (!atEnd) return;
+  const atEnd = event.shiftKey ? now === stops[0] || now === document.body : now === stops.at(-1);
+  if (!atEnd && stops.length > 0) return;
   event.preventDefault();
-  const next = event.shiftKey ? last : first;
-  next.focus();
+  stepFocus(event.shiftKey);
+}
+
+function stepFocus(back: boolean) {
+  const stops = tabStops();
+  const now = stops.indexOf(document.activeElement as HTMLElement);
+  const next = stops.at(back ? Math.max(now, 0) - 1 : (now + 1) % stops.length);
+  next?.focus();
   if (next instanceof HTMLInputElement) next.select();
 }
 

@@ -37,7 +37,7 @@ export function followPointer(place: Place) {
     'pointerdown',
     (event) => {
       if (!place.isFocusable()) return event.preventDefault(); // the click still comes, the keyboard stays
-      place.activate();
+      place.activate((event.target as Element).matches('input,textarea,[contenteditable]'));
       if (event.button !== 0) return;
       const edge = edgeOf(event);
       const header = headerOf(event);

@@ -1,6 +1,7 @@
 /** What the surface and the pages in its frames give each other. They share one thread and call directly. */
 
 import type { BridgeMembers } from '../protocol.ts';
+import type { Press } from './type-ahead.ts';
 
 export type Edge = '' | 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
 
@@ -8,6 +9,10 @@ export type Edge = '' | 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
 export interface PageSide {
   /** The window became active: take the keyboard, and with `restore` go back to the field that had it. */
   takeKeyboard(restore: boolean): void;
+  /** A key that was typed while the window opened. */
+  type(press: Press): void;
+  /** A hotkey that the active window has no use for. True: it did something here. */
+  hear(press: Press): boolean;
   shownChanged(): void;
   event(name: string, data: string): void;
   answer(request: number, failed: boolean, data: string): void;
@@ -26,8 +31,14 @@ export interface Place {
   isFocusable(): boolean;
   canMove(): boolean;
   canSize(): boolean;
-  /** The user turned to this window. */
-  activate(): void;
+  /** The user turned to this window; `types`: into a field that he pressed. */
+  activate(types?: boolean): void;
+  /** True: the key is kept for a window that opens. */
+  hold(press: Press): boolean;
+  /** Leads on to the window used before this one. */
+  switchWindow(back: boolean): boolean;
+  /** Gives a hotkey to the window with the menus. True: it did something there. */
+  passOn(press: Press): boolean;
   /** The keyboard came here without being asked for. */
   returnKeyboard(): void;
   /** Tells the surface that the browser's focus has moved. */

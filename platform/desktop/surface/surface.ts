@@ -7,6 +7,8 @@ import { createNotices, createStrip } from './corners.ts';
 import { followDrag } from './moving.ts';
 import { createPanel, type PanelView } from './panels.ts';
 import type { PageSide, Place, Surface } from './sides.ts';
+import { createTypeAhead, type Press } from './type-ahead.ts';
+import { isSwitch } from './window-keys.ts';
 
 interface Pane {
   readonly id: number;
@@ -16,6 +18,8 @@ interface Pane {
   load: number;
   joined: number;
   page: PageSide | null;
+  /** The load whose page listens. */
+  loaded: number;
   /** Something was typed into the page that stands there now. */
   typedIn: boolean;
 }
@@ -28,6 +32,7 @@ let active: number | null = null;
 let order: number[] = [];
 let here = document.hasFocus();
 let leaving = false;
+const typeAhead = createTypeAhead();
 const pointer = { x: innerWidth / 2, y: innerHeight / 2 };
 
 const { strip, showStrip } = createStrip((window) => link.say({ say: 'restore', window }));
@@ -63,7 +68,10 @@ function obey(command: Command, data: string) {
     }
     case 'folder':
       return panels.get(command.window)?.showFolder(command.view);
+    case 'expect':
+      return typeAhead.expect(command.window);
     case 'gone':
+      typeAhead.gone(command.window);
       panes.get(command.window)?.element.remove();
       panes.get(command.window)?.veil.remove();
       panes.delete(command.window);
@@ -149,7 +157,17 @@ function addPane(id: number, look: WindowLook): Pane {
     if (question?.light) question.left();
     else turnTo(id);
   });
-  const pane: Pane = { id, element, veil, look: { ...look }, load: 0, joined: 0, page: null, typedIn: false };
+  const pane: Pane = {
+    id,
+    element,
+    veil,
+    look: { ...look },
+    load: 0,
+    joined: 0,
+    loaded: 0,
+    page: null,
+    typedIn: false,
+  };
   panes.set(id, pane);
   element.addEventListener('load', () => checkLoad(pane));
   document.body.append(element, veil);
@@ -197,10 +215,29 @@ const questionOf = (id: number): number | undefined =>
 // ---- Keyboard
 
 /** The user turned to a window, or to the question that keeps it from taking input. */
-function turnTo(id: number) {
+function turnTo(id: number, { types = false, restore = false } = {}) {
   const next = questionOf(id) ?? id;
-  link.say({ say: 'focus', window: next, seen: link.seen });
-  setActive(next, next !== id);
+  if (next !== active || types) typeAhead.forget();
+  link.say({ say: 'focus', window: next, seen: link.seen, types });
+  setActive(next, restore || next !== id);
+}
+
+/** As the windows stood when the user began to switch, the last used one first. Any other key ends the round. */
+let round: number[] = [];
+
+function switchWindow(back: boolean): boolean {
+  const isThere = (id: number) => panes.get(id)?.look.shown && panes.get(id)!.look.focusable;
+  if (round.length === 0 || !round.every(isThere)) round = order.filter(isThere).reverse();
+  const now = round.indexOf(panels.get(active ?? 0)?.owner ?? active ?? 0);
+  const next = round.at((now + (back ? -1 : 1)) % round.length);
+  if (next != null) turnTo(next, { restore: true });
+  return true;
+}
+
+function passOn(from: number, press: Press): boolean {
+  const menus = [...panes.values()].find(({ look }) => look.menus);
+  if (!menus?.look.shown || menus.id === from || questionOf(menus.id) != null) return false;
+  return menus.joined === menus.load && menus.page?.hear(press) === true;
 }
 
 function setActive(id: number | null, restore: boolean) {
@@ -223,8 +260,13 @@ function giveKeyboard(restore: boolean) {
   panels.get(active)?.takeKeyboard();
   const pane = panes.get(active);
   if (!pane) return;
-  if (pane.page && pane.joined === pane.load) pane.page.takeKeyboard(restore);
-  else pane.element.focus();
+  if (!pane.page || pane.joined !== pane.load) return pane.element.focus();
+  pane.page.takeKeyboard(restore);
+  giveTyped(pane);
+}
+
+function giveTyped({ id, page, load, loaded }: Pane) {
+  if (active === id && loaded === load) void typeAhead.give(id, (press) => page?.type(press));
 }
 
 function checkHere() {
@@ -235,6 +277,9 @@ function checkHere() {
   });
 }
 
+addEventListener('keydown', (event) => {
+  if (isSwitch(event)) switchWindow(event.shiftKey);
+});
 addEventListener('blur', checkHere);
 addEventListener('focus', () => {
   checkHere();
@@ -289,6 +334,13 @@ function placeOf(pane: Pane, load: number): Place {
   const window = id;
   const watch = pane.element.contentWindow;
   watch?.addEventListener('input', () => void (pane.typedIn = true), true);
+  const endRound = () => void (round = []);
+  watch?.addEventListener('pointerdown', endRound, true);
+  watch?.addEventListener(
+    'keydown',
+    (event) => event.key !== 'Shift' && !isSwitch(event) && endRound(),
+    true,
+  );
   watch?.addEventListener(
     'pointermove',
     (event) => {
@@ -305,10 +357,17 @@ function placeOf(pane: Pane, load: number): Place {
     isFocusable: () => look.focusable,
     canMove: () => look.movable,
     canSize: () => look.resizable && !look.maximized,
-    activate: () => turnTo(id),
+    activate: (types) => turnTo(id, { types }),
+    hold: typeAhead.hold,
+    switchWindow,
+    passOn: (press) => passOn(id, press),
     returnKeyboard: () => giveKeyboard(true),
     focusMoved: checkHere,
-    loaded: () => link.say({ say: 'loaded', window, page: load }),
+    loaded() {
+      pane.loaded = load;
+      link.say({ say: 'loaded', window, page: load });
+      giveTyped(pane);
+    },
     request: (request, name, data) => link.say({ say: 'request', window, page: load, request, name }, data),
     store: (key, value) => store(id, key, value),
     alert: (message) => link.say({ say: 'alert', window, message }),

@@ -11,9 +11,6 @@ const READY_TIMEOUT = 12_000;
 
 /** In the order in which they were put there. */
 const dock = new Set<ChildWindow>();
-/** Of several windows that become ready, the one asked for last takes the keyboard. */
-let latestChildWindowFocusRequest: ChildWindow | null = null;
-
 /** Brings a window forward, from the dock and from the background too. One that is not ready yet follows when it is. */
 export function focusChildWindow(window: DesktopWindow | null): void {
   const child = findChildWindow(window);
@@ -21,7 +18,7 @@ export function focusChildWindow(window: DesktopWindow | null): void {
   if (child.closing) return;
   if (!child.wanted) fitExistingWindowToCurrentDisplay(child.window);
   child.wanted = true;
-  latestChildWindowFocusRequest = child;
+  child.window.expect();
   removeMinimizedChildWindow(child);
   if (child.ready || child.window.visible) revealChildWindow(child);
 }
@@ -30,7 +27,8 @@ function revealChildWindow(child: ChildWindow): void {
   const { mainWindow } = state;
   if (mainWindow?.minimized) mainWindow.restore();
   if (mainWindow && !mainWindow.visible) mainWindow.showInactive();
-  if (latestChildWindowFocusRequest === child) child.window.show();
+  // Of several windows that become ready, the one asked for last takes the keyboard, unless the user works elsewhere.
+  if (child.window.expected) child.window.show();
   else showWithoutFocus(child.window);
 }
 
@@ -93,9 +91,4 @@ export function removeMinimizedChildWindow(child: ChildWindow): void {
 
 function notifyMinimizedChildWindowsChanged(): void {
   sendWindowMessage(state.mainWindow, 'onMinimizedWindowsChanged', getMinimizedChildWindowItems());
-}
-
-export function forgetShowing(child: ChildWindow): void {
-  removeMinimizedChildWindow(child);
-  if (latestChildWindowFocusRequest === child) latestChildWindowFocusRequest = null;
 }

@@ -14,7 +14,7 @@ import {
 import type { ChildWindow, WindowList } from './children.ts';
 import { scheduleWindowDisplayFit } from './display.ts';
 import { closeMenuOverlayForWindow } from './menu-overlay.ts';
-import { focusChildWindow, forgetShowing } from './showing.ts';
+import { focusChildWindow, removeMinimizedChildWindow } from './showing.ts';
 import { fitWindowOptionsToWorkArea, getWorkspaceWindowInitialBounds } from './window-layout.ts';
 
 export interface ChildWindowOptions extends Omit<WindowOptions, 'x' | 'y' | 'owner' | 'route'> {
@@ -81,7 +81,7 @@ function trackChildWindow(child: ChildWindow): void {
   });
   window.on('closed', () => {
     removeChildWindow(child);
-    forgetShowing(child);
+    removeMinimizedChildWindow(child);
   });
 }
 

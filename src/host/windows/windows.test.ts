@@ -98,10 +98,12 @@ test.each([1, 2, 3, 4, 5, 6])('order, focus and places after 500 random steps (%
     click(item) {
       if (!item?.shown) return;
       host.click(item.window);
+      if (focused !== item) latest = null; // a late window leaves him where he went
       toTop(item);
     },
     clickMain() {
       host.click(host.main);
+      if (focused) latest = null;
       focused = null;
     },
     dock(item) {

@@ -1,6 +1,6 @@
 /** The frame of every window: title bar with its buttons, content on the window's own backdrop. */
 
-import { useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
+import { useEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
 import { bridge } from '../bridge.ts';
 import { Icon, type IconName } from './icon.tsx';
 
@@ -66,6 +66,21 @@ function subscribeToFocus(notify: () => void): () => void {
   };
 }
 
+/** The X is no stop of Tab; its key is the one of all programs with several windows. */
+function useCloseKey() {
+  const titlebar = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const close = (event: KeyboardEvent) => {
+      if (event.key !== 'F4' || !event.ctrlKey || event.repeat) return;
+      event.preventDefault();
+      titlebar.current?.querySelector<HTMLButtonElement>('.window-button--close')?.click();
+    };
+    addEventListener('keydown', close);
+    return () => removeEventListener('keydown', close);
+  }, []);
+  return titlebar;
+}
+
 interface WindowProps extends WindowControlsProps {
   title: string;
   icon?: IconName;
@@ -82,6 +97,7 @@ interface WindowProps extends WindowControlsProps {
 export function Window(props: WindowProps) {
   const { title, icon, backdrop = 'dialog', end, isLeaving, children, ...controls } = props;
   const isActive = useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
+  const titlebar = useCloseKey();
   return (
     <main
       className="window"
@@ -90,7 +106,7 @@ export function Window(props: WindowProps) {
       data-leaving={isLeaving || undefined}
       style={{ '--backdrop': `var(--backdrop-${backdrop})` } as CSSProperties}
     >
-      <header className="titlebar" data-window-drag>
+      <header className="titlebar" data-window-drag ref={titlebar}>
         <WindowControls {...controls} />
         <h1 className="titlebar__title">
           {icon && <Icon name={icon} />}
