@@ -83,6 +83,7 @@ export const windowHandlers: Handlers<typeof windowRequests> = {
 const supportHosts = [SUPPORT_MAIL_COMPOSE_URL, SUPPORT_CHAT_URL].map((address) => new URL(address).host);
 
 async function openSupportAddress(text: string): Promise<object> {
+  if (!URL.canParse(cleanText(text))) throw new Error('Invalid URL');
   const address = new URL(cleanText(text));
   if (address.protocol !== 'https:' || !supportHosts.includes(address.host)) {
     throw new Error('Unsupported external URL');

@@ -15,6 +15,7 @@ import type {
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { explainServerError, isOfflineNetworkError } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
+import { logFault } from './faults.ts';
 
 /** The calling window; null when it has closed since. */
 export type Caller = DesktopWindow | null;
@@ -61,7 +62,8 @@ function describeFailure(error: unknown, fallback: string): string {
     return `${fallback}: الملف مفتوح في برنامج آخر، أو لا يُسمح بالكتابة في مكانه`;
   }
   const explained = isFromDriver && explainServerError(error);
-  return explained ? `${fallback}: ${explained}` : message || fallback;
+  if (explained) return `${fallback}: ${explained}`;
+  return logFault(error) ? fallback : message || fallback;
 }
 
 /** Any work that can fail: the fields of its result stand beside `ok`. Null: the user has canceled it. */

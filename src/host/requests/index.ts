@@ -4,6 +4,7 @@ import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '
 import { windowHandlers } from './application.ts';
 import { companyHandlers } from './company.ts';
 import { documentPatternHandlers } from './document-patterns.ts';
+import { answerAs } from './faults.ts';
 import type { Handlers } from './handlers.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
@@ -30,5 +31,7 @@ export const bridge = {
 export function answerRequest(from: DesktopWindow | null, name: string, argument: unknown): unknown {
   if (!Object.hasOwn(handlers, name)) throw new Error(`Unknown request: ${name}`);
   const handler = handlers[name as keyof typeof handlers] as (...given: unknown[]) => unknown;
-  return requests[name as RequestName].args === 0 ? handler(from) : handler(argument, from);
+  return answerAs(name, () =>
+    requests[name as RequestName].args === 0 ? handler(from) : handler(argument, from),
+  );
 }

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { session } from '../../data/session.ts';
 import { warehouseCard } from '../../ui/testing.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
+import { answerAs } from './faults.ts';
 import { answer, listRecords, readRecord, saveDocument } from './handlers.ts';
 import { answerRequest, bridge } from './index.ts';
 
@@ -18,6 +20,23 @@ test('pages see a request only when somebody answers it', () => {
     expect(names).not.toContain(name);
     expect(() => answerRequest(host.main, name, undefined)).toThrow(`Unknown request: ${name}`);
   }
+});
+
+test('a fault of the program is logged with its request, and never shown', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const broken = {} as { window: DesktopWindow };
+  const fails = answer(() => ({ title: broken.window.title }), 'تعذر حفظ المستودع');
+  expect(await answerAs('saveWarehouseCard', () => fails(undefined))).toEqual({
+    ok: false,
+    error: 'تعذر حفظ المستودع',
+  });
+  expect(() => answerAs('minimize', () => broken.window.minimize())).toThrow('حدث خطأ غير متوقع');
+  const lines = log.mock.calls.map(([text, error]) => [text, error instanceof TypeError]);
+  expect(lines).toEqual([
+    ['The request saveWarehouseCard failed:', true],
+    ['The request minimize failed:', true],
+  ]);
+  log.mockRestore();
 });
 
 const refuse = (message: string) => () => Promise.reject(new Error(message));
