@@ -4,7 +4,7 @@ import {
   scheduleAccountingDocumentChangeListener,
   stopAccountingDocumentChangeListener,
 } from '../data/change-listener.ts';
-import { withCompanyClient } from '../data/clients.ts';
+import { withCatalogClient, withCompanyClient } from '../data/clients.ts';
 import { updateOfflineSyncState } from '../data/offline/sync-status.ts';
 import { getActiveDatabaseName, session } from '../data/session.ts';
 import { writeLocalStatePatch } from '../local/state-file.ts';
@@ -26,6 +26,18 @@ export function rememberActiveDatabase(company: CompanyFile): void {
   session.activeDatabase = company;
   scheduleAccountingDocumentChangeListener(company.database);
   offerNext(company);
+}
+
+/** The base currency has another name: the list of companies carries it, and so does the open one. */
+export async function followBaseCurrencyName(databaseName: string, currencyName: string): Promise<void> {
+  await withCatalogClient((client) =>
+    client.query('UPDATE morvane_companies SET currency_name = $2 WHERE database_name = $1', [
+      databaseName,
+      currencyName,
+    ]),
+  );
+  const company = session.activeDatabase;
+  if (company?.database === databaseName) rememberActiveDatabase({ ...company, currencyName });
 }
 
 /** First in the lists, and offered when the program starts again. */

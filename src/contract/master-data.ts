@@ -2,7 +2,16 @@
 
 import type { DocumentPatternSettings } from '../shared/documents/document-patterns.ts';
 import { withArgument, withoutArgument, type BridgeResult, type ListResult } from './forms.ts';
-import type { AccountCard, CostCenter, Currency, PartyDetails, WarehouseCard } from './records.ts';
+import type {
+  AccountCard,
+  CostCenter,
+  Currency,
+  CurrencyBulletin,
+  CurrencyBulletinRow,
+  CurrencyRateAnswer,
+  PartyDetails,
+  WarehouseCard,
+} from './records.ts';
 import { deletes, saves } from './saved-documents.ts';
 
 /** Sums of all lines on the centre itself, whatever their date, state or currency. */
@@ -55,6 +64,28 @@ export const warehouseRequests = {
 export const currencyRequests = {
   /** The base currency comes first. */
   listCurrencies: withoutArgument<BridgeResult<{ currencies: Currency[]; loading: false }>>(),
+  saveCurrency: saves<'currency'>(),
+
+  /** A currency's history, or the sheet of a day: today's where none is named. */
+  listCurrencyBulletin: withArgument<
+    { rateDate?: string; currencyId?: number | string | null } | void,
+    BridgeResult<{ rows: CurrencyBulletinRow[]; cached: false; loading: false }>
+  >(),
+  saveCurrencyBulletin: withArgument<
+    CurrencyBulletin,
+    BridgeResult<{
+      rateDate: string;
+      savedCount: number;
+      rows: CurrencyBulletinRow[];
+      queued: false;
+      offline: false;
+    }>
+  >(),
+  /** The newest rate on or before the day. A day without one is a failure, not today's rate. */
+  getCurrencyRateAt: withArgument<
+    { currencyName: string; rateDate: string },
+    BridgeResult<CurrencyRateAnswer>
+  >(),
 };
 
 const readsCashAccount = withoutArgument<BridgeResult<{ cashAccount: AccountSetting }>>();

@@ -116,3 +116,35 @@ export interface Currency {
   rate: string;
   isBase: boolean;
 }
+
+export interface CurrencyBulletinRow {
+  /** Null in the sheet of a day. */
+  id: number | null;
+  currencyId: number | null;
+  currencyName: string;
+  rateDate: string;
+  /** With 10 decimals. */
+  equivalentRate: string;
+  exchangeRate: string;
+}
+
+export interface CurrencyBulletin {
+  rateDate: string;
+  /** A currency that the company has, by its id or name, or a new one. */
+  rows: readonly {
+    currencyId?: number | string | null;
+    currencyName?: string;
+    equivalentRate: string;
+    exchangeRate: string;
+  }[];
+}
+
+export interface CurrencyRateAnswer {
+  currencyName: string;
+  baseCurrencyName: string;
+  rateDate: string;
+  equivalentRate: number;
+  exchangeRate: number;
+  /** `base-currency`, or where a dated rate comes from. */
+  source: string;
+}

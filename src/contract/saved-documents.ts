@@ -4,7 +4,15 @@
  */
 import type { DocumentKind, documentKinds } from '../shared/documents/document-kinds.ts';
 import { withArgument, type BridgeResult } from './forms.ts';
-import type { AccountCard, CardForm, PartyDetails, WarehouseCard } from './records.ts';
+import type {
+  AccountCard,
+  CardForm,
+  Currency,
+  CurrencyBulletin,
+  CurrencyBulletinRow,
+  PartyDetails,
+  WarehouseCard,
+} from './records.ts';
 
 interface Saving {
   form: object;
@@ -15,6 +23,14 @@ interface Saving {
 
 /** Nobody saves this kind so far. With its form in place of these words, its requests and its service are demanded too. */
 type NotYet = 'not yet';
+
+export interface SavedBulletin {
+  /** The day. */
+  id: string;
+  rateDate: string;
+  savedCount: number;
+  rows: CurrencyBulletinRow[];
+}
 
 type EveryKind<Rows extends Record<DocumentKind, Saving | NotYet>> = Rows;
 
@@ -41,8 +57,12 @@ export type SavedDocuments = EveryKind<{
 
   'material-card': NotYet;
   'material-group': NotYet;
-  currency: NotYet;
-  'currency-bulletin': NotYet;
+  currency: {
+    /** The exchange rate beside the card's equivalent rate, where that one was typed. */
+    form: CardForm<Currency> & { exchangeRate?: string };
+    saved: Currency;
+  };
+  'currency-bulletin': { form: CurrencyBulletin & { id?: string }; saved: SavedBulletin };
 
   'purchase-invoice': NotYet;
   'sales-invoice': NotYet;

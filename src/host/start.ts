@@ -10,6 +10,8 @@ import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { readDocumentPatternsSettings } from '../documents/patterns.ts';
+import { followBaseCurrencyName } from '../company/active-company.ts';
+import { setBaseCurrencyNamed } from '../masters/currencies.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { companySettingServices } from '../settings/company-settings.ts';
 import { sendToWindows } from './events.ts';
@@ -53,6 +55,7 @@ export async function startProgram(programs: string): Promise<void> {
   });
 
   setSignInConfirmation(confirmSignIn);
+  setBaseCurrencyNamed(followBaseCurrencyName);
   registerDocumentServices({ ...companySettingServices, ...masterDataServices });
   setDocumentPatternReader(readDocumentPatternsSettings);
 

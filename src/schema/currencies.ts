@@ -9,6 +9,16 @@ import { ensures } from './engine/prepare-tables.ts';
 
 const nameKey = (column: string): string => `UPPER(LTRIM(RTRIM(${column})))`;
 
+/** "Dollar" is an older name of USD. */
+const currencyKey = (row: string): string =>
+  `CASE ${nameKey(`${row}.currency_name`)} WHEN N'DOLLAR' THEN N'USD' ELSE ${nameKey(`${row}.currency_name`)} END`;
+
+/** Each currency with the one that stays of all that bear its name. */
+const sameCurrencies = `SELECT c.id, (
+    SELECT TOP (1) k.id FROM dbo.currencies AS k WHERE ${currencyKey('k')} = ${currencyKey('c')}
+    ORDER BY k.is_base DESC, CASE ${nameKey('k.currency_name')} WHEN N'DOLLAR' THEN 1 ELSE 0 END, k.id
+  ) AS kept FROM dbo.currencies AS c`;
+
 export const currencies = table(
   'currencies',
   {
@@ -27,15 +37,20 @@ export const currencies = table(
   {
     indexes: { currencies_unique_name_key: { columns: ['currency_name'], unique: true } },
     clean: [
-      `IF EXISTS (SELECT 1 FROM dbo.currencies WHERE ${nameKey('currency_name')} = N'USD')
-  DELETE FROM dbo.currencies WHERE ${nameKey('currency_name')} = N'DOLLAR';`,
+      // The row that stays takes the dated rates of the others, where it has none for the day.
+      `IF OBJECT_ID(N'dbo.currency_rate_bulletins', N'U') IS NOT NULL
+  UPDATE b SET currency_id = same.kept
+  FROM dbo.currency_rate_bulletins AS b JOIN (${sameCurrencies}) AS same ON same.id = b.currency_id
+  WHERE same.id <> same.kept AND b.id = (
+    SELECT MAX(other.id) FROM dbo.currency_rate_bulletins AS other
+    JOIN (${sameCurrencies}) AS others ON others.id = other.currency_id
+    WHERE others.kept = same.kept AND other.rate_date = b.rate_date
+  ) AND NOT EXISTS (
+    SELECT 1 FROM dbo.currency_rate_bulletins AS own
+    WHERE own.currency_id = same.kept AND own.rate_date = b.rate_date
+  );`,
+      `DELETE FROM dbo.currencies WHERE id IN (SELECT same.id FROM (${sameCurrencies}) AS same WHERE same.id <> same.kept);`,
       `UPDATE dbo.currencies SET currency_name = N'USD' WHERE ${nameKey('currency_name')} = N'DOLLAR';`,
-      `DELETE FROM dbo.currencies WHERE id IN (
-  SELECT id FROM (
-    SELECT id, ROW_NUMBER() OVER (PARTITION BY ${nameKey('currency_name')} ORDER BY is_base DESC, id) AS place
-    FROM dbo.currencies
-  ) AS same WHERE place > 1
-);`,
     ],
   },
 );

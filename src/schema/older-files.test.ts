@@ -291,6 +291,29 @@ describe('a file of a recent version', () => {
     await expect(company.query(insert, balance)).rejects.toThrow('PRIMARY KEY');
   });
 
+  test('keeps one row of each currency, with the dated rates of them all', async () => {
+    await company.query(`DROP INDEX currencies_unique_name_key ON currencies;
+      INSERT INTO currencies (currency_name, rate, is_base) VALUES (N' usd', 1, 0), (N'Dollar', 1, 0), (N'TRY', 50, 0);
+      INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+      SELECT id, day, rate + id, 1 FROM currencies CROSS JOIN (VALUES ('2025-01-01'), ('2025-01-02')) AS days (day)
+      WHERE NOT (id = 1 AND day = '2025-01-01');`);
+    await forgetVersions();
+    await bringUpToDate();
+    expect(await company.query('SELECT id, currency_name, is_base FROM currencies ORDER BY id')).toEqual([
+      { id: '1', currency_name: 'USD', is_base: true },
+      { id: '4', currency_name: 'TRY', is_base: false },
+    ]);
+    expect(
+      await company.query(`SELECT currency_id AS id, rate_date AS day, equivalent_rate AS rate
+        FROM currency_rate_bulletins WHERE rate_date < '2026-01-01' ORDER BY currency_id, rate_date`),
+    ).toEqual([
+      { id: '1', day: '2025-01-01', rate: 1 + 3 }, // the latest of those that had the day
+      { id: '1', day: '2025-01-02', rate: 1 + 1 }, // its own
+      { id: '4', day: '2025-01-01', rate: 50 + 4 },
+      { id: '4', day: '2025-01-02', rate: 50 + 4 },
+    ]);
+  });
+
   test('gets its invoices back that an upgrade once made drafts', async () => {
     await company.query(`ALTER TABLE sales_invoices ALTER COLUMN document_status NVARCHAR(30) NOT NULL;
       UPDATE morvane_schema_versions SET applied_at = '2025-06-01' WHERE version = 5;

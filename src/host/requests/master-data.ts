@@ -7,11 +7,17 @@ import type {
   currencyRequests,
   warehouseRequests,
 } from '../../contract/master-data.ts';
-import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
-import { requireActiveDatabaseName } from '../../data/session.ts';
+import { notifyCurrencyRatesChanged } from '../../data/notices.ts';
+import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
 import { readCostCentersFromDatabase } from '../../masters/cost-centers.ts';
 import { readCurrenciesFromDatabase } from '../../masters/currencies.ts';
+import {
+  getCurrencyRateAt,
+  listCurrencyBulletin,
+  validateLocalCurrencyBulletinPayload,
+} from '../../masters/currency-bulletins.ts';
 import { getPartyCardDetails } from '../../masters/parties.ts';
 import { WAREHOUSE_IN_USE, type WarehouseInUseError } from '../../masters/stock-references.ts';
 import { readWarehouseCardsFromDatabase } from '../../masters/warehouses.ts';
@@ -24,6 +30,7 @@ import {
   saveWorkspaceAccountShortcuts,
   voucherCashAccountSettingKeys,
 } from '../../settings/account-settings.ts';
+import { cleanText } from '../../shared/values.ts';
 import { getDesktop, state } from '../state.ts';
 import {
   answer,
@@ -49,12 +56,34 @@ const accountHandlers: Handlers<typeof accountRequests> = {
   listCostCenters: listRecords('costCenters', readCostCentersFromDatabase, 'تعذر قراءة مراكز الكلفة'),
 };
 
+const couldNotSaveBulletin = 'تعذر حفظ نشرة أسعار العملات';
+
 const currencyHandlers: Handlers<typeof currencyRequests> = {
   listCurrencies: answer(
     () => readCurrenciesFromDatabase(requireActiveDatabaseName()),
     'تعذر قراءة العملات',
     { currencies: [] },
   ),
+  saveCurrency: async (currency) => {
+    const reply = await saveDocument('currency', 'تعذر حفظ العملة')(currency);
+    if (reply.ok) notifyCurrencyRatesChanged(getActiveDatabaseName(), reply.currency);
+    return reply;
+  },
+  listCurrencyBulletin: answer(
+    (request) => listCurrencyBulletin(request ?? {}),
+    'تعذر قراءة نشرة أسعار العملات',
+    {
+      rows: [],
+    },
+  ),
+  saveCurrencyBulletin: answer(async (bulletin) => {
+    const rows = validateLocalCurrencyBulletinPayload(bulletin);
+    const rateDate = cleanText(bulletin.rateDate);
+    const saved = await saveSqlServerDocument('currency-bulletin', { id: rateDate, rateDate, rows });
+    const { id: _, ...answered } = saved.bulletin;
+    return { ...answered, queued: false, offline: false };
+  }, couldNotSaveBulletin),
+  getCurrencyRateAt: answer(getCurrencyRateAt, 'لا يوجد سعر صرف تاريخي محفوظ محليًا لهذا التاريخ'),
 };
 
 const warehouseHandlers: Handlers<typeof warehouseRequests> = {

@@ -1,7 +1,8 @@
 /** Saves cards of which a test names only what matters to it. */
-import type { AccountCard, WarehouseCard } from '../../contract/records.ts';
+import type { AccountCard, Currency, WarehouseCard } from '../../contract/records.ts';
 import type { SaveForm } from '../../contract/saved-documents.ts';
 import { saveAccountCard } from '../accounts.ts';
+import { saveCurrency as saveCurrencyCard } from '../currencies.ts';
 import { saveWarehouseCard } from '../warehouses.ts';
 
 export const saveAccount = (card: Partial<SaveForm<'account-card'>>): Promise<AccountCard> =>
@@ -28,5 +29,18 @@ export const saveWarehouse = (card: Partial<SaveForm<'warehouse-card'>>): Promis
     address: '',
     notes: '',
     isActive: true,
+    ...card,
+  });
+
+export const saveCurrency = (card: Partial<SaveForm<'currency'>>): Promise<Currency> =>
+  saveCurrencyCard({
+    currencyName: '',
+    latinName: '',
+    symbol: '',
+    partsName: '',
+    latinPartsName: '',
+    partsPrecision: '100',
+    rate: '1',
+    isBase: false,
     ...card,
   });

@@ -256,7 +256,6 @@ export const documentKinds = {
     preserveNumberOnCreate: true,
     opens: 'openCurrencyBulletinWindow',
     lists: 'listCurrencyBulletin',
-    saves: 'saveCurrencyBulletin',
   },
   'company-setting': {
     label: 'إعداد الملف',

@@ -1,0 +1,153 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { saveSqlServerDocument } from '../data/saving/save-path.ts';
+import { replaceDocumentService } from '../data/saving/document-services.ts';
+import { todayIsoDate } from '../shared/dates.ts';
+import {
+  getCurrencyRateAt,
+  listCurrencyBulletin,
+  saveCurrencyBulletin,
+  validateLocalCurrencyBulletinPayload,
+} from './currency-bulletins.ts';
+import {
+  readCurrenciesFromDatabase,
+  saveCurrency as saveCurrencyCard,
+  setBaseCurrencyNamed,
+} from './currencies.ts';
+import { saveCurrency } from './testing/cards.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  replaceDocumentService('currency', { save: saveCurrencyCard });
+  replaceDocumentService('currency-bulletin', { save: saveCurrencyBulletin });
+});
+afterAll(() => company.close());
+
+const names = async () =>
+  (await readCurrenciesFromDatabase(company.databaseName)).currencies.map(({ currencyName }) => currencyName);
+const find = async (name: string) =>
+  (await readCurrenciesFromDatabase(company.databaseName)).currencies.find(
+    ({ currencyName }) => currencyName === name,
+  )!;
+
+test('the base currency comes first, and a typed rate is the rate of the day', async () => {
+  await saveCurrency({ currencyName: 'TRY', rate: '47,8' });
+  await saveCurrency({ currencyName: ' eur ', rate: '0.9259259259', exchangeRate: '1.08' });
+  expect(await names()).toEqual(['USD', 'eur', 'TRY']);
+  expect(await getCurrencyRateAt({ currencyName: 'TRY', rateDate: '' })).toMatchObject({
+    equivalentRate: 47.8,
+    exchangeRate: 0.0209205021,
+    source: 'sql-currency-bulletin',
+  });
+  expect(await getCurrencyRateAt({ currencyName: 'EUR', rateDate: '' })).toMatchObject({
+    exchangeRate: 1.08,
+  });
+  expect(await getCurrencyRateAt({ currencyName: 'dollar' })).toMatchObject({ source: 'base-currency' });
+});
+
+test.each([
+  { name: 'no name', card: { currencyName: ' ' }, message: 'اسم العملة مطلوب' },
+  { name: 'a name in use', card: { currencyName: 'try' }, message: 'العملة try موجودة بالفعل' },
+  {
+    name: 'a currency that is gone',
+    card: { id: 99, currencyName: 'GBP' },
+    message: 'تعذر العثور على العملة',
+  },
+])('refused: $name', async ({ card, message }) => {
+  await expect(saveCurrency(card)).rejects.toThrow(message);
+  expect(await names()).toEqual(['USD', 'eur', 'TRY']);
+});
+
+test('a bulletin holds from its day on; cards show the newest, and new names become currencies', async () => {
+  const typed = {
+    rateDate: '2030-01-10',
+    rows: [
+      { currencyName: 'SYP', equivalentRate: '12,500', exchangeRate: '0.00008' },
+      { currencyName: 'TRY', equivalentRate: '50', exchangeRate: '0.02' },
+      { currencyId: null, currencyName: '', equivalentRate: '', exchangeRate: '' },
+    ],
+  };
+  const rows = validateLocalCurrencyBulletinPayload(typed);
+  const { bulletin } = await saveSqlServerDocument('currency-bulletin', {
+    ...typed,
+    id: typed.rateDate,
+    rows,
+  });
+  expect(bulletin).toMatchObject({ rateDate: '2030-01-10', savedCount: 2 });
+  expect(company.events).toContainEqual(expect.objectContaining({ name: 'onCurrencyRatesChanged' }));
+
+  expect((await find('SYP')).rate).toBe('12500.0000000000');
+  expect(await getCurrencyRateAt({ currencyName: 'SYP', rateDate: '2030-01-10' })).toMatchObject({
+    equivalentRate: 12_500,
+  });
+  await expect(getCurrencyRateAt({ currencyName: 'SYP', rateDate: '2030-01-09' })).rejects.toThrow(
+    'لا يوجد سعر صرف مسجل للعملة SYP في تاريخ 2030-01-09 أو قبله.',
+  );
+  const { rows: history } = await listCurrencyBulletin({ currencyId: (await find('TRY')).id });
+  expect(history.map(({ rateDate, equivalentRate }) => [rateDate, Number(equivalentRate)])).toEqual([
+    ['2030-01-10', 50],
+    [todayIsoDate(new Date(new Date().toISOString().slice(0, 10))), 47.8],
+  ]);
+  const { rows: sheet } = await listCurrencyBulletin({ rateDate: '2030-01-10' });
+  expect(sheet.map(({ currencyName }) => currencyName)).toEqual(['USD', 'TRY', 'eur', 'SYP']);
+  expect(
+    await company.query(
+      'SELECT currency_name, rate_to_base FROM accounting_currency_rates ORDER BY rate_to_base',
+    ),
+  ).toEqual([
+    { currency_name: 'SYP', rate_to_base: 0.00008 },
+    { currency_name: 'TRY', rate_to_base: 0.02 },
+  ]);
+});
+
+test.each([
+  { name: 'blank rows alone', row: {}, message: 'أدخل سعر عملة واحدًا على الأقل' },
+  {
+    name: 'a rate without a currency',
+    row: { equivalentRate: '2', exchangeRate: '0.5' },
+    message: /للصف الجديد/,
+  },
+  {
+    name: 'rates that are not reciprocal',
+    row: { currencyName: 'GBP', equivalentRate: '2', exchangeRate: '0.6' },
+    message: /مقلوب الآخر/,
+  },
+])('a bulletin is refused: $name', ({ row, message }) => {
+  const rows = [{ equivalentRate: '', exchangeRate: '', ...row }];
+  expect(() => validateLocalCurrencyBulletinPayload({ rateDate: '2030-01-10', rows })).toThrow(message);
+});
+
+test('another name reaches all that names the currency, and movements keep the base currency', async () => {
+  const named: string[] = [];
+  setBaseCurrencyNamed((_, name) => Promise.resolve(void named.push(name)));
+  await company.query(
+    `INSERT INTO journal_entries (entry_number, entry_date, currency_name) VALUES (N'JE-0001', '2030-01-11', N'TRY');
+     INSERT INTO account_cards (account_number, account_name, currency_name) VALUES (N'9', N'حساب', N'USD');
+     INSERT INTO app_settings (setting_key, setting_value)
+     VALUES (N'patterns', N'{"patterns":[{"nameAr":"USD","defaultCurrency":"USD"},{"defaultCurrency":"TRY"}]}');`,
+  );
+  await expect(saveCurrency({ currencyName: 'GBP', isBase: true })).rejects.toThrow(
+    /لا يمكن تغيير العملة الأساسية/,
+  );
+  await saveCurrency({ ...(await find('TRY')), currencyName: 'ليرة' });
+  await saveCurrency({ ...(await find('USD')), currencyName: 'US$' });
+
+  expect(named).toEqual(['US$']);
+  expect(await company.query('SELECT currency_name FROM journal_entries')).toEqual([
+    { currency_name: 'ليرة' },
+  ]);
+  expect(await company.query("SELECT currency_name FROM account_cards WHERE account_number = N'9'")).toEqual([
+    { currency_name: 'US$' },
+  ]);
+  const rates = await company.query(
+    'SELECT currency_name, base_currency_name FROM accounting_currency_rates',
+  );
+  expect(rates).toContainEqual({ currency_name: 'ليرة', base_currency_name: 'US$' });
+  const [setting] = await company.query(
+    "SELECT setting_value FROM app_settings WHERE setting_key = N'patterns'",
+  );
+  expect(JSON.parse(String(setting!.setting_value))).toEqual({
+    patterns: [{ nameAr: 'USD', defaultCurrency: 'US$' }, { defaultCurrency: 'ليرة' }],
+  });
+});

@@ -1,0 +1,79 @@
+/**
+ * Documents, postings, rates, cards and settings name their currency by a text. A currency that gets another name takes
+ * them all with it: one invoice left in the old name would make every later rebuild of the postings fail.
+ */
+import { getExistingSqlServerTableNames } from '../data/server/probes.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { companyTables } from '../schema/complete.ts';
+import { isSameCurrency } from '../shared/currencies/currency-rates.ts';
+import { isRecord } from '../shared/values.ts';
+
+const isCurrencyName = (column: string): boolean =>
+  /(^|_)currency_name$/.test(column) || column === 'last_purchase_currency';
+
+/** The currency's own row has its new name already, and orders from outside keep the codes they came with. */
+const currencyColumns: readonly { table: string; columns: readonly string[] }[] = companyTables
+  .filter(({ name }) => name !== 'currencies')
+  .map(({ name, columns }) => ({ table: name, columns: Object.keys(columns).filter(isCurrencyName) }))
+  .filter(({ columns }) => columns.length > 0);
+
+export async function renameCurrency(client: SqlServerClient, from: string, to: string): Promise<void> {
+  // Dated rates are unique by name and day. What stands under the new name is left from a currency that is gone.
+  await client.query(
+    `DELETE FROM accounting_currency_rates
+     WHERE (currency_name = $1 AND currency_name <> $2) OR (base_currency_name = $1 AND base_currency_name <> $2)`,
+    [to, from],
+  );
+  const existing = await getExistingSqlServerTableNames(
+    client,
+    currencyColumns.map(({ table }) => table),
+  );
+  for (const { table, columns } of currencyColumns) {
+    if (!existing.has(table)) continue;
+    const changes = columns.map(
+      (column) => `${column} = CASE WHEN ${column} = $1 THEN $2 ELSE ${column} END`,
+    );
+    await client.query(
+      `UPDATE ${table} SET ${changes.join(', ')} WHERE ${columns.map((column) => `${column} = $1`).join(' OR ')}`,
+      [from, to],
+    );
+  }
+  await renameInSettings(client, from, to);
+}
+
+const settingFields = new Set(['currencyName', 'defaultCurrency', 'baseCurrencyName']);
+
+/** The same value with the new name wherever a field for a currency holds the old one. */
+function withCurrencyRenamed(value: unknown, from: string, to: string): unknown {
+  if (Array.isArray(value)) return value.map((item) => withCurrencyRenamed(item, from, to));
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([field, held]) => [
+      field,
+      settingFields.has(field) && isSameCurrency(held, from) ? to : withCurrencyRenamed(held, from, to),
+    ]),
+  );
+}
+
+/** Document patterns have a default currency, and remembered accounts have one of their own. */
+async function renameInSettings(client: SqlServerClient, from: string, to: string): Promise<void> {
+  const { rows } = await client.query<{ setting_key: string; setting_value: string }>(
+    'SELECT setting_key, setting_value FROM app_settings',
+  );
+  for (const { setting_key: key, setting_value: text } of rows) {
+    const changed = JSON.stringify(withCurrencyRenamed(readJson(text), from, to));
+    if (changed === JSON.stringify(readJson(text))) continue;
+    await client.query(
+      'UPDATE app_settings SET setting_value = $2, updated_at = NOW() WHERE setting_key = $1',
+      [key, changed],
+    );
+  }
+}
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
