@@ -9,6 +9,8 @@ import type {
   CurrencyBulletin,
   CurrencyBulletinRow,
   CurrencyRateAnswer,
+  MaterialCard,
+  MaterialGroup,
   PartyDetails,
   WarehouseCard,
 } from './records.ts';
@@ -59,6 +61,17 @@ export const warehouseRequests = {
   saveWarehouseCard: saves<'warehouse-card'>(),
   /** The user has already been told of a failure when its answer arrives. */
   deleteWarehouseCard: deletes<'warehouse-card'>(),
+};
+
+export const materialRequests = {
+  listMaterialCards: withoutArgument<ListResult<'materials', MaterialCard>>(),
+  saveMaterialCard: saves<'material-card'>(),
+  deleteMaterialCard: deletes<'material-card'>(),
+
+  listMaterialGroups: withoutArgument<ListResult<'groups', MaterialGroup>>(),
+  /** Every window then gets the lists of groups and of materials. */
+  saveMaterialGroup: saves<'material-group'>(),
+  deleteMaterialGroup: deletes<'material-group'>(),
 };
 
 export const currencyRequests = {
@@ -137,6 +150,7 @@ export const documentPatternRequests = {
 export const masterDataRequests = {
   ...accountRequests,
   ...warehouseRequests,
+  ...materialRequests,
   ...currencyRequests,
   ...companySettingRequests,
   ...documentPatternRequests,

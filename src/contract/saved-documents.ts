@@ -10,6 +10,8 @@ import type {
   Currency,
   CurrencyBulletin,
   CurrencyBulletinRow,
+  MaterialCard,
+  MaterialGroup,
   PartyDetails,
   WarehouseCard,
 } from './records.ts';
@@ -55,8 +57,16 @@ export type SavedDocuments = EveryKind<{
     saved: { id: string; settingKey: string; settingValue: object };
   };
 
-  'material-card': NotYet;
-  'material-group': NotYet;
+  'material-card': {
+    form: CardForm<MaterialCard, 'barcodes'>;
+    saved: MaterialCard;
+    deleted: { materialNumber: string };
+  };
+  'material-group': {
+    form: CardForm<MaterialGroup>;
+    saved: MaterialGroup;
+    deleted: { groupNumber: string };
+  };
   currency: {
     /** The exchange rate beside the card's equivalent rate, where that one was typed. */
     form: CardForm<Currency> & { exchangeRate?: string };

@@ -12,7 +12,7 @@ export interface StoredReference {
 }
 
 /** A company file may lack the tables of documents that nobody has made yet. */
-async function existing<Reference extends StoredReference>(
+export async function existingReferences<Reference extends Pick<StoredReference, 'table'>>(
   client: SqlServerClient,
   references: readonly Reference[],
 ): Promise<Reference[]> {
@@ -40,7 +40,7 @@ export async function renameReferences(
   // Rows that are right already are left alone: a customer may have thousands of invoices. But the database takes
   // letters of either case for the same.
   const differsInCaseAlone = from !== to && from.toLowerCase() === to.toLowerCase();
-  for (const reference of await existing(client, references)) {
+  for (const reference of await existingReferences(client, references)) {
     const outdated = differsInCaseAlone ? '' : `AND (${reference.text} IS NULL OR ${reference.text} <> $2)`;
     await client.query(
       `UPDATE ${reference.table} SET ${reference.text} = $2
@@ -57,7 +57,7 @@ export async function findReference<Reference extends StoredReference>(
   references: readonly Reference[],
   { id, texts }: { id: number; texts: readonly string[] },
 ): Promise<Reference | null> {
-  for (const reference of await existing(client, references)) {
+  for (const reference of await existingReferences(client, references)) {
     const { rows } = await client.query(
       `SELECT TOP (1) 1 AS found FROM ${reference.table}
        WHERE ${reference.id} = $1 OR ${reference.text} = ANY($2::text[])`,

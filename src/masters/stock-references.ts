@@ -27,15 +27,34 @@ const warehouseReferences: readonly WarehouseReference[] = [
   inHeader('transfer_operations', 'عمليات المناقلة', 'to_'),
 ];
 
-const materialReferences: readonly StoredReference[] = [
-  'purchase_invoice_lines',
-  'sales_invoice_lines',
-  'return_purchase_invoice_lines',
-  'return_sales_invoice_lines',
-  'transfer_operation_lines',
-  'beginning_inventory_lines',
-  'manufacturing_operation_materials',
-].map((table) => ({ table, id: 'material_id', text: 'item_name' }));
+export interface MaterialReference extends StoredReference {
+  unit: string;
+}
+
+const inLines = (table: string, side = ''): MaterialReference => ({
+  table,
+  id: `${side}material_id`,
+  text: `${side}item_name`,
+  unit: `${side}unit_name`,
+});
+
+/** Lines that move stock: a material in one of them can't be deleted. */
+const materialMovements: readonly MaterialReference[] = [
+  inLines('purchase_invoice_lines'),
+  inLines('sales_invoice_lines'),
+  inLines('return_purchase_invoice_lines'),
+  inLines('return_sales_invoice_lines'),
+  inLines('transfer_operation_lines'),
+  inLines('beginning_inventory_lines'),
+  inLines('manufacturing_operation_materials'),
+];
+
+export const materialReferences: readonly MaterialReference[] = [
+  ...materialMovements,
+  inLines('manufacturing_boms', 'output_'),
+  inLines('manufacturing_bom_lines'),
+  inLines('manufacturing_bom_outputs'),
+];
 
 export async function updateWarehouseReferencesForRename(
   client: SqlServerClient,
@@ -92,7 +111,7 @@ export async function assertMaterialCanBeDeleted(
   { id, materialNumber, materialName }: MaterialName,
 ): Promise<void> {
   const texts = [materialName, materialNumber];
-  if (await findReference(client, materialReferences, { id, texts })) {
+  if (await findReference(client, materialMovements, { id, texts })) {
     throw new Error('Cannot delete a material that has inventory movements');
   }
 }

@@ -5,6 +5,7 @@ import type {
   accountRequests,
   companySettingRequests,
   currencyRequests,
+  materialRequests,
   warehouseRequests,
 } from '../../contract/master-data.ts';
 import { notifyCurrencyRatesChanged } from '../../data/notices.ts';
@@ -18,6 +19,8 @@ import {
   listCurrencyBulletin,
   validateLocalCurrencyBulletinPayload,
 } from '../../masters/currency-bulletins.ts';
+import { readMaterialGroupsFromDatabase } from '../../masters/material-groups.ts';
+import { readMaterialCardsFromDatabase } from '../../masters/materials.ts';
 import { getPartyCardDetails } from '../../masters/parties.ts';
 import { WAREHOUSE_IN_USE, type WarehouseInUseError } from '../../masters/stock-references.ts';
 import { readWarehouseCardsFromDatabase } from '../../masters/warehouses.ts';
@@ -54,6 +57,15 @@ const accountHandlers: Handlers<typeof accountRequests> = {
   savePartyCardDetails: saveDocument('party-card', 'تعذر حفظ بطاقة الزبون/المورد'),
   deletePartyCardDetails: deleteDocument('party-card', 'تعذر إلغاء صفة الزبون/المورد'),
   listCostCenters: listRecords('costCenters', readCostCentersFromDatabase, 'تعذر قراءة مراكز الكلفة'),
+};
+
+const materialHandlers: Handlers<typeof materialRequests> = {
+  listMaterialCards: listRecords('materials', readMaterialCardsFromDatabase, 'تعذر قراءة المواد'),
+  saveMaterialCard: saveDocument('material-card', 'تعذر حفظ المادة'),
+  deleteMaterialCard: deleteDocument('material-card', 'تعذر حذف المادة'),
+  listMaterialGroups: listRecords('groups', readMaterialGroupsFromDatabase, 'تعذر قراءة المجموعات'),
+  saveMaterialGroup: saveDocument('material-group', 'تعذر حفظ المجموعة'),
+  deleteMaterialGroup: deleteDocument('material-group', 'تعذر حذف المجموعة'),
 };
 
 const couldNotSaveBulletin = 'تعذر حفظ نشرة أسعار العملات';
@@ -162,6 +174,7 @@ const companySettingHandlers: Handlers<typeof companySettingRequests> = {
 
 export const masterDataHandlers = {
   ...accountHandlers,
+  ...materialHandlers,
   ...currencyHandlers,
   ...warehouseHandlers,
   ...companySettingHandlers,

@@ -1,8 +1,9 @@
 /** Saves cards of which a test names only what matters to it. */
-import type { AccountCard, Currency, WarehouseCard } from '../../contract/records.ts';
+import type { AccountCard, Currency, MaterialCard, WarehouseCard } from '../../contract/records.ts';
 import type { SaveForm } from '../../contract/saved-documents.ts';
 import { saveAccountCard } from '../accounts.ts';
 import { saveCurrency as saveCurrencyCard } from '../currencies.ts';
+import { saveMaterialCard } from '../materials.ts';
 import { saveWarehouseCard } from '../warehouses.ts';
 
 export const saveAccount = (card: Partial<SaveForm<'account-card'>>): Promise<AccountCard> =>
@@ -42,5 +43,19 @@ export const saveCurrency = (card: Partial<SaveForm<'currency'>>): Promise<Curre
     partsPrecision: '100',
     rate: '1',
     isBase: false,
+    ...card,
+  });
+
+export const saveMaterial = (card: Partial<SaveForm<'material-card'>>): Promise<MaterialCard> =>
+  saveMaterialCard({
+    materialNumber: '',
+    materialName: '',
+    groupName: 'عام',
+    unitName: 'قطعة',
+    unit2Name: '',
+    unit2Factor: '',
+    unit3Name: '',
+    unit3Factor: '',
+    defaultUnit: '1',
     ...card,
   });

@@ -1,0 +1,88 @@
+/**
+ * Lines name their unit by a text, and the material's card knows its factor. A unit that gets another name on the card
+ * takes the lines along: otherwise two cartons of twelve would count as two pieces.
+ */
+import type { MaterialCard } from '../contract/records.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { normalizeUnitName } from '../shared/stock/units.ts';
+import { materialReferences } from './stock-references.ts';
+import { existingReferences } from './references.ts';
+
+interface Unit {
+  name: string;
+  factor: string;
+}
+
+const unitsOf = (card: MaterialCard): Unit[] => [
+  { name: card.unitName, factor: '1' },
+  { name: card.unit2Name, factor: card.unit2Factor },
+  { name: card.unit3Name, factor: card.unit3Factor },
+];
+
+/** The new name of each unit that has the same place and the same factor as before, and whose old name is gone. */
+export function findRenamedUnits(before: MaterialCard, after: MaterialCard): Map<string, string> {
+  const now = unitsOf(after);
+  const names = new Set(now.map(({ name }) => normalizeUnitName(name)));
+  const renamed = new Map<string, string>();
+  unitsOf(before).forEach(({ name, factor }, place) => {
+    const next = now[place]!;
+    if (!name || !next.name || Number(next.factor) !== Number(factor)) return;
+    if (!names.has(normalizeUnitName(name))) renamed.set(normalizeUnitName(name), next.name);
+  });
+  return renamed;
+}
+
+export async function renameMaterialUnits(
+  client: SqlServerClient,
+  before: MaterialCard,
+  after: MaterialCard,
+): Promise<void> {
+  const renamed = findRenamedUnits(before, after);
+  if (renamed.size === 0) return;
+  const names = [before.materialName, before.materialNumber];
+  for (const { table, id, text, unit } of await existingReferences(client, materialReferences)) {
+    const ofMaterial = `(${id} = $1 OR (${id} IS NULL AND ${text} = ANY($2::text[])))`;
+    await renameIn(client, renamed, { table, unit, ofMaterial, given: [after.id, names] });
+  }
+  // Remembered prices: one for each customer and unit. What stands under the new name is older than the unit itself.
+  await client.query(
+    `DELETE FROM material_customer_prices WHERE material_id = $1 AND unit_name = ANY($2::text[])`,
+    [after.id, [...renamed.values()]],
+  );
+  for (const table of ['material_customer_prices', 'invoice_price_observations']) {
+    await renameIn(client, renamed, {
+      table,
+      unit: 'unit_name',
+      ofMaterial: 'material_id = $1',
+      given: [after.id],
+    });
+  }
+}
+
+interface UnitColumn {
+  table: string;
+  unit: string;
+  ofMaterial: string;
+  given: unknown[];
+}
+
+/** People write one unit in many ways, so the written ones are compared here. */
+async function renameIn(
+  client: SqlServerClient,
+  renamed: ReadonlyMap<string, string>,
+  { table, unit, ofMaterial, given }: UnitColumn,
+): Promise<void> {
+  const { rows } = await client.query<{ unit: string | null }>(
+    `SELECT DISTINCT ${unit} AS unit FROM ${table} WHERE ${ofMaterial}`,
+    given,
+  );
+  for (const { unit: written } of rows) {
+    const name = renamed.get(normalizeUnitName(written));
+    if (!written || !name) continue;
+    const place = given.length + 1;
+    await client.query(
+      `UPDATE ${table} SET ${unit} = $${place} WHERE ${ofMaterial} AND ${unit} = $${place + 1}`,
+      [...given, name, written],
+    );
+  }
+}
