@@ -16,14 +16,14 @@ import {
 } from '../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../shared/dates.ts';
-import { parseRate } from '../shared/formats.ts';
-import { cleanText, plainNumber, wholeNumber } from '../shared/values.ts';
+import { parseRate, storedNumber, wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 export function mapCurrencyBulletinRow(row: SqlRow): CurrencyBulletinRow {
-  const equivalent = plainNumber(row.equivalent_rate) || 1;
-  const exchange = plainNumber(row.exchange_rate) || (equivalent > 0 ? 1 / equivalent : 1);
+  const equivalent = storedNumber(row.equivalent_rate) || 1;
+  const exchange = storedNumber(row.exchange_rate) || (equivalent > 0 ? 1 / equivalent : 1);
   return {
     id: wholeNumber(row.id) || null,
     currencyId: wholeNumber(row.currency_id) || null,
@@ -215,8 +215,8 @@ export async function resolveInvoiceRatesFromBulletin(
   },
 ): Promise<ResolvedRates> {
   const typed = {
-    equivalentRate: Math.max(0, plainNumber(document.equivalentRate)),
-    exchangeRate: Math.max(0, plainNumber(document.exchangeRate)),
+    equivalentRate: Math.max(0, storedNumber(document.equivalentRate)),
+    exchangeRate: Math.max(0, storedNumber(document.exchangeRate)),
   };
   if (!needsBulletinRates(document)) return typed;
   const currencyName = cleanText(document.currencyName);
@@ -227,7 +227,7 @@ export async function resolveInvoiceRatesFromBulletin(
      ORDER BY b.rate_date DESC, b.id DESC`,
     [currencyName, document.invoiceDate],
   );
-  const [equivalentRate, exchangeRate] = [rows[0]?.equivalent_rate, rows[0]?.exchange_rate].map(plainNumber);
+  const [equivalentRate, exchangeRate] = [rows[0]?.equivalent_rate, rows[0]?.exchange_rate].map(storedNumber);
   if (!equivalentRate || !exchangeRate || equivalentRate < 0 || exchangeRate < 0) {
     throw missingHistoricalRateError(currencyName, document.invoiceDate);
   }

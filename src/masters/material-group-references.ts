@@ -1,6 +1,7 @@
 /** Who names a material group: its materials, and the groups beneath it. */
 import type { SqlServerClient } from '../data/server/client.ts';
-import { cleanText, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 
 interface NamedGroup {
   groupId?: number | string | null;

@@ -7,7 +7,8 @@ import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isDuplicateKeyError } from '../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { ensureMaterialCardSchema, ensureMaterialGroupSchema } from '../schema/inventory-masters.ts';
-import { cleanText, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 import {
   assertMaterialGroupCanBeDeleted,
   assertMaterialGroupNameAvailable,

@@ -8,7 +8,8 @@ import { tableExists } from '../data/server/probes.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { ensureMaterialCardSchema } from '../schema/inventory-masters.ts';
 import { normalizeKey } from '../shared/lookup.ts';
-import { cleanText, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 import { renameMaterialUnits } from './material-units.ts';
 import { assertMaterialCanBeDeleted, updateMaterialReferencesForRename } from './stock-references.ts';
 
