@@ -6,19 +6,24 @@ import { useHostEvent } from '../bridge.ts';
 
 /**
  * Reads at once, and again whenever a record of these kinds is saved or deleted. Changes that come during a read share
- * the next one.
+ * the next one. The answered function reads again and ends when nothing is left to read.
  */
 export function useFollowedRead(
   kinds: readonly WindowDocumentKind[],
   read: () => Promise<void>,
 ): () => Promise<void> {
-  const running = useRef<{ isOutdated: boolean } | null>(null);
-  const readNow = async (): Promise<void> => {
-    if (running.current) return void (running.current.isOutdated = true);
-    const run = (running.current = { isOutdated: false });
-    await read();
+  const running = useRef<Promise<void> | null>(null);
+  const isOutdated = useRef(false);
+  const readNow = (): Promise<void> => {
+    isOutdated.current = true;
+    return (running.current ??= readWhileOutdated());
+  };
+  const readWhileOutdated = async (): Promise<void> => {
+    while (isOutdated.current) {
+      isOutdated.current = false;
+      await read();
+    }
     running.current = null;
-    if (run.isOutdated) await readNow();
   };
   const readFirst = useEffectEvent(readNow);
   useEffect(() => void readFirst(), []);

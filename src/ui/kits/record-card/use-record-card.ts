@@ -148,6 +148,12 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     if (form !== untouched) update({ form: keepTyped(latest.current.form, untouched, form) });
   });
 
+  /** A card that has seen no records would erase what it never showed, or take the number of another one. */
+  const hasRead = async () => {
+    if (!isLoaded.current) await readAgain();
+    return isLoaded.current;
+  };
+
   const find = (text: string) => {
     const wanted = toLatinDigits(text.trim());
     if (wanted === '') return;
@@ -189,7 +195,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   };
 
   const save = async ({ mode = 'save', fields, message }: SaveOptions<Form> = {}) => {
-    if (!check()) return;
+    if (!(await hasRead()) || !check()) return;
     const before = latest.current;
     update({ working: mode, status: { state: 'saving' } });
     const form = before.id === null ? before.form : await withOthersChanges(before);
@@ -226,7 +232,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   };
 
   const askToSave = async (mode: SaveMode) => {
-    if (!check()) return;
+    if (!(await hasRead()) || !check()) return;
     const action = latest.current.id === null ? 'حفظ' : 'تعديل';
     const isSure = await ask({
       title: `تأكيد ${action} بطاقة ${texts.record}`,

@@ -1,6 +1,6 @@
 /** What a customer or supplier has beside the account: phone, address, tax number, currency and notes. */
 
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { partyTypeLabel } from '../../../shared/accounts/accounts.ts';
 import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { ask } from '../../bridge.ts';
@@ -40,36 +40,51 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
   });
   const [status, setStatus] = useState<StatusLineProps>({});
   const isWorking = status.state === 'saving';
-  const set = (fields: Partial<typeof form>) => setForm((form) => ({ ...form, ...fields }));
+  // An answer meets the form as it is then.
+  const latest = useRef(form);
+  const show = (form: typeof startForm) => setForm((latest.current = form));
+  const set = (fields: Partial<typeof form>) => show({ ...latest.current, ...fields });
 
   /** What was typed while the answer was on its way stays. */
-  const take = (details: Partial<typeof form>, asked: typeof form) =>
-    setForm((now) => {
-      const answered = fieldsOf(details, asked);
-      return keepTyped(
-        { ...answered, currencyName: answered.currencyName || asked.currencyName },
-        asked,
-        now,
-      );
-    });
-  const load = useEffectEvent(async () => {
-    void loadCurrencyOptions(startForm.currencyName).then(setCurrencies);
-    if (accountId === '') return;
+  const take = (details: Partial<typeof form>, asked: typeof form) => {
+    const answered = fieldsOf(details, asked);
+    const currencyName = answered.currencyName || asked.currencyName;
+    show(keepTyped({ ...answered, currencyName }, asked, latest.current));
+  };
+
+  const reading = useRef<Promise<boolean>>(undefined);
+  const readDetails = async () => {
     const answer = await ask('getPartyCardDetails', accountId);
     if (answer.ok) take(answer.party, startForm);
+    else {
+      reading.current = undefined;
+      setStatus({
+        state: 'error',
+        message: describeFailure(answer.error, 'تعذر قراءة بطاقة الزبون/المورد'),
+      });
+    }
+    return answer.ok;
+  };
+  /** Reads once, and again after a failure: a save would erase the stored fields that the card never showed. */
+  const hasRead = () => (reading.current ??= readDetails());
+  const load = useEffectEvent(() => {
+    void loadCurrencyOptions(startForm.currencyName).then(setCurrencies);
+    if (accountId !== '') void hasRead();
   });
-  useEffect(() => void load(), []);
+  useEffect(() => load(), []);
 
   const save = async () => {
     if (accountId === '') return setStatus({ state: 'error', message: 'اختر حساب الزبون/المورد أولاً' });
     setStatus({ state: 'saving' });
-    const answer = await ask('savePartyCardDetails', { accountId: account.accountId, ...form });
+    if (!(await hasRead())) return;
+    const sent = latest.current;
+    const answer = await ask('savePartyCardDetails', { accountId: account.accountId, ...sent });
     if (!answer.ok)
       return setStatus({
         state: 'error',
         message: describeFailure(answer.error, 'تعذر حفظ بطاقة الزبون/المورد'),
       });
-    take(answer.party, form);
+    take(answer.party, sent);
     setStatus({ state: 'saved', message: 'تم حفظ بطاقة الزبون/المورد' });
   };
 

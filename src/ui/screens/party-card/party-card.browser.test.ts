@@ -42,6 +42,29 @@ test('details are read, changed and saved, and the role can be taken away', asyn
   await expect.poll(() => requests.at(-1)!.name).toBe('close');
 });
 
+test('nothing is saved before the stored details were read, nor over them', async () => {
+  let isReadable = false;
+  const { page, requests } = await openPage(account, {
+    getPartyCardDetails: () =>
+      isReadable
+        ? { ok: true, party: { ...stored, address: 'حلب', syncState: 'synced' } }
+        : { ok: false, error: 'تعذر الاتصال' },
+    savePartyCardDetails: (details) => ({ ...done, party: { ...stored, ...details, accountId: 7 } }),
+  });
+  const status = page.locator('.status');
+  await expect.poll(() => status.innerText()).toContain('تعذر الاتصال');
+  await page.getByLabel('الهاتف').fill('0955');
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  await expect.poll(() => requests.filter(({ name }) => name === 'getPartyCardDetails').length).toBe(2);
+  await expect.poll(() => status.innerText()).toContain('تعذر الاتصال');
+  expect(requests.some(({ name }) => name === 'savePartyCardDetails')).toBe(false);
+
+  isReadable = true;
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  await expect.poll(() => status.innerText()).toBe('تم حفظ بطاقة الزبون/المورد');
+  expect(requests.at(-1)!.argument).toMatchObject({ phone: '0955', address: 'حلب' });
+});
+
 test('without an account nothing can be saved', async () => {
   const { page } = await openPage('party-card');
   expect(await page.getByRole('button', { name: 'إلغاء صفة زبون/مورد' }).isDisabled()).toBe(true);

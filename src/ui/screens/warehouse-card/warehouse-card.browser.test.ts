@@ -84,6 +84,24 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   expect(requests.at(-1)!.argument).toEqual({ ...warehouses[2], warehouseName: 'فرع اللاذقية' });
 });
 
+test('nothing is saved before the warehouses were read', async () => {
+  let isReadable = false;
+  const { page } = await openPage('warehouse-card', {
+    listWarehouseCards: () => (isReadable ? listed : { ok: false, error: '', count: 0, warehouses: [] }),
+  });
+  const status = page.locator('.status');
+  const save = page.getByRole('button', { name: 'حفظ', exact: true });
+  await expect.poll(() => status.innerText()).toBe('تعذر قراءة المستودعات');
+  await page.getByLabel('رقم المستودع').fill('W-4');
+  await page.getByLabel('اسم المستودع', { exact: true }).fill('المعرض');
+  await save.click();
+  await expect.poll(() => status.innerText()).toBe('تعذر قراءة المستودعات');
+  isReadable = true;
+  await save.click();
+  await expect.poll(() => status.innerText()).toBe('رقم المستودع مستخدم بالفعل');
+  expect(await page.getByRole('button', { name: 'تأكيد الحفظ' }).count()).toBe(0);
+});
+
 test('what was typed stays when the list comes late, a save fails or a delete was refused in a dialog', async () => {
   let answerList = () => {};
   const { page } = await openPage('warehouse-card', {
