@@ -16,6 +16,8 @@ const firstPart = 32 * 1024;
 const largestPart = 256 * 1024;
 const valuesTogether = 1000;
 const mostStatements = 300;
+/** Kilobytes. With 32,000 the stock of 500,000 movements takes three times as long. */
+const pageMemory = 256_000;
 
 type Row = StoredValue[];
 type Part = Omit<Rows, 'kind'>;
@@ -122,7 +124,8 @@ function openFile(path: string): OpenFile {
   const sqlite = new Sqlite(path, { readonly: true, fileMustExist: true, timeout: 10_000 });
   file = { path, sqlite, statements: new Map() };
   sqlite.pragma('temp_store = memory');
-  sqlite.pragma('mmap_size = 2000000000');
+  // Mapped into memory, a page that the disk can't read would end the whole server.
+  sqlite.pragma(`cache_size = -${pageMemory}`);
   registerFunctions(sqlite);
   return file;
 }

@@ -8,7 +8,8 @@ import type { StoredValue } from '../types.ts';
 import { fromFailure, toFailure, type Job, type Order, type Told } from './messages.ts';
 
 const mostThreads = Math.max(4, availableParallelism());
-const idleTime = 60_000;
+/** After it a thread lets go of its file and the memory for its pages, and after it once more it ends. */
+const idleTime = 30_000;
 /** Whoever sorts or sums doesn't hear that he is to stop: then the thread is ended. */
 const timeToStop = 250;
 
@@ -95,7 +96,10 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
 
   function free(thread: Thread): void {
     thread.hear = null;
-    thread.idle = setTimeout(() => void thread.worker.terminate(), idleTime).unref();
+    thread.idle = setTimeout(() => {
+      if (thread.path) void settle(thread, { kind: 'close' });
+      else void thread.worker.terminate();
+    }, idleTime).unref();
     serveQueue();
   }
 
@@ -107,6 +111,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
         const isAlive = threads.has(thread);
         if (isAlive && kind !== 'free') return;
         clearTimeout(timer);
+        if (what.kind === 'close') thread.path = null;
         if (isAlive) free(thread);
         resolve();
       };

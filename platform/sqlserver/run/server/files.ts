@@ -12,7 +12,8 @@ export function openFile(path: string, mustExist = true): Sqlite.Database {
     sqlite.pragma('synchronous = full');
     sqlite.pragma('foreign_keys = off');
     sqlite.pragma('temp_store = memory');
-    sqlite.pragma('cache_size = -32000');
+    // Kilobytes, where the file is that large: saves that change indexes in many places gain a quarter.
+    sqlite.pragma('cache_size = -256000');
     sqlite.defaultSafeIntegers(true);
     registerFunctions(sqlite);
     registerSessionFunctions(sqlite);
