@@ -199,7 +199,6 @@ it('names a damaged log rather than forget what was committed', async () => {
   await leaveLog();
   const sound = readFileSync(join(folder, 'books.mdf-wal'));
   spoil('books.mdf-wal', 32 + 24 + 100, 100);
-  writeFileSync(join(folder, 'local.key'), '');
   server = await startProcess(program, folder);
   const numbers: number[] = [];
   const refused = new Connection(server.config('books'));
@@ -209,6 +208,19 @@ it('names a damaged log rather than forget what was committed', async () => {
 
   writeFileSync(join(folder, 'books.mdf-wal'), sound);
   expect(await countNotes()).toEqual(['3']);
+});
+
+it('writes the key again whose file a crash or a full disk has emptied', async () => {
+  const path = join(folder, 'local.key');
+  writeFileSync(path, '');
+  server = await startProcess(program, folder);
+  const { config } = server;
+  await run(await openConnection(config()), 'SELECT 1');
+  const key = readFileSync(path, 'utf8');
+  writeFileSync(path, '');
+  const withoutKey = { type: 'default', options: { userName: 'local', password: '' } } as const;
+  await expect(openConnection({ ...config(), authentication: withoutKey })).rejects.toThrow('Login failed');
+  expect(readFileSync(path, 'utf8')).toBe(key);
 });
 
 it('removes what a killed backup has left', async () => {

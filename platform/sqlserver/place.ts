@@ -4,7 +4,7 @@
  * a port: whoever took it would be shown the key, and with it the books.
  */
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
@@ -37,9 +37,10 @@ export interface LocalCredentials {
   socket: string;
 }
 
-/** Whoever can read the key is the local user. */
+/** Whoever can read the key is the local user. Where it is missing the server refuses him once, and writes it again. */
 export function localCredentials(folder: string): LocalCredentials {
-  const password = readFileSync(localKeyOf(folder), 'utf8').trim();
+  const path = localKeyOf(folder);
+  const password = existsSync(path) ? readFileSync(path, 'utf8').trim() : '';
   return { user: localLogin, password, socket: socketOf(folder) };
 }
 

@@ -1,6 +1,5 @@
 /** Who may open a session, and on which database. */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import type { OpenDatabase } from './context.ts';
 import { localCredentials, localKeyOf, localLogin, writeWhole } from './place.ts';
 import type { Server } from './server.ts';
@@ -17,11 +16,19 @@ const shortestKey = 32;
 
 /** Made on the first start, and again where a crash or a full disk has left an empty file: nothing else hangs on it. */
 export function readLocalKey(folder: string): string {
-  const known = existsSync(localKeyOf(folder)) ? localCredentials(folder).password : '';
+  const known = localCredentials(folder).password;
   if (known.length >= shortestKey) return known;
   const key = randomBytes(32).toString('base64url');
   writeWhole(localKeyOf(folder), key);
   return key;
+}
+
+function keepLocalKey(folder: string, key: string): void {
+  try {
+    if (localCredentials(folder).password !== key) writeWhole(localKeyOf(folder), key);
+  } catch (error) {
+    console.error(error);
+  }
 }
 
 const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
@@ -40,15 +47,17 @@ export async function prepareLogins(
 export type SignIn = (credentials: Credentials, cut: () => void) => Promise<Session>;
 
 export function newSignIn(server: Server, localKey: string): SignIn {
-  const { logins } = server.databases;
+  const { logins, folder } = server.databases;
   const localDigest = digest(localKey);
   return async ({ user, password, database: wanted }, cut) => {
     const failed = (...causes: SqlError[]): SqlError =>
       new SqlError(18456, `Login failed for user '${user}'.`, 14, causes);
-    const right =
-      user.toLowerCase() === localLogin
-        ? timingSafeEqual(digest(password), localDigest)
-        : await logins.isRight(user, password);
+    const isLocal = user.toLowerCase() === localLogin;
+    const right = isLocal
+      ? timingSafeEqual(digest(password), localDigest)
+      : await logins.isRight(user, password);
+    // The file of his key may have been emptied since the start: his next try finds it whole again.
+    if (!right && isLocal) keepLocalKey(folder, localKey);
     if (!right) throw failed();
     const name = wanted || 'master';
     const causes: SqlError[] = [];

@@ -117,12 +117,7 @@ function fillIn(text: string, variables: Map<string, string>): string {
 /** Without a login it is the local user, whose key goes to his own server alone. */
 function ownCredentials(local: boolean): LocalCredentials {
   if (!local) refuse('Windows authentication reaches the server of this computer only. Use -U.');
-  const folder = folderFrom(env);
-  try {
-    return localCredentials(folder);
-  } catch {
-    return refuse(`the key of the local user can't be read from ${folder}.`);
-  }
+  return localCredentials(folderFrom(env));
 }
 
 const openSocket = (path: string): Promise<Socket> =>

@@ -175,9 +175,10 @@ export async function bootstrapLocalSqlServer({
     writeSqlServerSettings(userDataFolder, settings);
   } catch (error) {
     const reason = describeFailure(error);
-    throw new Error(`Could not initialize local SQL Server Express${reason && `: ${reason}`}`, {
-      cause: error,
-    });
+    const message = `Could not initialize local SQL Server Express${reason && `: ${reason}`}`;
+    // As the tool writes the errors of the server: "Msg 1105, Level 17 …".
+    const number = Number(/^Msg (\d+)/m.exec(reason)?.[1]);
+    throw Object.assign(new Error(message, { cause: error }), number && { number });
   }
   return {
     ok: true,

@@ -242,7 +242,9 @@ function open(folder: string) {
     },
 
     setOwner(name: string, owner: string): void {
-      register.prepare('update "$databases" set owner = ? where name = ?').run(owner, name);
+      // Each start of the program sets the owner again, also on a full disk.
+      if (byName.get(name)?.owner !== owner)
+        register.prepare('update "$databases" set owner = ? where name = ?').run(owner, name);
     },
 
     setAccess(name: string, access: DatabaseRow['access']): void {

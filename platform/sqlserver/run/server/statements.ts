@@ -1,7 +1,7 @@
 /** Statements about whole databases, backups, checks and logins. */
 import type { Expression, ServerStatement } from '../../tree/nodes.ts';
 import { waitFor, type Waiting } from '../../transactions.ts';
-import { requireGrant } from '../../locks.ts';
+import { requireGrant, type WaitEnd } from '../../locks.ts';
 import { SqlError } from '../../types.ts';
 import { planValue } from '../query.ts';
 import type { Running } from '../running.ts';
@@ -154,11 +154,17 @@ function* changeLogin(
       (option) => option.name !== 'CHECK_POLICY' || option.value === 'ON',
     );
     if (checked) requireStrongPassword(password, name);
-    let key: Awaited<ReturnType<typeof logins.deriveKey>> | null = null;
-    const end = yield logins.deriveKey(password).then((derived) => ((key = derived), 'granted' as const));
-    requireGrant(end, running.owner.id);
-    if (statement.kind === 'create-login') logins.create(name, key!);
-    else logins.setPassword(name, key!);
+    const isNew = statement.kind === 'create-login';
+    const set: (() => void)[] = [];
+    const derive = async (): Promise<WaitEnd> => {
+      // Each start of the program sets the password that stands already, also on a full disk.
+      if (!isNew && (await logins.isRight(name, password))) return 'granted';
+      const key = await logins.deriveKey(password);
+      set.push(() => (isNew ? logins.create(name, key) : logins.setPassword(name, key)));
+      return 'granted';
+    };
+    requireGrant(yield derive(), running.owner.id);
+    for (const change of set) change();
   }
   if (statement.enable !== null) logins.enable(name, statement.enable);
 }
