@@ -23,7 +23,13 @@ export function makeFileOnce(path: string, content: string | Uint8Array): void {
 function writeDraft(path: string, content: string | Uint8Array): string {
   const draft = `${path}.${process.pid}.new`;
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(draft, content, { mode: 0o600, flush: true });
+  try {
+    writeFileSync(draft, content, { mode: 0o600, flush: true });
+  } catch (error) {
+    // A full disk has taken the name, and nothing more.
+    removeFile(draft);
+    throw error;
+  }
   return draft;
 }
 

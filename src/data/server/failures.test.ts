@@ -67,6 +67,11 @@ const explained: { name: string; error: unknown; text: RegExp | null }[] = [
     error: { code: 18456, message: 'x' },
     text: /^رفض الخادم تسجيل الدخول.*\nx$/,
   },
+  {
+    name: 'a COMMIT on a full disk',
+    error: { message: 'x', originalError: { number: 1105, message: 'the disk is full' } },
+    text: /^امتلأ القرص.*\nthe disk is full$/,
+  },
   { name: 'a mistake in a statement', error: { number: 207, message: 'Invalid column name' }, text: null },
 ];
 test.each(explained)('$name is told in the words of the user', ({ error, text }) => {

@@ -103,8 +103,9 @@ const explanations: Partial<Record<number, string>> = {
 export function explainServerError(error: unknown): string | null {
   const { originalError, precedingErrors } = fieldsOf(error);
   const earlier = precedingErrors ?? fieldsOf(originalError).precedingErrors;
-  // The first of several names the cause, the others what came of it.
-  for (const told of [...(Array.isArray(earlier) ? (earlier as unknown[]) : []), error]) {
+  const causes: unknown[] = Array.isArray(earlier) ? earlier : [];
+  // The first of several names the cause, the others what came of it. Of a failed COMMIT the driver wraps the only one.
+  for (const told of [...causes, error, originalError]) {
     const { number, code, message } = fieldsOf(told);
     const explanation = explanations[Number(number ?? code)];
     if (explanation) return `${explanation}\n${String(message)}`;

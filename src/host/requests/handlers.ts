@@ -53,7 +53,8 @@ const fullDisk = new Set<unknown>(['ENOSPC', 'EDQUOT', 'SQLITE_FULL']);
 /** Services speak to the user. A server doesn't, nor does a driver that has lost it: both speak English. */
 function describeFailure(error: unknown, fallback: string): string {
   const message = error instanceof Error ? error.message : String(error);
-  const isFromDriver = error instanceof Error && 'code' in error && !/\p{Script=Arabic}/u.test(message);
+  const isForUser = /\p{Script=Arabic}/u.test(message);
+  const isFromDriver = error instanceof Error && 'code' in error && !isForUser;
   if (isFromDriver && isOfflineNetworkError(error)) return `${fallback}: تعذر الاتصال بالخادم`;
   if (isFromDriver && fullDisk.has(error.code)) {
     return `${fallback}: امتلأ قرص هذا الجهاز. أفرغ مساحة عليه ثم أعد المحاولة.`;
@@ -61,7 +62,7 @@ function describeFailure(error: unknown, fallback: string): string {
   if (isFromDriver && fileRefusals.has(error.code)) {
     return `${fallback}: الملف مفتوح في برنامج آخر، أو لا يُسمح بالكتابة في مكانه`;
   }
-  const explained = isFromDriver && explainServerError(error);
+  const explained = isForUser ? null : explainServerError(error);
   if (explained) return `${fallback}: ${explained}`;
   return logFault(error) ? fallback : message || fallback;
 }
