@@ -12,6 +12,7 @@ import { ensureManagedViews } from '../schema/managed-views.ts';
 import { assertSqlServerClientStructure } from '../schema/structure-audit.ts';
 import { appUsers, companyProfile } from '../schema/users.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
+import { parseRate } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 import { COMPANY_COLUMNS, ensureAppSchema, mapCompanyRow, type CompanyRow } from './catalog.ts';
 import {
@@ -106,6 +107,6 @@ VALUES ($1, $2, $3, $4, $5, $6, $7, TRUE)`,
       cleanText(fields?.currencyPartsName) || 'Cent',
       cleanText(fields?.currencyLatinPartsName) || 'Cents',
       Number.parseInt(fields?.currencyPartsPrecision ?? '', 10) || 100,
-      Number(fields?.currencyRate) || 1,
+      parseRate(fields?.currencyRate) || 1,
     ],
   );
