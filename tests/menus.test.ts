@@ -60,10 +60,10 @@ test('the workspace of the open company follows what is chosen for it', async ()
   const main = await program.window('main');
   await main.getByRole('main', { name: 'لوحة الشركة' }).waitFor();
   await surface.locator('iframe[data-route="password"]').waitFor({ state: 'detached' });
+  const rows = () => surface.locator('iframe[data-route="menu-overlay"]').contentFrame();
   const choose = async (menu: string, item: string) => {
     await main.getByRole('button', { name: menu, exact: true }).click();
-    const overlay = surface.locator('iframe[data-route="menu-overlay"]').contentFrame();
-    await overlay.getByRole('menuitem', { name: item, exact: true }).click();
+    await rows().getByRole('menuitem', { name: item, exact: true }).click();
   };
   await choose('إدارة', 'تخصيص سطح المكتب');
   const shortcuts = await program.window('desktop-shortcuts');
@@ -72,6 +72,31 @@ test('the workspace of the open company follows what is chosen for it', async ()
   for (const key of ['Enter', 'F3']) await surface.keyboard.press(key);
   await shortcuts.getByRole('button', { name: 'حفظ التخصيص' }).press('Enter');
   await main.getByRole('button', { name: 'فاتورة مبيعات F3' }).waitFor();
+
+  // A document type of the firm stands in the menu until it is deleted.
+  await choose('إدارة', 'أنماط الفواتير');
+  const patterns = await program.window('document-patterns');
+  await patterns.getByRole('option', { name: 'مبيعات', exact: true }).click();
+  await patterns.getByRole('button', { name: 'جديد' }).click();
+  await patterns.getByLabel('الاسم', { exact: true }).fill('مبيعات التصدير');
+  await patterns.getByRole('button', { name: 'حفظ' }).click();
+  await patterns.getByText('تم حفظ أنماط المستندات').waitFor();
+  const invoices = main.getByRole('button', { name: 'فاتورة', exact: true });
+  const entry = rows().getByRole('menuitem', { name: 'مبيعات التصدير' });
+  await invoices.click();
+  await entry.waitFor();
+  await surface.keyboard.press('Escape');
+
+  await patterns.getByRole('button', { name: 'حذف' }).click();
+  const question = surface.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'حذف' }).click();
+  await question.getByRole('button', { name: 'إغلاق' }).click();
+  await patterns.getByText('تم حذف النمط').waitFor();
+  await invoices.click();
+  await entry.waitFor({ state: 'detached' });
+  await surface.keyboard.press('Escape');
+  await patterns.getByRole('button', { name: 'إغلاق' }).click();
+  await surface.locator('iframe[data-route="document-patterns"]').waitFor({ state: 'detached' });
 
   await choose('ملف', 'إغلاق');
   await main.getByText('لا يوجد ملف شركة مفتوح').waitFor();

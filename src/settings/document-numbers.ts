@@ -9,6 +9,8 @@ import { ensureNumberSequence, type NumberingTarget } from '../schema/document-n
 import { storedNumber } from '../shared/numbers.ts';
 
 const MOST_ATTEMPTS = 1000;
+/** So many taken numbers in a row were hardly typed by hand: another desktop has put back a backup. */
+const SUSPICIOUS_ATTEMPTS = 10;
 
 /** On the client of the save. A number is used up even when the save fails: gaps are normal. */
 export async function getNextDocumentNumber(
@@ -32,8 +34,7 @@ export async function getNextDocumentNumber(
     );
     if (!taken.rows.length) return number;
     value = await draw(client, sequenceName);
-    // Another desktop may have put back a backup, whose documents the sequence doesn't know.
-    if (attempt === 1) value = await movePastIds(client, tableName, sequenceName, value);
+    if (attempt === SUSPICIOUS_ATTEMPTS) value = await movePastIds(client, tableName, sequenceName, value);
   }
   throw new Error('Could not allocate a unique document number');
 }
