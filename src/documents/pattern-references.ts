@@ -1,12 +1,8 @@
 /** Turns what a pattern names (currency, accounts, warehouse, cost centre) into the cards that are meant, or refuses. */
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
-import { getBaseCurrencyName } from '../data/session.ts';
 import { prepareAccountCards } from '../masters/accounts.ts';
 import { mapCostCenterRow } from '../masters/cost-centers.ts';
 import { resolveRequiredAccount, resolveRequiredWarehouse } from '../masters/resolve-references.ts';
-import { ensureCostCenterSchema } from '../schema/accounts.ts';
-import { ensureCurrencySchema } from '../schema/currencies.ts';
-import { ensureWarehouseCardSchema } from '../schema/inventory-masters.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
 import {
@@ -34,9 +30,6 @@ export async function resolveDocumentPatternReferences(
   patterns: readonly DocumentPattern[],
 ): Promise<DocumentPattern[]> {
   await prepareAccountCards(client, databaseName);
-  await ensureWarehouseCardSchema(client, databaseName);
-  await ensureCostCenterSchema(client, databaseName);
-  await ensureCurrencySchema(client, getBaseCurrencyName(), databaseName);
   const cards = await readNamedCards(client, patterns);
   const accountsOfLabels = new Map<string, Promise<{ label: string; id: string }>>();
 
@@ -49,7 +42,7 @@ export async function resolveDocumentPatternReferences(
     const known = accountsOfLabels.get(label);
     const found =
       known ??
-      resolveRequiredAccount(client, databaseName, label, slotLabels[slot]).then((account) => ({
+      resolveRequiredAccount(client, label, slotLabels[slot]).then((account) => ({
         label: accountLabel(account),
         id: String(account.id),
       }));
@@ -58,9 +51,7 @@ export async function resolveDocumentPatternReferences(
   };
 
   const findWarehouse = async (label: string, id: string, name: string) => {
-    const card = id
-      ? cards.warehouses.get(wholeNumber(id))
-      : await resolveRequiredWarehouse(client, databaseName, label);
+    const card = id ? cards.warehouses.get(wholeNumber(id)) : await resolveRequiredWarehouse(client, label);
     if (card && isSetFlag(card.is_active)) {
       return { label: cardLabel(card.warehouse_number, card.warehouse_name), id: String(card.id) };
     }

@@ -1,16 +1,6 @@
 /** Which document patterns saved documents were entered under: these keep their type and can't be deleted. */
 import { withActiveCompanyClient } from '../data/clients.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { requireActiveDatabaseName } from '../data/session.ts';
-import {
-  ensurePurchaseInvoiceSchema,
-  ensureReturnPurchaseInvoiceSchema,
-  ensureReturnSalesInvoiceSchema,
-  ensureSalesInvoiceSchema,
-} from '../schema/invoices.ts';
-import { ensureJournalEntrySchema, ensureOpeningEntrySchema } from '../schema/journal.ts';
-import { ensureManufacturingOperationSchema } from '../schema/manufacturing.ts';
-import { ensureBeginningInventorySchema } from '../schema/stock-documents.ts';
 import { cleanText } from '../shared/values.ts';
 
 const patternColumns = [
@@ -25,22 +15,9 @@ const patternColumns = [
   ['manufacturing_operations', 'output_pattern_id'],
 ] as const;
 
-const schemas = [
-  ensurePurchaseInvoiceSchema,
-  ensureSalesInvoiceSchema,
-  ensureReturnPurchaseInvoiceSchema,
-  ensureReturnSalesInvoiceSchema,
-  ensureBeginningInventorySchema,
-  ensureJournalEntrySchema,
-  ensureOpeningEntrySchema,
-  ensureManufacturingOperationSchema,
-];
-
 export async function getUsedDocumentPatternIds(patternIds: readonly unknown[]): Promise<Set<string>> {
   const ids = distinctIds(patternIds);
-  return ids.length
-    ? withActiveCompanyClient((client) => findUsedPatterns(client, requireActiveDatabaseName(), ids))
-    : new Set();
+  return ids.length ? withActiveCompanyClient((client) => findUsedPatterns(client, ids)) : new Set();
 }
 
 const distinctIds = (ids: readonly unknown[]): string[] => [...new Set(ids.map(cleanText).filter(Boolean))];
@@ -48,12 +25,10 @@ const distinctIds = (ids: readonly unknown[]): string[] => [...new Set(ids.map(c
 /** The same within a save of patterns. */
 export async function findUsedPatterns(
   client: SqlServerClient,
-  databaseName: string,
   patternIds: readonly unknown[],
 ): Promise<Set<string>> {
   const ids = distinctIds(patternIds);
   if (!ids.length) return new Set();
-  for (const ensure of schemas) await ensure(client, databaseName);
   const uses = patternColumns.map(
     ([table, column]) => `SELECT ${column} AS id FROM ${table} WHERE ${column} = ANY($1::text[])`,
   );

@@ -37,10 +37,10 @@ interface StoredSettings {
   legacy: SettingValue | null;
 }
 
-async function readStored(client: SqlServerClient, databaseName: string): Promise<StoredSettings> {
+async function readStored(client: SqlServerClient): Promise<StoredSettings> {
   return {
-    current: await readCompanySetting(client, databaseName, DOCUMENT_PATTERNS_SETTING_KEY),
-    legacy: await readCompanySetting(client, databaseName, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY),
+    current: await readCompanySetting(client, DOCUMENT_PATTERNS_SETTING_KEY),
+    legacy: await readCompanySetting(client, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY),
   };
 }
 
@@ -61,7 +61,7 @@ function mergeStored({ current, legacy }: StoredSettings): DocumentPatternSettin
 
 export async function readDocumentPatternsSettings(): Promise<DocumentPatternSettings> {
   const databaseName = requireActiveDatabaseName();
-  return mergeStored(await withCompanyClient(databaseName, (client) => readStored(client, databaseName)));
+  return mergeStored(await withCompanyClient(databaseName, (client) => readStored(client)));
 }
 
 /**
@@ -70,7 +70,7 @@ export async function readDocumentPatternsSettings(): Promise<DocumentPatternSet
  */
 export async function getDocumentPatterns(): Promise<DocumentPatternSettings> {
   const databaseName = requireActiveDatabaseName();
-  const stored = await withCompanyClient(databaseName, (client) => readStored(client, databaseName));
+  const stored = await withCompanyClient(databaseName, (client) => readStored(client));
   const ids = new Set(readBoundedPatterns(stored.current).map(({ id }) => id));
   const isComplete = SYSTEM_PATTERN_IDS.every((id) => ids.has(id));
   const isCurrent = patternSettingsVersion(stored.current) >= DOCUMENT_PATTERN_SETTINGS_VERSION;
@@ -93,17 +93,17 @@ export async function persistDocumentPatternsSettings(value: unknown): Promise<D
   const databaseName = requireActiveDatabaseName();
   const settings = await withCompanyTransaction(databaseName, async (client) => {
     await client.query(PATTERNS_LOCK);
-    const stored = await readStored(client, databaseName);
+    const stored = await readStored(client);
     const current = mergeStored(stored);
     const patterns = checkPatterns(value, current.patterns);
-    await checkUse(client, databaseName, patterns, current.patterns);
+    await checkUse(client, patterns, current.patterns);
     const resolved = await resolveDocumentPatternReferences(client, databaseName, patterns);
-    const written = await writeCompanySetting(client, databaseName, DOCUMENT_PATTERNS_SETTING_KEY, {
+    const written = await writeCompanySetting(client, DOCUMENT_PATTERNS_SETTING_KEY, {
       version: DOCUMENT_PATTERN_SETTINGS_VERSION,
       patterns: resolved,
     });
     const legacy = withoutPatterns(stored.legacy, missingIds(current.patterns, patterns));
-    if (legacy) await writeCompanySetting(client, databaseName, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY, legacy);
+    if (legacy) await writeCompanySetting(client, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY, legacy);
     return normalizeDocumentPatternsSettings(written);
   });
   sendEvent('onDocumentPatternsChanged', { settings });
@@ -136,14 +136,13 @@ function checkPatterns(value: unknown, current: readonly DocumentPattern[]): Doc
 
 async function checkUse(
   client: SqlServerClient,
-  databaseName: string,
   patterns: readonly DocumentPattern[],
   current: readonly DocumentPattern[],
 ): Promise<void> {
   const types = new Map(current.map(({ id, documentType }) => [id, documentType]));
   const retyped = patterns.filter(({ id, documentType }) => types.get(id) !== documentType);
   const missing = missingIds(current, patterns);
-  const used = await findUsedPatterns(client, databaseName, [...retyped.map(({ id }) => id), ...missing]);
+  const used = await findUsedPatterns(client, [...retyped.map(({ id }) => id), ...missing]);
   if (retyped.some(({ id }) => used.has(id))) {
     throw new Error('لا يمكن تغيير نوع نمط مستخدم في مستند محفوظ');
   }

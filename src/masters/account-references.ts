@@ -1,7 +1,6 @@
 /** Where an account's name stands beside its card: in documents, below it in the chart, and in settings. */
 import type { AccountCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { ensureCompanySettingSchema } from '../schema/settings.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
 import { storedNumber } from '../shared/numbers.ts';
@@ -31,7 +30,6 @@ type AccountName = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName'>;
 /** `previousNames`: under which rows without an id may know the account. No other account may bear one of them. */
 export async function updateAccountReferencesForRename(
   client: SqlServerClient,
-  databaseName: string,
   before: AccountName,
   account: AccountName,
   previousNames: readonly string[],
@@ -49,7 +47,7 @@ export async function updateAccountReferencesForRename(
     'UPDATE account_cards SET parent_account_name = $1 WHERE parent_account_name = ANY($2::text[])',
     [accountName, previousNames],
   );
-  await renameInSettings(client, databaseName, account, previousNames);
+  await renameInSettings(client, account, previousNames);
 }
 
 interface StoredSetting {
@@ -57,8 +55,7 @@ interface StoredSetting {
   setting_value: string;
 }
 
-async function readSettings(client: SqlServerClient, databaseName: string): Promise<StoredSetting[]> {
-  await ensureCompanySettingSchema(client, databaseName);
+async function readSettings(client: SqlServerClient): Promise<StoredSetting[]> {
   return (await client.query<StoredSetting>('SELECT setting_key, setting_value FROM app_settings')).rows;
 }
 
@@ -67,11 +64,10 @@ const settingAccountId = (setting: Record<string, unknown>): number =>
 
 async function renameInSettings(
   client: SqlServerClient,
-  databaseName: string,
   { id, accountNumber, accountName }: AccountName,
   previousNames: readonly string[],
 ): Promise<void> {
-  for (const { setting_key, setting_value } of await readSettings(client, databaseName)) {
+  for (const { setting_key, setting_value } of await readSettings(client)) {
     const setting = parseStoredJsonObject(setting_value);
     const settingId = settingAccountId(setting);
     const meansAccount = settingId
@@ -108,13 +104,12 @@ export function settingReferencesAccount(
 
 export async function assertAccountCanBeDeleted(
   client: SqlServerClient,
-  databaseName: string,
   account: AccountName,
 ): Promise<void> {
   const { id } = account;
   const name = cleanText(account.accountName);
   const names = [name, accountLabel(account)];
-  const settings = await readSettings(client, databaseName);
+  const settings = await readSettings(client);
   const isUsed =
     settings.some((setting) => settingReferencesAccount(setting.setting_value, id, names)) ||
     (await findReference(client, partyNames, { id, texts: [name] })) ||

@@ -6,7 +6,6 @@ import { sendEvent } from '../data/notices.ts';
 import { prepareCompanySchema } from '../data/prepared.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
-import { ensureAccountCardSchema, ensurePartyCardSchema } from '../schema/accounts.ts';
 import { inferAccountCardRelations } from '../shared/accounts/account-relations.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
@@ -45,9 +44,8 @@ export async function readAccountCardsFromDatabase(
   });
 }
 
-/** The table, with the accounts that every company has. */
+/** The accounts that every company has. */
 export async function prepareAccountCards(client: SqlServerClient, databaseName: string): Promise<void> {
-  await ensureAccountCardSchema(client, databaseName);
   await prepareCompanySchema(client, databaseName, DEFAULT_ACCOUNTS_MARK, () =>
     ensureDefaultAccountCards(client, getBaseCurrencyName()),
   );
@@ -85,7 +83,6 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
 
   return withCompanyTransaction(databaseName, async (client) => {
     await lockAccountCards(client);
-    await ensureAccountCardSchema(client, databaseName);
     const defaultCostCenterId = await requireDefaultCostCenter(client, form.defaultCostCenterId);
     await ensureDefaultAccountCards(client, getBaseCurrencyName(), databaseName);
 
@@ -116,7 +113,7 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
       const ownNames = previousNames.filter(
         (name) => !others.some((other) => bears(other, 'accountName', name)),
       );
-      await updateAccountReferencesForRename(client, databaseName, before, saved, ownNames);
+      await updateAccountReferencesForRename(client, before, saved, ownNames);
       client.afterCommit(() =>
         broadcastAccountPartyRenamed(databaseName, {
           accountId: saved.id,
@@ -214,10 +211,9 @@ export async function deleteAccountCard(accountId: number | string): Promise<{ a
   if (!id) throw new Error('No saved account to delete');
   return withCompanyTransaction(databaseName, async (client) => {
     await lockAccountCards(client);
-    await ensurePartyCardSchema(client, databaseName);
     const account = await readAccountCard(client, id);
     if (!account) throw new Error('Account was not found');
-    await assertAccountCanBeDeleted(client, databaseName, account);
+    await assertAccountCanBeDeleted(client, account);
     await client.query('DELETE FROM party_details WHERE account_id = $1', [id]);
     await client.query('DELETE FROM account_cards WHERE id = $1', [id]);
     return { accountNumber: account.accountNumber };

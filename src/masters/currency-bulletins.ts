@@ -5,8 +5,6 @@ import { withActiveCompanyClient, withCompanyClient, withCompanyTransaction } fr
 import { notifyCurrencyRatesChanged } from '../data/notices.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
-import { ensureAccountingLedgerSchema } from '../schema/accounting.ts';
-import { ensureCurrencyBulletinSchema } from '../schema/currencies.ts';
 import {
   isSameCurrency,
   isTypedRatePairReciprocal,
@@ -45,7 +43,6 @@ export async function listCurrencyBulletin(
 ): Promise<{ rows: CurrencyBulletinRow[]; cached: false; loading: false }> {
   const databaseName = requireActiveDatabaseName();
   const rows = await withCompanyClient(databaseName, async (client) => {
-    await ensureCurrencyBulletinSchema(client, databaseName);
     const currencyId = wholeNumber(request.currencyId);
     return currencyId ? readHistory(client, currencyId) : readSheet(client, cleanText(request.rateDate));
   });
@@ -122,8 +119,6 @@ export async function saveCurrencyBulletin(form: SaveForm<'currency-bulletin'>):
   if (!rows.length) throw new Error('أدخل أسعار عملة صحيحة');
 
   const sheet = await withCompanyTransaction(databaseName, async (client) => {
-    await ensureCurrencyBulletinSchema(client, databaseName);
-    await ensureAccountingLedgerSchema(client, databaseName);
     const known = await client.query<{ id: number; currency_name: string }>(
       'SELECT id, currency_name FROM currencies ORDER BY id',
     );
@@ -247,7 +242,6 @@ export async function getCurrencyRateAt(request: {
     return { ...asked, equivalentRate: 1, exchangeRate: 1, source: 'base-currency' };
   }
   return withActiveCompanyClient(async (client) => {
-    await ensureCurrencyBulletinSchema(client);
     const untyped = { ...asked, invoiceDate: rateDate, equivalentRate: 1, exchangeRate: 1 };
     const { source, ...rates } = await resolveInvoiceRatesFromBulletin(client, untyped);
     return { ...asked, ...rates, source: `sql-${source ?? 'currency-bulletin'}` };

@@ -31,9 +31,8 @@ afterAll(() => company.close());
 const withClient = <Result>(work: Parameters<typeof withCompanyClient<Result>>[1]) =>
   withCompanyClient(company.databaseName, work);
 const account = (reference: unknown, label?: string) =>
-  withClient((client) => resolveRequiredAccount(client, company.databaseName, reference, label));
-const warehouse = (reference: unknown) =>
-  withClient((client) => resolveRequiredWarehouse(client, company.databaseName, reference));
+  withClient((client) => resolveRequiredAccount(client, reference, label));
+const warehouse = (reference: unknown) => withClient((client) => resolveRequiredWarehouse(client, reference));
 
 test.each([
   ['1211', '1211'],
@@ -55,9 +54,7 @@ test.each([
 test('the accounts of a long entry are found together, in its order', async () => {
   const references = Array.from({ length: 1200 }, (_, index) => ({ reference: index % 2 ? '1211' : 'عميل' }));
   references.push(...Array.from({ length: 1200 }, (_, index) => ({ reference: `9001 - ${index}` })));
-  const found = await withClient((client) =>
-    resolveRequiredAccounts(client, company.databaseName, references),
-  );
+  const found = await withClient((client) => resolveRequiredAccounts(client, references));
   expect(found.map((card) => card.accountNumber)).toEqual([
     ...Array<string>(1200).fill('1211'),
     ...Array<string>(1200).fill('9001'),
@@ -98,7 +95,7 @@ test('lines find their materials, and a running stock save hears of them', async
   ];
   const context = { documentType: 'transfer-operation', affectedMaterialIds: [] as number[] };
   const resolved = await runWithMutationContext(context as never, () =>
-    withClient((client) => resolveMaterialRows(client, company.databaseName, lines)),
+    withClient((client) => resolveMaterialRows(client, lines)),
   );
   const ids = await Promise.all(['100', '101', '102', '101', '103'].map(idOf));
   expect(resolved.map((line) => line.materialId)).toEqual(ids);
@@ -113,6 +110,6 @@ test.each([
   [{ item: 'سكر', unit: 'طن' }, 'Select a valid unit for سكر'],
   [{ item: 'خدمة', unit: 'كيس' }, 'Select a valid unit for خدمة'],
 ])('the line %o is refused', async (line, message) => {
-  const resolving = withClient((client) => resolveMaterialRows(client, company.databaseName, [line]));
+  const resolving = withClient((client) => resolveMaterialRows(client, [line]));
   await expect(resolving).rejects.toThrow(new Error(message));
 });

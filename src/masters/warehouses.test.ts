@@ -8,7 +8,7 @@ import { saveWarehouse } from './testing/cards.ts';
 let company: TestCompany;
 let main: WarehouseCard;
 beforeAll(async () => {
-  company = await openTestCompany();
+  company = await openTestCompany({ complete: true });
   main = await saveWarehouse({ warehouseNumber: ' 1 ', warehouseName: ' Main ', keeperName: 'سامر' });
 });
 afterAll(() => company.close());

@@ -13,7 +13,7 @@ import { companySettingServices, getCompanySetting, saveCompanySetting } from '.
 
 let company: TestCompany;
 beforeAll(async () => {
-  company = await openTestCompany();
+  company = await openTestCompany({ complete: true });
   replaceDocumentService('company-setting', companySettingServices['company-setting']);
 });
 afterAll(() => company.close());

@@ -3,7 +3,6 @@ import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import type { DocumentServices } from '../data/saving/document-services.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
-import { ensureCompanySettingSchema } from '../schema/settings.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
 
 export type SettingValue = Record<string, unknown>;
@@ -18,7 +17,7 @@ function requireSettingKey(settingKey: unknown): string {
 export async function getCompanySetting(settingKey: string): Promise<SettingValue | null> {
   const databaseName = requireActiveDatabaseName();
   const key = requireSettingKey(settingKey);
-  return withCompanyClient(databaseName, (client) => readCompanySetting(client, databaseName, key));
+  return withCompanyClient(databaseName, (client) => readCompanySetting(client, key));
 }
 
 /** Answers the value as it was stored. */
@@ -28,29 +27,20 @@ export async function saveCompanySetting(
 ): Promise<SettingValue> {
   const databaseName = requireActiveDatabaseName();
   const key = requireSettingKey(settingKey);
-  return withCompanyTransaction(databaseName, (client) =>
-    writeCompanySetting(client, databaseName, key, settingValue),
-  );
+  return withCompanyTransaction(databaseName, (client) => writeCompanySetting(client, key, settingValue));
 }
 
 /** For settings that are read and written together with others. */
-export async function readCompanySetting(
-  client: SqlServerClient,
-  databaseName: string,
-  key: string,
-): Promise<SettingValue | null> {
-  await ensureCompanySettingSchema(client, databaseName);
+export async function readCompanySetting(client: SqlServerClient, key: string): Promise<SettingValue | null> {
   const { rows } = await client.query('SELECT setting_value FROM app_settings WHERE setting_key = $1', [key]);
   return parseStoredJsonObject(rows[0]?.setting_value, null);
 }
 
 export async function writeCompanySetting(
   client: SqlServerClient,
-  databaseName: string,
   key: string,
   value: object | null,
 ): Promise<SettingValue> {
-  await ensureCompanySettingSchema(client, databaseName);
   const { rows } = await client.query(
     `INSERT INTO app_settings (setting_key, setting_value, updated_at) VALUES ($1, $2, NOW())
      ON CONFLICT (setting_key) DO UPDATE SET setting_value = EXCLUDED.setting_value, updated_at = NOW()
