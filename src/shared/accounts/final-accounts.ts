@@ -4,7 +4,7 @@ import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { isDateWithinRange } from './ledger-rows.ts';
 import { normalizeKey } from '../lookup.ts';
 import { takesTaxOut } from '../documents/invoice-calculation.ts';
-import { EPSILON, movesStock, type InvoiceSourceType } from '../documents/posting-rules.ts';
+import { EPSILON, isPosted, movesStock, type InvoiceSourceType } from '../documents/posting-rules.ts';
 import {
   replayInventoryCosts,
   stockBucketsOf,
@@ -408,7 +408,7 @@ export const documentRowsValue = (entry: StockDocument): number =>
 
 /**
  * The rows that documents add to the trading account. Invoices with an automatic posting are in the balances
- * already and are left out, as are drafts and quotations, which sell nothing.
+ * already; those that the ledger never counts are left out as well.
  */
 export function buildDocumentTradingRows(
   documents: TradingDocuments,
@@ -418,7 +418,7 @@ export function buildDocumentTradingRows(
 ): FinalAccountRow[] {
   const invoices = (list: readonly TradingInvoice[] | undefined, sourceType: InvoiceSourceType) =>
     (list ?? [])
-      .filter((invoice) => !['draft', 'quotation'].includes(cleanText(invoice.documentStatus)))
+      .filter((invoice) => isPosted(invoice.documentStatus))
       .filter((invoice) => !postedInvoices.has(postedInvoiceKey(sourceType, invoice.id)))
       .filter((invoice) => isDateWithinRange(invoice.invoiceDate, period.fromDate, period.toDate))
       .reduce((total, invoice) => total + documentValue(withoutIncludedTax(invoice)), 0);
@@ -458,9 +458,7 @@ export function computeClosingStockValue(documents: TradingDocuments, date: unkn
       sales: invoices(documents.sales),
       returnPurchases: invoices(documents.returnPurchases),
       returnSales: invoices(documents.returnSales),
-      manufacturing: documents.manufacturing?.filter(({ postingStatus }) =>
-        movesStock({ documentStatus: postingStatus }),
-      ),
+      manufacturing: documents.manufacturing?.filter(({ postingStatus }) => isPosted(postingStatus)),
     },
     (day) => isDateWithinRange(day, '', date),
   );

@@ -96,15 +96,18 @@ export function resolveCashAccount(accounts: AccountDirectory, setting: unknown)
   );
 }
 
-/** Drafts, quotations and closed invoices have no automatic entry, nor have those whose pattern makes none. */
-export const hasAutomaticPosting = (invoice: { journalMode: unknown; documentStatus: unknown }): boolean =>
-  (cleanText(invoice.journalMode) || 'automatic') === 'automatic' &&
-  (cleanText(invoice.documentStatus) || 'posted') === 'posted';
+/** Drafts, quotations and closed documents count neither in the ledger nor in stock. */
+export const isPosted = (documentStatus: unknown): boolean =>
+  (cleanText(documentStatus) || 'posted') === 'posted';
 
-/** Drafts, quotations and closed documents move no stock, nor do those whose pattern leaves the warehouses alone. */
+/** Whether an invoice has an automatic entry: its pattern may make none. */
+export const hasAutomaticPosting = (invoice: { journalMode: unknown; documentStatus: unknown }): boolean =>
+  (cleanText(invoice.journalMode) || 'automatic') === 'automatic' && isPosted(invoice.documentStatus);
+
+/** Whether a document moves stock: its pattern may leave the warehouses alone. */
 export const movesStock = (document: { inventoryMode?: unknown; documentStatus?: unknown }): boolean =>
   ['', 'automatic', 'manual'].includes(cleanText(document.inventoryMode)) &&
-  (cleanText(document.documentStatus) || 'posted') === 'posted';
+  isPosted(document.documentStatus);
 
 /** Lower-cased, without hamza on the alif and without blanks. */
 export const normalizePaymentType = (value: unknown): string =>
