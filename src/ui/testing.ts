@@ -1,6 +1,6 @@
 /** Records as the host lists them, for tests of pages. */
 
-import type { AccountCard, WarehouseCard } from '../contract/records.ts';
+import type { AccountCard, MaterialCard, WarehouseCard } from '../contract/records.ts';
 
 export const accountCard = (
   id: number,
@@ -32,4 +32,23 @@ export const warehouseCard = (id: number, warehouseName: string, keeperName = ''
   address: 'حلب',
   notes: 'قديم',
   isActive: true,
+});
+
+export const materialCard = (
+  id: number,
+  materialName: string,
+  more: Partial<MaterialCard> = {},
+): MaterialCard => ({
+  id,
+  materialNumber: `M-${id}`,
+  materialName,
+  groupName: 'عام',
+  unitName: 'قطعة',
+  unit2Name: '',
+  unit2Factor: '',
+  unit3Name: '',
+  unit3Factor: '',
+  defaultUnit: '1',
+  barcodes: [],
+  ...more,
 });

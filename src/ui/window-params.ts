@@ -28,6 +28,12 @@ export const readAccountCardQuery = () =>
     'currencyName',
   );
 
+export const readMaterialCardParams = () =>
+  readParams('materialId', 'materialNumber', 'materialName', 'groupName');
+
+export const readMaterialGroupParams = () =>
+  readParams('action', 'groupId', 'groupNumber', 'groupName', 'parentGroupName');
+
 export const readPartyCardParams = () =>
   readParams('accountId', 'accountNumber', 'accountName', 'partyType', 'currencyName', 'notes');
 

@@ -1,0 +1,63 @@
+/** What the material card shows of a material, and where a request of another window leads. */
+
+import type { MaterialCardPrefill } from '../../../contract/events.ts';
+import type { MaterialCard } from '../../../contract/records.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { positionOf, required, unique, type Place } from '../../kits/record-card/records.ts';
+
+/** What a new card takes over from the one before: most materials come in rows of a kind. */
+export const blankUnits = {
+  groupName: '',
+  unitName: '',
+  unit2Name: '',
+  unit2Factor: '',
+  unit3Name: '',
+  unit3Factor: '',
+  defaultUnit: '1',
+};
+
+export const blankMaterial = { materialNumber: '', materialName: '', ...blankUnits };
+
+export type MaterialForm = typeof blankMaterial;
+export type Carried = typeof blankUnits;
+
+export const carriedOf = (material: Carried): Carried => ({
+  groupName: cleanText(material.groupName),
+  unitName: cleanText(material.unitName),
+  unit2Name: cleanText(material.unit2Name),
+  unit2Factor: cleanText(material.unit2Factor),
+  unit3Name: cleanText(material.unit3Name),
+  unit3Factor: cleanText(material.unit3Factor),
+  defaultUnit: cleanText(material.defaultUnit) || '1',
+});
+
+const numberInUse = () => 'رقم المادة مستخدم بالفعل';
+const nameInUse = () => 'اسم المادة مستخدم بالفعل';
+
+export const materialChecks = [
+  required<MaterialForm>('materialNumber', 'رقم المادة مطلوب'),
+  unique<MaterialCard, 'materialNumber'>('materialNumber', numberInUse),
+  required<MaterialForm>('materialName', 'اسم المادة مطلوب'),
+  required<MaterialForm>('groupName', 'المجموعة مطلوبة'),
+  unique<MaterialCard, 'materialName'>('materialName', nameInUse, normalizeKey),
+];
+
+/** The material that is asked for, else a new one with what the request says of it. */
+export function placeOfRequest(
+  { materialId, materialNumber, materialName, groupName }: MaterialCardPrefill,
+  materials: readonly MaterialCard[],
+  carried: Carried,
+): Place<MaterialForm> | undefined {
+  const position = positionOf(materials, { id: materialId, materialNumber, materialName });
+  if (position !== undefined) return position;
+  const isNamed = [materialNumber, materialName].some((text) => cleanText(text) !== '');
+  if (!cleanText(materialId) && isNamed) return { ...carried, materialNumber, materialName, groupName };
+  return cleanText(groupName) === '' ? undefined : { ...carried, groupName: cleanText(groupName) };
+}
+
+/** Every unit that some material has, in the order in which they first appear. */
+export const savedUnitNames = (materials: readonly MaterialCard[]): string[] => {
+  const names = materials.flatMap(({ unitName, unit2Name, unit3Name }) => [unitName, unit2Name, unit3Name]);
+  return [...new Set(names.map(cleanText))].filter((name) => name !== '');
+};

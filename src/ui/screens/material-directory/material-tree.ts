@@ -1,0 +1,120 @@
+/** Groups as folders with their materials. Everything names its group by a text, so a folder may have no card. */
+
+import type { MaterialCard, MaterialGroup } from '../../../contract/records.ts';
+import { foldText } from '../../../shared/lookup.ts';
+import { cleanText } from '../../../shared/values.ts';
+
+export interface MaterialFolder {
+  kind: 'folder';
+  /** Its name. */
+  key: string;
+  /** Null: only materials name it. */
+  groupId: number | null;
+  code: string;
+  label: string;
+  parentKey: string;
+}
+
+export interface MaterialEntry {
+  kind: 'material';
+  key: string;
+  material: MaterialCard;
+  code: string;
+  label: string;
+}
+
+export type MaterialNode = MaterialFolder | MaterialEntry;
+
+export interface MaterialTree {
+  folders: readonly MaterialFolder[];
+  materials: readonly MaterialEntry[];
+  roots: readonly MaterialFolder[];
+  foldersIn: (folder: MaterialFolder) => readonly MaterialFolder[];
+  materialsIn: (folder: MaterialFolder) => readonly MaterialEntry[];
+  folderOf: (material: MaterialCard) => MaterialFolder | undefined;
+}
+
+const NOTHING: readonly never[] = [];
+
+const entryOf = (material: MaterialCard): MaterialEntry => ({
+  kind: 'material',
+  key: `material:${material.id}`,
+  material,
+  code: material.materialNumber,
+  label: material.materialName || 'مادة بدون اسم',
+});
+
+function gather<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
+  const gathered = new Map<string, Item[]>();
+  for (const item of items) {
+    const list = gathered.get(keyOf(item));
+    if (list) list.push(item);
+    else gathered.set(keyOf(item), [item]);
+  }
+  return gathered;
+}
+
+export function materialTree(
+  groups: readonly MaterialGroup[],
+  materials: readonly MaterialCard[],
+): MaterialTree {
+  const folders = new Map<string, MaterialFolder>();
+  for (const { id, groupNumber, groupName, parentGroupName } of groups) {
+    const label = cleanText(groupName);
+    if (label === '') continue;
+    const names = { label, code: cleanText(groupNumber), parentKey: cleanText(parentGroupName) };
+    folders.set(label, { kind: 'folder', key: label, groupId: id, ...names });
+  }
+  for (const { groupName } of materials) {
+    const label = cleanText(groupName);
+    if (label === '' || folders.has(label)) continue;
+    folders.set(label, { kind: 'folder', key: label, groupId: null, label, code: '', parentKey: '' });
+  }
+  const all = [...folders.values()];
+  const isRoot = ({ key, parentKey }: MaterialFolder) => parentKey === key || !folders.has(parentKey);
+  const below = gather(
+    all.filter((folder) => !isRoot(folder)),
+    ({ parentKey }) => parentKey,
+  );
+  const entries = materials.map(entryOf);
+  const inFolder = gather(entries, ({ material }) => cleanText(material.groupName));
+  return {
+    folders: all,
+    materials: entries,
+    roots: all.filter(isRoot),
+    foldersIn: ({ key }) => below.get(key) ?? NOTHING,
+    materialsIn: ({ key }) => inFolder.get(key) ?? NOTHING,
+    folderOf: ({ groupName }) => folders.get(cleanText(groupName)),
+  };
+}
+
+const texts = new WeakMap<MaterialNode, string>();
+
+/** What a search looks through, folded once for each record: people search with every key. */
+function textOf(node: MaterialNode): string {
+  let text = texts.get(node);
+  if (text === undefined) {
+    const { code, label } = node;
+    const more =
+      node.kind === 'folder'
+        ? []
+        : [node.material.groupName, node.material.unitName, node.material.unit2Name, node.material.unit3Name];
+    text = [code, label, ...more].map(foldText).join('\n');
+    texts.set(node, text);
+  }
+  return text;
+}
+
+/** What stands beside the tree: the contents of the open folder, or without one whatever the search finds. */
+export function contentsOf(
+  tree: MaterialTree,
+  folder: MaterialFolder | undefined,
+  search: string,
+): readonly MaterialNode[] {
+  const wanted = foldText(search);
+  if (!folder && wanted === '') return NOTHING;
+  const nodes = folder
+    ? [...tree.foldersIn(folder), ...tree.materialsIn(folder)]
+    : [...tree.folders, ...tree.materials];
+  return wanted === '' ? nodes : nodes.filter((node) => textOf(node).includes(wanted));
+}
