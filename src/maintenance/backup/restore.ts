@@ -8,7 +8,6 @@ import {
   stableStringify,
   type BackupCell,
   type BackupManifest,
-  type BackupRow,
   type SnapshotForeignKey,
   type TableCount,
   type TableHead,
@@ -36,7 +35,7 @@ export async function restoreDatabase(client: SqlServerClient, backup: OpenBacku
   const restoredCounts = await inTransaction(client, async () => {
     await takeBackupLock(client, 'Exclusive');
     await ensureMissingRecoveryTables(client, tables);
-    await validateRestoreSchema(client, tables);
+    const types = await validateRestoreSchema(client, tables);
     const { rows } = await client.query<{ name: string }>(
       `SELECT table_name AS name FROM information_schema.tables WHERE table_schema = N'dbo' AND table_type = N'BASE TABLE' ORDER BY table_name`,
     );
@@ -45,7 +44,7 @@ export async function restoreDatabase(client: SqlServerClient, backup: OpenBacku
     const all = rows.map(({ name }) => quoteQualified({ schema: 'dbo', name }));
     await client.query(all.map((table) => `ALTER TABLE ${table} NOCHECK CONSTRAINT ALL;`).join('\n'));
     for (const table of ordered.toReversed()) await client.query(`DELETE FROM ${quoteQualified(table)}`);
-    for (const table of ordered) await insertTableRows(client, table);
+    for (const table of ordered) await insertTableRows(client, table, types);
     await client.query(
       all.map((table) => `ALTER TABLE ${table} WITH CHECK CHECK CONSTRAINT ALL;`).join('\n'),
     );
@@ -128,44 +127,60 @@ export async function ensureMissingRecoveryTables(
   }
 }
 
+interface TargetColumn {
+  table_name: string;
+  name: string;
+  type_name: string;
+  precision: number;
+  scale: number;
+  is_computed: boolean;
+}
+
+/** By table and column, both in small letters. */
+type TargetColumns = ReadonlyMap<string, ReadonlyMap<string, TargetColumn>>;
+
 /** Whether every column of the backup has its place. Columns that the backup lacks get their defaults. */
 export async function validateRestoreSchema(
   client: Pick<SqlServerClient, 'query'>,
   tables: readonly TableHead[],
-): Promise<void> {
-  const { rows } = await client.query<{ table_name: string; name: string; is_computed: boolean }>(
-    `SELECT t.name AS table_name, c.name, c.is_computed
+): Promise<TargetColumns> {
+  const { rows } = await client.query<TargetColumn>(
+    `SELECT t.name AS table_name, c.name, y.name AS type_name, c.precision, c.scale, c.is_computed
 FROM sys.tables AS t
   INNER JOIN sys.schemas AS s ON s.schema_id = t.schema_id
   INNER JOIN sys.columns AS c ON c.object_id = t.object_id
+  INNER JOIN sys.types AS y ON y.user_type_id = c.user_type_id
 WHERE s.name = N'dbo'`,
   );
-  const target = new Map<string, Map<string, boolean>>();
-  for (const { table_name, name, is_computed } of rows) {
-    const key = table_name.toLowerCase();
+  const target = new Map<string, Map<string, TargetColumn>>();
+  for (const column of rows) {
+    const key = column.table_name.toLowerCase();
     if (!target.has(key)) target.set(key, new Map());
-    target.get(key)!.set(name.toLowerCase(), is_computed);
+    target.get(key)!.set(column.name.toLowerCase(), column);
   }
   for (const table of tables) {
     const columns = target.get(table.name.toLowerCase());
     if (!columns) throw new Error(`Restore target is missing table ${tableKey(table)}`);
     for (const { name } of table.columns) {
-      const isComputed = columns.get(name.toLowerCase());
+      const column = columns.get(name.toLowerCase());
       const key = `${tableKey(table)}.${name}`;
-      if (isComputed === undefined) throw new Error(`Restore target is missing column ${key}`);
-      if (isComputed) {
+      if (!column) throw new Error(`Restore target is missing column ${key}`);
+      if (column.is_computed) {
         throw new Error(`Restore target column is generated and cannot accept backup data: ${key}`);
       }
     }
   }
+  return target;
 }
 
-const MAX_INSERT_PARAMETERS = 1800;
-const MAX_INSERT_ROWS = 500;
+/** Others wait for each statement, and a server holds all its rows at once. */
+const MAX_INSERT_ROWS = 1000;
+const MAX_INSERT_LETTERS = 1024 * 1024;
 
 export async function insertTableRows(
   client: Pick<SqlServerClient, 'query'>,
   table: BackupTable,
+  target: TargetColumns,
 ): Promise<void> {
   const { columns, rowCount } = table;
   const name = quoteQualified(table);
@@ -176,16 +191,12 @@ export async function insertTableRows(
   }
   let largest = 0;
   if (rowCount > 0) {
-    const uniform = findUniformCells(table);
-    // Not more for fewer parameters: a server keeps no plan of a text that is too long.
-    const together = Math.min(MAX_INSERT_ROWS, Math.floor(MAX_INSERT_PARAMETERS / columns.length));
+    const insert = planInsert(table, target);
     if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} ON`);
     try {
-      for (const rows of inBatches(table.readRows(), together)) {
-        await insertRows(client, table, rows, uniform);
-        if (identity >= 0) {
-          for (const row of rows) largest = Math.max(largest, Number(decodeCell(row[identity]!)) || 0);
-        }
+      for (const rows of inBatches(table, insert.places)) {
+        await client.query(insert.statement, [`[${rows.texts.join()}]`, ...insert.values]);
+        if (identity >= 0) largest = Math.max(largest, rows.largest);
       }
     } finally {
       if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} OFF`);
@@ -199,54 +210,108 @@ export async function insertTableRows(
   DBCC CHECKIDENT (${literal(name)}, RESEED, ${largest})`);
 }
 
-/** By column: the cell that all rows have in common. Most columns are like that, and one parameter serves them. */
+interface Insert {
+  statement: string;
+  /** Places of the columns that travel with each row, as one list of lists. */
+  places: number[];
+  /** Of the columns in which all rows are alike. Most are like that. */
+  values: unknown[];
+}
+
+function planInsert(table: BackupTable, target: TargetColumns): Insert {
+  const { columns } = table;
+  const uniform = findUniformCells(table);
+  if (uniform.every(Boolean)) uniform[0] = undefined;
+  const places = columns.flatMap((_column, index) => (uniform[index] ? [] : [index]));
+  const values: unknown[] = [];
+  const types = target.get(table.name.toLowerCase())!;
+  const typeOf = (index: number) => types.get(columns[index]!.name.toLowerCase())!;
+  const fields = columns.map(({ name }, index) => {
+    const cell = uniform[index];
+    if (cell) return cell.type === 'null' ? 'NULL' : `$${values.push(asParameter(decodeCell(cell))) + 1}`;
+    return BINARY.test(typeOf(index).type_name) ? `CONVERT(VARBINARY(MAX), ${quote(name)}, 2)` : quote(name);
+  });
+  const read = places.map(
+    (place, at) => `${quote(columns[place]!.name)} ${travelType(typeOf(place))} '$[${at}]'`,
+  );
+  const names = columns.map(({ name }) => quote(name)).join(', ');
+  return {
+    statement: `INSERT INTO ${quoteQualified(table)} (${names})
+SELECT ${fields.join(', ')} FROM OPENJSON($1) WITH (${read.join(', ')})`,
+    places,
+    values,
+  };
+}
+
+const BINARY = /binary|image/;
+const SAME_TYPE = /^(bit|(small|big)?int|float|date|datetime|datetime2|datetimeoffset)$/;
+
+/** All other types take their texts: one too long for a declared length would be lost without a word. */
+function travelType({ type_name, precision, scale }: TargetColumn): string {
+  if (SAME_TYPE.test(type_name)) return type_name.toUpperCase();
+  return /^(numeric|decimal)$/.test(type_name) ? `NUMERIC(${precision}, ${scale})` : 'NVARCHAR(MAX)';
+}
+
+/** By column: the cell that all rows have in common. */
 function findUniformCells({ columns, readRows }: BackupTable): (BackupCell | undefined)[] {
   let uniform: (BackupCell | undefined)[] | undefined;
+  let places: number[] = [];
   for (const rows of readRows()) {
+    uniform ??= columns.map((_column, index) => rows[0]?.[index]);
+    places = places.length ? places : columns.map((_column, index) => index);
     for (const row of rows) {
-      uniform ??= columns.map((_column, index) => row[index]);
-      uniform = uniform.map((cell, index) => (cell && isSameCell(cell, row[index]) ? cell : undefined));
+      for (const place of places) {
+        if (!isSameCell(uniform[place], row[place])) uniform[place] = undefined;
+      }
     }
+    places = places.filter((place) => uniform![place]);
+    if (!places.length) break;
   }
   return uniform ?? [];
 }
 
 const valueOf = (cell: BackupCell): unknown => ('value' in cell ? cell.value : null);
 
-const isSameCell = (one: BackupCell, other: BackupCell | undefined): boolean =>
-  one.type === other?.type && valueOf(one) === valueOf(other);
+const isSameCell = (one: BackupCell | undefined, other: BackupCell | undefined): boolean =>
+  one?.type === other?.type && (!one || valueOf(one) === valueOf(other!));
 
-function* inBatches(pieces: Iterable<BackupRow[]>, size: number): Generator<BackupRow[]> {
-  let batch: BackupRow[] = [];
-  for (const rows of pieces) {
-    for (const row of rows) {
-      batch.push(row);
-      if (batch.length < size) continue;
-      yield batch;
-      batch = [];
-    }
-  }
-  if (batch.length > 0) yield batch;
+interface Batch {
+  texts: string[];
+  /** Number among the rows. */
+  largest: number;
 }
 
-async function insertRows(
-  client: Pick<SqlServerClient, 'query'>,
-  table: TableHead,
-  rows: readonly BackupRow[],
-  uniform: readonly (BackupCell | undefined)[],
-): Promise<void> {
-  const { columns } = table;
-  const values: unknown[] = [];
-  const bind = (cell: BackupCell) => `$${values.push(asParameter(decodeCell(cell)))}`;
-  const shared = uniform.map((cell) => cell && bind(cell));
-  const places = rows.map((row) => {
-    if (!Array.isArray(row) || row.length !== columns.length) {
-      throw new Error(`Backup row width does not match columns for ${tableKey(table)}`);
+function* inBatches(table: BackupTable, places: readonly number[]): Generator<Batch> {
+  const { columns, readRows } = table;
+  const identity = columns.findIndex((column) => column.identity);
+  let texts: string[] = [];
+  let letters = 0;
+  let largest = 0;
+  for (const rows of readRows()) {
+    for (const row of rows) {
+      if (!Array.isArray(row) || row.length !== columns.length) {
+        throw new Error(`Backup row width does not match columns for ${tableKey(table)}`);
+      }
+      const text = JSON.stringify(places.map((place) => travelValue(row[place]!)));
+      texts.push(text);
+      letters += text.length;
+      if (identity >= 0) largest = Math.max(largest, Number(decodeCell(row[identity]!)) || 0);
+      if (texts.length < MAX_INSERT_ROWS && letters < MAX_INSERT_LETTERS) continue;
+      yield { texts, largest };
+      texts = [];
+      letters = 0;
     }
-    return `(${row.map((cell, index) => shared[index] ?? bind(cell)).join(', ')})`;
-  });
-  const names = columns.map(({ name }) => quote(name)).join(', ');
-  await client.query(`INSERT INTO ${quoteQualified(table)} (${names}) VALUES ${places.join(', ')}`, values);
+  }
+  if (texts.length > 0) yield { texts, largest };
+}
+
+function travelValue(cell: BackupCell): unknown {
+  const value = asParameter(decodeCell(cell));
+  if (Buffer.isBuffer(value)) return value.toString('hex');
+  if (typeof value === 'number' && !Number.isFinite(value)) {
+    throw new Error('A number sent to SQL Server must be finite');
+  }
+  return value;
 }
 
 const asParameter = (value: unknown): unknown =>
