@@ -175,24 +175,21 @@ const ROWS_TOGETHER = 500;
 
 /** Up to the end of the list. Without `parse` the rows are only counted. */
 function* readRows(reader: TextReader, parse: boolean): Generator<BackupRow[]> {
-  let rows: BackupRow[] = [];
   while (reader.peek() !== ']') {
     reader.skip(',');
-    const text = reader.value(parse);
-    rows.push(parse ? (JSON.parse(text) as BackupRow) : []);
-    if (rows.length === ROWS_TOGETHER) {
-      yield rows;
-      rows = [];
-    }
+    const { text, count } = reader.values(ROWS_TOGETHER, parse);
+    yield parse ? (JSON.parse(`[${text}]`) as BackupRow[]) : Array<BackupRow>(count);
   }
   reader.skip(']');
-  if (rows.length > 0) yield rows;
 }
 
 const QUOTE = 0x22;
 const ESCAPE = 0x5c;
-const OPENING = new Set([0x5b, 0x7b]);
-const CLOSING = new Set([0x5d, 0x7d]);
+const COMMA = 0x2c;
+/** With this bit set, [ and { are alike, and so are ] and }. */
+const CURLY = 0x20;
+const OPENING = 0x7b;
+const CLOSING = 0x7d;
 
 /** Walks over a JSON text whose checksum was right, without holding more than a piece of it. */
 class TextReader {
@@ -232,36 +229,32 @@ class TextReader {
     return text;
   }
 
-  /** The list or object that begins here. */
-  value(wanted: boolean): string {
-    let depth = 0;
+  /** So many of the lists or objects that stand here one after the other. */
+  values(most: number, wanted: boolean): { text: string; count: number } {
+    let bytes = this.#bytes;
     let at = this.#at;
-    do {
-      if (at >= this.#bytes.length) at = this.#readMore(at);
-      const byte = this.#bytes[at]!;
-      if (byte === QUOTE) at = this.#endOfText(at + 1);
-      else if (OPENING.has(byte)) depth += 1;
-      else if (CLOSING.has(byte)) depth -= 1;
-      at += 1;
-    } while (depth > 0);
-    const text = wanted ? this.#bytes.toString('utf8', this.#at, at) : '';
-    this.#at = at;
-    return text;
-  }
-
-  #endOfText(from: number): number {
-    let at = from;
+    let depth = 0;
+    let isText = false;
+    let count = 0;
     for (;;) {
-      const quote = this.#bytes.indexOf(QUOTE, at);
-      if (quote < 0) {
-        at = this.#readMore(this.#bytes.length);
-        continue;
+      if (at >= bytes.length) {
+        at = this.#readMore(at);
+        bytes = this.#bytes;
       }
-      let escapes = 0;
-      while (this.#bytes[quote - 1 - escapes] === ESCAPE) escapes += 1;
-      if (escapes % 2 === 0) return quote;
-      at = quote + 1;
+      const byte = bytes[at]!;
+      if (isText) {
+        if (byte === ESCAPE) at += 1;
+        else if (byte === QUOTE) isText = false;
+      } else if (byte === QUOTE) isText = true;
+      else if ((byte | CURLY) === OPENING) depth += 1;
+      else if ((byte | CURLY) === CLOSING && depth === 0) break;
+      else if ((byte | CURLY) === CLOSING && (depth -= 1) === 0) count += 1;
+      else if (byte === COMMA && depth === 0 && count === most) break;
+      at += 1;
     }
+    const text = wanted ? bytes.toString('utf8', this.#at, at) : '';
+    this.#at = at;
+    return { text, count };
   }
 
   /** Keeps what has not been passed; answers where the given place is now. */

@@ -8,6 +8,7 @@ import {
   stableStringify,
   type BackupCell,
   type BackupManifest,
+  type BackupRow,
   type SnapshotForeignKey,
   type TableCount,
   type TableHead,
@@ -191,13 +192,16 @@ export async function insertTableRows(
   }
   let largest = 0;
   if (rowCount > 0) {
-    const insert = planInsert(table, target);
     if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} ON`);
     try {
-      for (const rows of inBatches(table, insert.places)) {
-        await client.query(insert.statement, [`[${rows.texts.join()}]`, ...insert.values]);
-        if (identity >= 0) largest = Math.max(largest, rows.largest);
+      const insertRows = newInserter(client, table, target);
+      for (const rows of inBatches(table)) {
+        await insertRows(rows);
+        if (identity >= 0) {
+          for (const row of rows) largest = Math.max(largest, Number(decodeCell(row[identity]!)) || 0);
+        }
       }
+      await insertRows([]);
     } finally {
       if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} OFF`);
     }
@@ -210,26 +214,44 @@ export async function insertTableRows(
   DBCC CHECKIDENT (${literal(name)}, RESEED, ${largest})`);
 }
 
-interface Insert {
-  statement: string;
-  /** Places of the columns that travel with each row, as one list of lists. */
-  places: number[];
-  /** Of the columns in which all rows are alike. Most are like that. */
-  values: unknown[];
+/** Inserts some rows while it is given the next ones. An empty list waits for the last. */
+function newInserter(
+  client: Pick<SqlServerClient, 'query'>,
+  table: BackupTable,
+  target: TargetColumns,
+): (rows: readonly BackupRow[]) => Promise<void> {
+  let running: Promise<unknown> = Promise.resolve();
+  return async (rows) => {
+    const insert = rows.length ? planInsert(table, rows, target) : null;
+    await running;
+    if (!insert) return;
+    running = client.query(insert.statement, insert.values);
+    running.catch(() => undefined); // Whoever waits for it hears of it.
+  };
 }
 
-function planInsert(table: BackupTable, target: TargetColumns): Insert {
+/** All rows in one parameter. Where they are alike, as in most columns, one more parameter serves them all. */
+function planInsert(
+  table: BackupTable,
+  rows: readonly BackupRow[],
+  target: TargetColumns,
+): { statement: string; values: unknown[] } {
   const { columns } = table;
-  const uniform = findUniformCells(table);
-  if (uniform.every(Boolean)) uniform[0] = undefined;
-  const places = columns.flatMap((_column, index) => (uniform[index] ? [] : [index]));
-  const values: unknown[] = [];
+  const differing = columns.flatMap((_column, at) => (isUniform(rows, at) ? [] : [at]));
+  const places = differing.length ? differing : [0];
+  const texts = rows.map((row) => JSON.stringify(places.map((place) => travelValue(row[place]!))));
+  const values: unknown[] = [`[${texts.join()}]`];
+
   const types = target.get(table.name.toLowerCase())!;
-  const typeOf = (index: number) => types.get(columns[index]!.name.toLowerCase())!;
-  const fields = columns.map(({ name }, index) => {
-    const cell = uniform[index];
-    if (cell) return cell.type === 'null' ? 'NULL' : `$${values.push(asParameter(decodeCell(cell))) + 1}`;
-    return BINARY.test(typeOf(index).type_name) ? `CONVERT(VARBINARY(MAX), ${quote(name)}, 2)` : quote(name);
+  const typeOf = (place: number) => types.get(columns[place]!.name.toLowerCase())!;
+  const fields = columns.map(({ name }, place) => {
+    if (places.includes(place)) {
+      return BINARY.test(typeOf(place).type_name)
+        ? `CONVERT(VARBINARY(MAX), ${quote(name)}, 2)`
+        : quote(name);
+    }
+    const cell = rows[0]![place]!;
+    return cell.type === 'null' ? 'NULL' : `$${values.push(asParameter(decodeCell(cell)))}`;
   });
   const read = places.map(
     (place, at) => `${quote(columns[place]!.name)} ${travelType(typeOf(place))} '$[${at}]'`,
@@ -238,9 +260,13 @@ function planInsert(table: BackupTable, target: TargetColumns): Insert {
   return {
     statement: `INSERT INTO ${quoteQualified(table)} (${names})
 SELECT ${fields.join(', ')} FROM OPENJSON($1) WITH (${read.join(', ')})`,
-    places,
     values,
   };
+}
+
+function isUniform([first, ...others]: readonly BackupRow[], place: number): boolean {
+  const cell = first![place]!;
+  return others.every((row) => isSameCell(cell, row[place]!));
 }
 
 const BINARY = /binary|image/;
@@ -252,57 +278,34 @@ function travelType({ type_name, precision, scale }: TargetColumn): string {
   return /^(numeric|decimal)$/.test(type_name) ? `NUMERIC(${precision}, ${scale})` : 'NVARCHAR(MAX)';
 }
 
-/** By column: the cell that all rows have in common. */
-function findUniformCells({ columns, readRows }: BackupTable): (BackupCell | undefined)[] {
-  let uniform: (BackupCell | undefined)[] | undefined;
-  let places: number[] = [];
-  for (const rows of readRows()) {
-    uniform ??= columns.map((_column, index) => rows[0]?.[index]);
-    places = places.length ? places : columns.map((_column, index) => index);
-    for (const row of rows) {
-      for (const place of places) {
-        if (!isSameCell(uniform[place], row[place])) uniform[place] = undefined;
-      }
-    }
-    places = places.filter((place) => uniform![place]);
-    if (!places.length) break;
-  }
-  return uniform ?? [];
-}
-
 const valueOf = (cell: BackupCell): unknown => ('value' in cell ? cell.value : null);
 
-const isSameCell = (one: BackupCell | undefined, other: BackupCell | undefined): boolean =>
-  one?.type === other?.type && (!one || valueOf(one) === valueOf(other!));
+const isSameCell = (one: BackupCell, other: BackupCell): boolean =>
+  one.type === other.type && valueOf(one) === valueOf(other);
 
-interface Batch {
-  texts: string[];
-  /** Number among the rows. */
-  largest: number;
-}
+const lettersIn = (row: BackupRow): number =>
+  row.reduce(
+    (sum, cell) => sum + ('value' in cell && typeof cell.value === 'string' ? cell.value.length : 5),
+    0,
+  );
 
-function* inBatches(table: BackupTable, places: readonly number[]): Generator<Batch> {
-  const { columns, readRows } = table;
-  const identity = columns.findIndex((column) => column.identity);
-  let texts: string[] = [];
+function* inBatches(table: BackupTable): Generator<BackupRow[]> {
+  let batch: BackupRow[] = [];
   let letters = 0;
-  let largest = 0;
-  for (const rows of readRows()) {
+  for (const rows of table.readRows()) {
     for (const row of rows) {
-      if (!Array.isArray(row) || row.length !== columns.length) {
+      if (!Array.isArray(row) || row.length !== table.columns.length) {
         throw new Error(`Backup row width does not match columns for ${tableKey(table)}`);
       }
-      const text = JSON.stringify(places.map((place) => travelValue(row[place]!)));
-      texts.push(text);
-      letters += text.length;
-      if (identity >= 0) largest = Math.max(largest, Number(decodeCell(row[identity]!)) || 0);
-      if (texts.length < MAX_INSERT_ROWS && letters < MAX_INSERT_LETTERS) continue;
-      yield { texts, largest };
-      texts = [];
+      batch.push(row);
+      letters += lettersIn(row);
+      if (batch.length < MAX_INSERT_ROWS && letters < MAX_INSERT_LETTERS) continue;
+      yield batch;
+      batch = [];
       letters = 0;
     }
   }
-  if (texts.length > 0) yield { texts, largest };
+  if (batch.length > 0) yield batch;
 }
 
 function travelValue(cell: BackupCell): unknown {

@@ -48,6 +48,21 @@ export function deletionReadsRows(table: TableInfo, context: CompileContext): bo
   return triggersReadRows(table, 'delete') || isReferredTo(table, null, context);
 }
 
+/** SQLite empties a whole table at once. Only where nobody has to know its rows. */
+export function deleteAllRows(table: TableInfo, writing: Writing): number {
+  const { context } = writing;
+  const remove = tableStatement(
+    table,
+    'delete all',
+    context,
+    () => `delete from ${tableSql(table, context)}`,
+  );
+  noteChange(table, writing);
+  const count = remove.run().changes;
+  writing.effects.push({ table, event: 'delete', count, inserted: [], deleted: [] });
+  return count;
+}
+
 export function deleteRows(
   table: TableInfo,
   rows: { address: bigint; old: Row | null }[],

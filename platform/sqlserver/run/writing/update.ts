@@ -21,7 +21,7 @@ import { defaultSql, namedTwice } from './new-rows.ts';
 import { planOutput } from './output.ts';
 import { reader } from '../reader.ts';
 import { finishWriting, startWriting, type Row } from './effects.ts';
-import { deleteRows, deletionReadsRows, updateReadsRows, updateRows } from './rows.ts';
+import { deleteAllRows, deleteRows, deletionReadsRows, updateReadsRows, updateRows } from './rows.ts';
 import { endStatement, refuseImages } from './statement.ts';
 
 interface Target {
@@ -198,6 +198,7 @@ export function planDelete(statement: Delete, context: CompileContext): Plan {
   const { scope, table } = target;
   const output = statement.output && planOutput(statement.output, table, ['delete'], context);
   const wholeRows = output !== null || deletionReadsRows(table, context);
+  const isEvery = !statement.where && !statement.top && !statement.from.length && target.named.row !== null;
   const read = reader(rowsSql(target, [], statement, wholeRows));
 
   return {
@@ -205,11 +206,12 @@ export function planDelete(statement: Delete, context: CompileContext): Plan {
     writes: true,
     run(running) {
       assertWritable(table, 'DELETE', running);
+      const writing = startWriting(running, 'DELETE');
+      if (isEvery && !wholeRows) return endStatement(writing, deleteAllRows(table, writing));
       const rows = eachOnce(read(running)).map((row): { address: bigint; old: Row | null } => ({
         address: row[0] as bigint,
         old: wholeRows ? row.slice(1) : null,
       }));
-      const writing = startWriting(running, 'DELETE');
       deleteRows(table, rows, writing);
       finishWriting(writing);
       output?.give(writing.effects, running);
