@@ -47,6 +47,10 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
   const [status, setStatus] = useState<StatusLineProps>({});
   const [isWorking, setWorking] = useState(false);
 
+  /** A text that was left for the save button is looked up while the save begins. */
+  const latest = useRef(patterns);
+  useEffect(() => void (latest.current = patterns));
+
   const ofGroup = (id: DocumentPatternGroup) => patterns.filter((pattern) => pattern.group === id);
   const shown = ofGroup(group);
   const current = shown.find(({ id }) => id === selectedId) ?? shown[0];
@@ -77,7 +81,7 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
     id: string,
     changes: Partial<DocumentPattern> | ((now: DocumentPattern) => Partial<DocumentPattern>),
   ) => {
-    setStatus({});
+    setStatus((now) => (now.state === 'saving' ? now : {}));
     setPatterns((all) => {
       const next = all.map((pattern) => {
         if (pattern.id !== id) return pattern;
@@ -167,7 +171,8 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
     }
     if (!fresh.ok || !accounts.ok || !warehouses.ok) return couldNotSave;
     const theirs = migrateDocumentPatternsSettings(fresh.settings).patterns;
-    const checked = validatePatternsForSave(mergePatterns(patterns, stored, theirs), {
+    const sent = latest.current;
+    const checked = validatePatternsForSave(mergePatterns(sent, stored, theirs), {
       accounts: accounts.accounts,
       warehouses: warehouses.warehouses,
       currencyNames,
@@ -181,7 +186,7 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
       patterns: checked.patterns,
     });
     if (!answer.ok) return describeFailure(answer.error, couldNotSave);
-    take(answer.settings, patterns);
+    take(answer.settings, sent);
     return '';
   };
 
@@ -228,7 +233,11 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
                     selectedKey={current?.id}
                     onSelect={show}
                   >
-                    {({ nameAr, nameEn }) => <span className="cut">{nameAr || nameEn || 'نمط جديد'}</span>}
+                    {({ nameAr, nameEn }) => (
+                      <span className="cut" title={nameAr || nameEn}>
+                        {nameAr || nameEn || 'نمط جديد'}
+                      </span>
+                    )}
                   </ChoiceList>
                 )}
               </section>

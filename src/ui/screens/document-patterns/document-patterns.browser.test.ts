@@ -75,6 +75,7 @@ test('a firm makes a kind of document of its own, and keeps what others have mad
   await page.getByRole('option', { name: 'تصدير' }).click();
   expect(await field('المستودع الافتراضي').inputValue()).toBe('W-1 - الرئيسي');
   await field('فاتورة نقدية').check();
+  await field('حساب الإضافات').fill('601'); // and straight on to the button
   expect(await field('طريقة الدفع').innerText()).toBe('نقدي');
 
   // Another desktop has saved meanwhile
@@ -84,7 +85,12 @@ test('a firm makes a kind of document of its own, and keeps what others have mad
   expect(stored.patterns.slice(12)).toMatchObject([
     retail,
     branch,
-    { nameAr: 'تصدير', documentType: 'sales', accountIds: { discount: '3' }, defaultWarehouseId: '1' },
+    {
+      nameAr: 'تصدير',
+      documentType: 'sales',
+      accountIds: { discount: '3', addition: '4' },
+      defaultWarehouseId: '1',
+    },
   ]);
   expect(await button('حفظ').isDisabled()).toBe(true);
 

@@ -1,6 +1,6 @@
 /** One pattern: its names, what new documents of it begin with, its properties and the columns of its grid. */
 
-import type { Ref } from 'react';
+import { useLayoutEffect, useRef, type Ref } from 'react';
 import { hasScreen } from '../../../contract/screens.ts';
 import {
   accountSlotsForGroup,
@@ -57,8 +57,11 @@ export function PatternEditor({ pattern, currencyNames, onChange, nameField }: P
   const fields = patternFieldsOf(group);
   const properties = propertyGroupsOf(group);
 
+  const cards = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => void cards.current?.scrollTo(0, 0), [pattern.id]);
+
   return (
-    <div className="patterns__cards">
+    <div className="patterns__cards" ref={cards}>
       <div className="patterns__forms">
         <section aria-label="هوية النمط">
           <h2 className="panel__title">

@@ -197,7 +197,12 @@ export function mergePatterns(
   );
   const removed = [...known].filter((id) => !mine.some((pattern) => pattern.id === id));
   return [
-    ...theirs.filter(({ id }) => !removed.includes(id)).map((pattern) => changed.get(pattern.id) ?? pattern),
+    ...theirs
+      .filter(({ id }) => !removed.includes(id))
+      .map((pattern) => {
+        const own = changed.get(pattern.id);
+        return own && JSON.stringify(own) !== JSON.stringify(pattern) ? own : pattern;
+      }),
     ...[...changed.values()].filter(({ id }) => !stored.has(id)),
   ];
 }
