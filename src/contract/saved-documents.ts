@@ -2,7 +2,12 @@
  * What a window sends to save each kind, and what the kind's service answers. Requests, handlers and services take their
  * types from here: a wrong pair, a field left out or a missing service doesn't compile.
  */
-import type { DocumentKind, documentKinds } from '../shared/documents/document-kinds.ts';
+import type {
+  DocumentKind,
+  documentKinds,
+  JournalVoucherType,
+  voucherTypes,
+} from '../shared/documents/document-kinds.ts';
 import { withArgument, type BridgeResult } from './forms.ts';
 import type {
   AccountCard,
@@ -96,20 +101,21 @@ export type DeletedKind = {
   [Kind in SavedKind]: SavedDocuments[Kind] extends { deleted: object } ? Kind : never;
 }[SavedKind];
 
-export type SaveForm<Kind extends SavedKind> = SavedDocuments[Kind]['form'];
-export type Saved<Kind extends SavedKind> = SavedDocuments[Kind]['saved'];
-export type Deleted<Kind extends DeletedKind> = SavedDocuments[Kind]['deleted'];
+/** Never set: it keeps kinds apart whose records are alike, as those of the four invoices are. */
+interface Of<Kind> {
+  ofKind?: Kind;
+}
+
+export type SaveForm<Kind extends SavedKind> = SavedDocuments[Kind]['form'] & Of<Kind>;
+export type Saved<Kind extends SavedKind> = SavedDocuments[Kind]['saved'] & Of<Kind>;
+export type Deleted<Kind extends DeletedKind> = SavedDocuments[Kind]['deleted'] & Of<Kind>;
 
 type Names<Kind extends SavedKind> = (typeof documentKinds)[Kind];
 
 /** The answer of a save or delete: the record under the key of its kind, and for documents its fields beside it. */
 export type Mutation<Kind extends SavedKind, Item> = Record<Names<Kind>['responseKey'], Item> &
-  (Names<Kind> extends { answersAlone: true } ? object : Item) & {
-    queued: false;
-    offline: false;
-    /** Never set: it keeps the answers of two kinds apart. */
-    ofKind?: Kind;
-  };
+  (Names<Kind> extends { answersAlone: true } ? object : Item) &
+  Of<Kind> & { queued: false; offline: false };
 
 export const saves = <Kind extends SavedKind>() =>
   withArgument<SaveForm<Kind>, BridgeResult<Mutation<Kind, Saved<Kind>>>>();
@@ -123,4 +129,14 @@ type Named<Column extends string, Kind extends SavedKind> =
 /** Under the names that the table of kinds gives them, so that nobody saves one kind by the request of another. */
 export type RequestsOfKinds = {
   [Kind in SavedKind as Named<'saves', Kind>]: ReturnType<typeof saves<Kind>>;
-} & { [Kind in DeletedKind as Named<'deletes', Kind>]: ReturnType<typeof deletes<Kind>> };
+} & {
+  [Kind in DeletedKind as Named<'deletes', Kind>]: ReturnType<typeof deletes<Kind>>;
+} & RequestsOfVouchers;
+
+/** Nothing until journal entries are saved. */
+type Voucher = Extract<'journal-entry', SavedKind>;
+type VoucherRequest<Column extends 'saves' | 'deletes'> = Voucher extends never
+  ? never
+  : (typeof voucherTypes)[JournalVoucherType][Column];
+type RequestsOfVouchers = Record<VoucherRequest<'saves'>, ReturnType<typeof saves<Voucher>>> &
+  Record<VoucherRequest<'deletes'>, ReturnType<typeof deletes<Extract<Voucher, DeletedKind>>>>;

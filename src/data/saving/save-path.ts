@@ -55,7 +55,7 @@ export async function saveSqlServerDocument<Kind extends SavedKind>(
   documentType: Kind,
   record: SaveForm<Kind>,
 ): Promise<Mutation<Kind, Saved<Kind>>> {
-  const payload = { ...normalizeCurrencyRatesForStorage(documentType, record as DocumentRecord) };
+  const payload: DocumentRecord = { ...normalizeCurrencyRatesForStorage<object>(documentType, record) };
   const databaseName = requireActiveDatabaseName();
   const requestedId = cleanText(payload.id ?? payload.accountId ?? payload.settingKey);
   const execution = await executeOfflineDocumentSave({
