@@ -35,10 +35,6 @@ export const VOUCHER_PATTERN_PROPERTY_GROUPS = [
 
 export type VoucherPropertyId = (typeof VOUCHER_PATTERN_PROPERTY_GROUPS)[number]['properties'][number]['id'];
 
-export const VOUCHER_PROPERTY_IDS: readonly VoucherPropertyId[] = VOUCHER_PATTERN_PROPERTY_GROUPS.flatMap(
-  (group) => group.properties.map((property) => property.id),
-);
-
 /** The grid shows them in an order of its own. */
 export const VOUCHER_PATTERN_FIELDS = [
   { id: 'account', label: 'الحساب', required: true },
