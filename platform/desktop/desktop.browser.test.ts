@@ -164,8 +164,11 @@ async function open2(route: string, options = {}) {
   return { window, frame: await pageOf(surface, window) };
 }
 
-it('returns to the same field and caret', async () => {
+it('returns to the same field and caret, also where the page selects on focus', async () => {
   const { window, frame } = await open2('one');
+  await frame.evaluate(() =>
+    document.addEventListener('focusin', (event) => (event.target as HTMLInputElement).select()),
+  );
   await surface.keyboard.type('1234');
   await surface.keyboard.press('Home');
   const other = await open2('other');

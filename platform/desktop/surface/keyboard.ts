@@ -10,6 +10,8 @@ const tabbable =
 export function guardKeyboard(place: Place) {
   let noted: HTMLElement | SVGElement | null = null;
   let selectNoted = false;
+  /** The field had the keyboard when the window was left. */
+  let wasInUse = false;
   /** What the page does for a hotkey may take the keyboard: the user has asked for it. */
   let hearsHotkey = false;
   const focusWindow = window.focus.bind(window);
@@ -18,6 +20,7 @@ export function guardKeyboard(place: Place) {
   function note(element: HTMLElement | SVGElement, select: boolean) {
     noted = element;
     selectNoted = select;
+    wasInUse = place.isActive();
   }
 
   window.focus = () => {
@@ -56,8 +59,12 @@ export function guardKeyboard(place: Place) {
   /** The browser forgets the field when another window gets the keyboard; its caret it remembers. */
   function restore(field = noted, select = selectNoted) {
     if (!field?.isConnected) return;
+    const text = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field : null;
+    const { selectionStart: start = null, selectionEnd: end = null } = wasInUse && text ? text : {};
     focusElement.call(field as HTMLElement, { preventScroll: true });
-    if (select && 'select' in field) (field as HTMLInputElement).select();
+    if (select) text?.select();
+    // Pages select what a field holds when one comes to it, and the next key would replace it.
+    else if (start != null) text?.setSelectionRange(start, end);
     selectNoted = false;
   }
 

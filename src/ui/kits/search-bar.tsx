@@ -1,6 +1,6 @@
 /** The bar of pickers and directories: a search field, where the keyboard starts, and what can be done beside it. */
 
-import { useEffect, useRef, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { Icon } from '../controls/icon.tsx';
 
 interface SearchBarProps {
@@ -9,8 +9,8 @@ interface SearchBarProps {
   placeholder?: string;
   /** Enter. */
   onEnter?: () => void;
-  /** The arrow down leads on into the list. */
-  onDown?: () => void;
+  /** The arrow down leads on to the results. False: none are drawn yet, so it tries again when they are. */
+  onDown?: () => boolean;
   children?: ReactNode;
 }
 
@@ -25,6 +25,14 @@ export function SearchBar(props: SearchBarProps) {
     input.current?.focus();
     input.current?.select();
   }, [search]);
+  const isGoingDown = useRef(false);
+  const goDown = () => {
+    isGoingDown.current = onDown?.() === false;
+  };
+  const goOnDown = useEffectEvent(goDown);
+  useEffect(() => {
+    if (isGoingDown.current) goOnDown();
+  });
   return (
     <div className="commandbar">
       <span className="control">
@@ -37,12 +45,14 @@ export function SearchBar(props: SearchBarProps) {
           autoComplete="off"
           spellCheck={false}
           value={search}
+          onBlur={() => (isGoingDown.current = false)}
           onChange={({ target }) => {
+            isGoingDown.current = false;
             typed.current = target.value;
             onSearch(target.value);
           }}
           onKeyDown={(event) => {
-            const act = event.key === 'Enter' ? onEnter : event.key === 'ArrowDown' ? onDown : undefined;
+            const act = event.key === 'Enter' ? onEnter : event.key === 'ArrowDown' ? goDown : undefined;
             if (!act || event.nativeEvent.isComposing) return;
             event.preventDefault();
             act();

@@ -41,8 +41,11 @@ export function DirectoryWindow(props: DirectoryWindowProps) {
   const [width, setWidth] = useState(() => clampTreeWidth(readStored(localStorage, widthKey)));
   useEffect(() => writeStored(localStorage, widthKey, width), [widthKey, width]);
   const panes = useRef<HTMLDivElement>(null);
-  const focusTree = (pane: 'firstElementChild' | 'lastElementChild') =>
-    panes.current?.[pane]?.querySelector<HTMLElement>('[role="tree"]')?.focus();
+  const focusTree = (pane: 'firstElementChild' | 'lastElementChild'): boolean => {
+    const tree = panes.current?.[pane]?.querySelector<HTMLElement>('[role="tree"]');
+    tree?.focus();
+    return tree != null;
+  };
   // The contents may go while the keys are on them: with a deleted record.
   useEffect(() => {
     if (document.hasFocus() && document.activeElement === document.body) focusTree('firstElementChild');
@@ -54,7 +57,7 @@ export function DirectoryWindow(props: DirectoryWindowProps) {
         onSearch={search[1]}
         onDown={() => {
           onDown?.();
-          focusTree('lastElementChild');
+          return focusTree('lastElementChild') || (search[0].trim() === '' && focusTree('firstElementChild'));
         }}
       >
         <div className="commandbar__group" role="group" aria-label={`أدوات ${title}`}>

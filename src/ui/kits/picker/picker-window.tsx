@@ -51,7 +51,9 @@ export function PickerWindow<Item extends { id: number | string }>(props: Picker
           // The rows that the text finds may not be drawn yet.
           const found = findInList(list.items, text, searched);
           if (found[0] && !(selected && found.includes(selected))) setSelectedId(found[0].id);
-          panel.current?.querySelector('table')?.focus();
+          const table = panel.current?.querySelector('table');
+          table?.focus();
+          return table != null;
         }}
       >
         {tools && <div className="commandbar__group">{tools}</div>}

@@ -1,6 +1,6 @@
 /** The tree of accounts beside the accounts of the chosen one, or beside what a search finds. */
 
-import { useDeferredValue, useMemo, useState } from 'react';
+import { useCallback, useDeferredValue, useMemo, useState } from 'react';
 import { hasScreen } from '../../../contract/screens.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
@@ -64,10 +64,15 @@ export function AccountDirectory({ onClose }: ScreenProps) {
   const folder = visible.find(({ id }) => id === folderId);
   const selected = visible.find(({ id }) => id === selectedId);
   const wanted = useDeferredValue(search[0]).trim();
-  const content = useMemo(() => {
-    if (folder) return findAccounts(tree.childrenOf(folder), wanted);
-    return wanted === '' ? [] : findAccounts(visible, wanted);
-  }, [folder, tree, visible, wanted]);
+  /** What a folder holds of the searched text; without one, the whole chart is searched. */
+  const find = useCallback(
+    (text: string): readonly AccountNode[] => {
+      if (folder) return findAccounts(tree.childrenOf(folder), text);
+      return text === '' ? [] : findAccounts(visible, text);
+    },
+    [folder, tree, visible],
+  );
+  const content = useMemo(() => find(wanted), [find, wanted]);
 
   const openFolder = (node: AccountNode | null) => {
     setFolderId(node?.id ?? '');
@@ -111,7 +116,10 @@ export function AccountDirectory({ onClose }: ScreenProps) {
       caption={isOfParties ? treeLabel : undefined}
       onClose={onClose}
       search={search}
-      onDown={() => !selected && select(content[0] ?? null)}
+      onDown={() => {
+        const found = find(search[0].trim()); // the text may be newer than what is drawn
+        if (!selected || !found.includes(selected)) select(found[0] ?? null);
+      }}
       tools={
         <>
           <AccountTools list={list} disabled={isDeleting} />

@@ -87,7 +87,9 @@ export function AccountPicker({ onClose }: ScreenProps) {
         }}
         onDown={() => {
           if (!isFound(selected)) setSelectedId((search.trim() === '' ? found : findNow())[0]?.id ?? '');
-          panel.current?.querySelector<HTMLElement>('[role="tree"]')?.focus();
+          const results = panel.current?.querySelector<HTMLElement>('[role="tree"]');
+          results?.focus();
+          return results != null;
         }}
       >
         <div className="commandbar__group">
