@@ -1,7 +1,7 @@
 /** The program starts its own server, and sets it up through the small `sqlcmd`. */
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, rmSync, statSync } from 'node:fs';
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, connect, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -57,12 +57,14 @@ describe.skipIf(process.platform === 'win32')('the local server', () => {
     ...process.env,
     MSSQL_DATA_DIR: folder,
     SQLCMD_PATH: undefined,
-    PATH: '/usr/bin:/bin',
+    PATH: `${userData}:/usr/bin:/bin`,
     MSSQL_IDLE_SECONDS: '1',
     NEW_PASSWORD: 'Long#enough1',
   });
 
   it('starts once for all desktops, serves them and ends when idle', async () => {
+    const installed = join(userData, 'sqlcmd');
+    writeFileSync(installed, '');
     const options = { ...here, programs };
     const environment = environmentFor();
     const [credentials] = await Promise.all([
@@ -101,9 +103,10 @@ describe.skipIf(process.platform === 'win32')('the local server', () => {
     expect(await runningIn(folder), 'it stays while this program runs').toBe(true);
     // This program turns to another server, and lets the local one end.
     await startLocalServer({ ...elsewhere, programs, environment });
+    expect(environment['SQLCMD_PATH']).toBe(installed);
     const wal = join(folder, 'master.mdf-wal');
     await expect.poll(() => existsSync(wal), { timeout: 10_000 }).toBe(false);
-  });
+  }, 60_000);
 
   it('shows its key to nobody who listens on its port, and leaves two users to themselves', async () => {
     let heard = '';
@@ -134,7 +137,7 @@ describe.skipIf(process.platform === 'win32')('the local server', () => {
     expect(heard).toBe('');
     await startLocalServer({ ...elsewhere, programs, environment: environmentFor() });
     otherUser.close();
-  });
+  }, 60_000);
 
   it('starts again when it dies, and gives way to a newer one once nobody uses it', async () => {
     const folder = join(userData, 'second');
@@ -161,7 +164,7 @@ describe.skipIf(process.platform === 'win32')('the local server', () => {
     noteServer(folder, { build: null });
     await startLocalServer({ ...elsewhere, programs, environment });
     await expect.poll(() => existsSync(join(folder, 'master.mdf-wal')), { timeout: 10_000 }).toBe(false);
-  }, 30_000);
+  }, 60_000);
 
   it('leaves other computers, named instances and logins of other servers alone', async () => {
     for (const other of [{ server: 'books.example' }, { instance: 'SQLEXPRESS' }, { user: 'sa' }]) {

@@ -64,9 +64,10 @@ export async function startLocalServer(
   hold(null);
   if (process.platform === 'win32') return null;
   const { environment } = options;
-  offerSqlCmd(options);
   const address = readAddress(options.server);
-  if (!address.local || address.instance || options.instance || options.user) return null;
+  const isOwn = address.local && !address.instance && !options.instance && !options.user;
+  offerSqlCmd(options, isOwn);
+  if (!isOwn) return null;
 
   const folder = environment['MSSQL_DATA_DIR'] || join(options.userData, 'sql-server');
   environment['MSSQL_DATA_DIR'] = folder;
@@ -82,15 +83,19 @@ export async function startLocalServer(
   return () => localCredentials(folder);
 }
 
-/** The first-run set-up runs `sqlcmd`; where none is installed, the small one takes its place. */
-function offerSqlCmd({ environment, programs }: LocalServerOptions): void {
+/**
+ * The first-run set-up runs `sqlcmd`. The small one alone finds the user's own server, and takes the place of the real
+ * one where that isn't installed.
+ */
+function offerSqlCmd({ environment, programs }: LocalServerOptions, isOwn: boolean): void {
+  const small = join(programs, 'sqlcmd.js');
   const chosen = environment['SQLCMD_PATH'];
-  if (chosen && existsSync(chosen)) return;
+  if (!isOwn && chosen && chosen !== small && existsSync(chosen)) return;
   const folders = (environment['PATH'] ?? '').split(delimiter);
   const installed = folders.map((folder) => join(folder, 'sqlcmd')).find((path) => existsSync(path));
-  const own = join(programs, 'sqlcmd.js');
-  if (!installed) chmodSync(own, 0o755);
-  environment['SQLCMD_PATH'] = installed ?? own;
+  const path = isOwn || !installed ? small : installed;
+  if (path === small) chmodSync(small, 0o755);
+  environment['SQLCMD_PATH'] = path;
 }
 
 /** Tells a server of this build from one that an older program has left behind. */

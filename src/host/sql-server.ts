@@ -48,15 +48,15 @@ async function connect(start: RuntimeStart): Promise<SqlServerStatus> {
     failedSettings = settings;
     return getSqlServerStatus();
   }
-  const status = await initializeLocalSqlServerRuntime(start);
-  if (settings && status.ok) connectedTo = nameCatalog(settings);
+  const { ok } = await initializeLocalSqlServerRuntime(start);
+  if (settings && ok) connectedTo = nameCatalog(settings);
   const kept = start.settings && readStoredSettings();
   // Who may work without the server was checked by the one before.
   if (stored && kept && nameCatalog(kept) !== nameCatalog(stored))
     writeLocalStatePatch({ offlineLogins: {} });
   // What this desktop keeps belongs to a server, so it is recalled when that is known.
   if (!session.activeDatabase) hydrateRuntimeCache();
-  return status;
+  return getSqlServerStatus();
 }
 
 const startFailures: Record<StartFailure, string> = {
@@ -74,8 +74,9 @@ function describeStartFailure(error: Error): string {
 
 let connectedTo = '';
 
+/** Away from Windows, `localhost` is the user's own server without a login, and another one with it. */
 const nameCatalog = (settings: SqlServerSettings): string =>
-  `${serverTarget(settings)}/${settings.database}`.toLowerCase();
+  `${process.platform === 'win32' ? '' : settings.authMode} ${serverTarget(settings)}/${settings.database}`.toLowerCase();
 
 /** Another server may have a company file of the same name: whoever works in this one must not end up in that. */
 async function leaveOtherServer(settings: SqlServerSettings): Promise<void> {
@@ -88,9 +89,13 @@ async function leaveOtherServer(settings: SqlServerSettings): Promise<void> {
 /** Of a local server that didn't start; the runtime never hears of them, but the connection window shows them. */
 let failedSettings: SqlServerSettings | null = null;
 
+/** Tools and drivers speak English. What they say helps whoever has to mend it, below a sentence for the user. */
+const introduce = (error: string): string =>
+  !error || /\p{Script=Arabic}/u.test(error) ? error : `تعذر الاتصال بـ SQL Server Express\n${error}`;
+
 export function getSqlServerStatus(): SqlServerStatus {
   const status = getLocalSqlServerStatus();
-  if (!state.startupError) return status;
+  if (!state.startupError) return { ...status, error: introduce(status.error) };
   return { ...status, ...failedSettings, ok: false, state: 'error', error: state.startupError };
 }
 
