@@ -36,7 +36,10 @@ const serverName = hostname();
  * `procedure`: statements end with other tokens inside a call than in a plain batch. `sendPart` takes what is written
  * before the end is.
  */
-export function newAnswer(procedure: boolean, sendPart?: (part: Buffer) => Promise<void> | null): Answer {
+export function newAnswer(
+  procedure: boolean,
+  sendPart: (part: Uint8Array) => Promise<void> | null = () => null,
+): Answer {
   const writer = new ByteWriter(512);
   let writeRow = rowWriter([]);
   /** The last statement's end: whether more follows is known only when it does. */
@@ -95,8 +98,8 @@ export function newAnswer(procedure: boolean, sendPart?: (part: Buffer) => Promi
       writeRow(writer, values);
     },
     rows(written) {
-      writer.bytes(written);
-      return sendPart?.(writer.take()) ?? null;
+      sendPart(writer.take());
+      return sendPart(written);
     },
     done(count) {
       flush();

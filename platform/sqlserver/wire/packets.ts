@@ -81,8 +81,17 @@ export function joinMessages(limit: number): MessageJoiner {
   return joiner;
 }
 
-/** Cuts an answer, or the part of it behind `before` packets, into packets ready for the socket. */
-export function cutAnswer(data: Buffer, packetSize: number, before = 0, isEnd = true): Buffer {
+function writeHead(packets: Buffer, at: number, length: number, number: number, isLast: boolean): void {
+  packets[at] = packetType.answer;
+  packets[at + 1] = isLast ? lastPacket : 0;
+  packets.writeUInt16BE(length, at + 2);
+  packets.writeUInt16BE(0, at + 4);
+  packets[at + 6] = number & 0xff;
+  packets[at + 7] = 0;
+}
+
+/** Cuts an answer, or what is left of it after `before` packets, into packets ready for the socket. */
+export function cutAnswer(data: Buffer, packetSize: number, before = 0): Buffer {
   const room = packetSize - headLength;
   const count = Math.max(1, Math.ceil(data.length / room));
   const packets = Buffer.allocUnsafe(data.length + count * headLength);
@@ -91,12 +100,7 @@ export function cutAnswer(data: Buffer, packetSize: number, before = 0, isEnd = 
     const from = i * room;
     const to = Math.min(from + room, data.length);
     const length = to - from + headLength;
-    packets[at] = packetType.answer;
-    packets[at + 1] = isEnd && i === count - 1 ? lastPacket : 0;
-    packets.writeUInt16BE(length, at + 2);
-    packets.writeUInt16BE(0, at + 4);
-    packets[at + 6] = (before + i + 1) & 0xff;
-    packets[at + 7] = 0;
+    writeHead(packets, at, length, before + i + 1, i === count - 1);
     data.copy(packets, at + headLength, from, to);
     at += length;
   }
@@ -109,7 +113,9 @@ const longestWait = 10_000;
 /** Sends one answer while it grows, no faster than the client takes it. */
 export function sendInParts(socket: Socket, packetSize: number) {
   const room = packetSize - headLength;
-  let rest: Buffer = Buffer.alloc(0);
+  /** Less than a packet. */
+  let rest: Uint8Array[] = [];
+  let restLength = 0;
   let packets = 0;
   let waits = true;
 
@@ -128,19 +134,26 @@ export function sendInParts(socket: Socket, packetSize: number) {
     });
 
   return {
-    /** Whole packets; the rest goes with what follows. */
-    part(data: Buffer): Promise<void> | null {
-      const all = rest.length ? Buffer.concat([rest, data]) : data;
-      const count = Math.floor(all.length / room);
-      rest = all.subarray(count * room);
-      if (count === 0) return null;
-      const isTaken = socket.write(cutAnswer(all.subarray(0, count * room), packetSize, packets, false));
-      packets += count;
-      return isTaken || !waits || socket.destroyed ? null : clientTakes();
+    /** Whole packets, without copying their rows; what is left goes with what follows. */
+    part(data: Uint8Array): Promise<void> | null {
+      let at = 0;
+      socket.cork();
+      while (restLength + data.length - at >= room) {
+        const head = Buffer.allocUnsafe(headLength);
+        writeHead(head, 0, packetSize, ++packets, false);
+        const end = at + room - restLength;
+        for (const bytes of [head, ...rest, data.subarray(at, end)]) socket.write(bytes);
+        rest = [];
+        restLength = 0;
+        at = end;
+      }
+      socket.uncork();
+      rest.push(data.subarray(at));
+      restLength += data.length - at;
+      return socket.writableNeedDrain && waits && !socket.destroyed ? clientTakes() : null;
     },
     end(data: Buffer): void {
-      const all = rest.length ? Buffer.concat([rest, data]) : data;
-      socket.write(cutAnswer(all, packetSize, packets));
+      socket.write(cutAnswer(restLength ? Buffer.concat([...rest, data]) : data, packetSize, packets));
     },
   };
 }
