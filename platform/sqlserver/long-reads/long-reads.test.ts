@@ -59,13 +59,18 @@ async function readSlowly() {
   };
 }
 
-it('lets others read, write and change the schema while a client takes its time', async () => {
+it('lets others read, write, change the schema and back up while a client takes its time', async () => {
   const slow = await readSlowly();
   expect(await run('SELECT amount FROM lines WHERE id = 5')).toEqual([{ amount: 2 }]);
   await run(
     'UPDATE lines SET amount = 3; INSERT INTO notes VALUES (1, NULL); ALTER TABLE lines ADD more INT',
   );
   expect(await run('SELECT SUM(amount) AS total FROM lines')).toEqual([{ total: 3 * rows }]);
+  const copy = await open({ database: await server.copyDatabase(database) });
+  expect((await copy.request().query('SELECT SUM(amount) AS total FROM lines')).recordset).toEqual([
+    { total: 3 * rows },
+  ]);
+  await copy.close();
   expect(await slow.go()).toEqual({ count: rows, sum: 2 * rows });
   await run('UPDATE lines SET amount = 2');
 });

@@ -11,10 +11,13 @@ import type { WaitEnd } from '../../locks.ts';
 import type { Waiting } from '../../transactions.ts';
 import { SqlError } from '../../types.ts';
 import type { Running } from '../running.ts';
-import { fileNameOf, makeLasting } from './files.ts';
+import { findDamage } from './damage.ts';
+import { emptyLog, fileNameOf, makeLasting } from './files.ts';
 import { missingDatabase } from './failures.ts';
 
 const granted = (): WaitEnd => 'granted';
+/** Others are served in between. */
+const pagesAtOnce = 500;
 
 const terminated = (what: 'BACKUP' | 'RESTORE', ...causes: SqlError[]): SqlError =>
   new SqlError(3013, `${what} DATABASE is terminating abnormally.`, 16, causes);
@@ -36,21 +39,28 @@ export function* backUp(name: string, path: string, options: string[], running: 
   const beside = `${path}.${owner.id}.part`;
   yield* transactions.alone(database, context.session.lockTimeout, function* () {
     databases.beginFile(beside);
-    yield* copyOut(database, path, beside, options);
+    yield* copyOut(database, path, beside, options, running);
     databases.endFile(beside);
   });
 }
 
-function* copyOut(database: OpenDatabase, path: string, beside: string, options: string[]): Waiting {
+function* copyOut(
+  database: OpenDatabase,
+  path: string,
+  beside: string,
+  options: string[],
+  { server }: Running,
+): Waiting {
   const { sqlite } = database;
   try {
-    const damage = options.includes('CHECKSUM') ? findDamage(sqlite) : null;
-    if (damage !== null) {
+    const [damage] = options.includes('CHECKSUM')
+      ? yield* findDamage(database.path, 'quick_check(1)', server.threads)
+      : [];
+    if (damage !== undefined) {
       throw new SqlError(3043, `BACKUP '${database.name}' detected an error in the database: ${damage}.`);
     }
-    const [checkpoint] = sqlite.pragma('wal_checkpoint(truncate)') as { busy: bigint }[];
-    if (checkpoint!.busy) sqlite.prepare('vacuum into ?').run(beside);
-    else yield copyFile(database.path, beside, constants.COPYFILE_FICLONE).then(granted);
+    if (emptyLog(sqlite)) yield copyFile(database.path, beside, constants.COPYFILE_FICLONE).then(granted);
+    else yield sqlite.backup(beside, { progress: () => pagesAtOnce }).then(granted);
     yield moveIntoPlace(beside, path).then(granted);
   } catch (error) {
     yield rm(beside, { force: true }).then(granted);
@@ -85,13 +95,8 @@ export function* restore(
   }
   try {
     yield copyFile(path, target, constants.COPYFILE_FICLONE).then(granted);
-    const copy = new Sqlite(target, { fileMustExist: true });
-    try {
-      const damage = findDamage(copy);
-      if (damage !== null) throw malformed(path);
-    } finally {
-      copy.close();
-    }
+    const damage = yield* findDamage(target, 'quick_check(1)', running.server.threads);
+    if (damage.length) throw malformed(path);
     databases.confirm(name);
   } catch (error) {
     databases.withdraw(name);
@@ -149,15 +154,6 @@ function targetOf(
     );
   }
   return original;
-}
-
-function findDamage(sqlite: Sqlite.Database): string | null {
-  try {
-    const found = sqlite.pragma('quick_check(1)', { simple: true }) as string;
-    return found === 'ok' ? null : found;
-  } catch (error) {
-    return error instanceof Error ? error.message : String(error);
-  }
 }
 
 /** A file that needs no log beside it: so a backup can be read from a place where nothing may be written. */

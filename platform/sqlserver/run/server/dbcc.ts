@@ -8,7 +8,9 @@ import { reseed } from '../counters.ts';
 import { planValue } from '../query.ts';
 import type { Running } from '../running.ts';
 import { constraintViolations } from '../schema.ts';
+import { findDamage } from './damage.ts';
 import { missingDatabase } from './failures.ts';
+import { emptyLog } from './files.ts';
 
 type Dbcc = Extract<ServerStatement, { kind: 'dbcc' }>;
 
@@ -37,7 +39,7 @@ function databaseOf(statement: Dbcc, { context }: Running): OpenDatabase {
 export function* runDbcc(statement: Dbcc, running: Running): Waiting {
   switch (statement.command) {
     case 'CHECKDB':
-      return checkDatabase(databaseOf(statement, running), statement.options, running);
+      return yield* checkDatabase(databaseOf(statement, running), statement.options, running);
     case 'CHECKCONSTRAINTS':
       return checkConstraints(statement, running);
     case 'CHECKIDENT':
@@ -52,18 +54,13 @@ export function* runDbcc(statement: Dbcc, running: Running): Waiting {
   }
 }
 
-function findingsOf(sqlite: OpenDatabase['sqlite']): string[] {
-  try {
-    const rows = sqlite.pragma('integrity_check') as { integrity_check: string }[];
-    return rows.map((row) => row.integrity_check).filter((finding) => finding !== 'ok');
-  } catch (error) {
-    return [error instanceof Error ? error.message : String(error)];
-  }
-}
-
 /** Findings come as rows where all messages are asked for, else as the error that they are. */
-function checkDatabase({ sqlite, name }: OpenDatabase, options: string[], { context }: Running): void {
-  const findings = findingsOf(sqlite);
+function* checkDatabase(
+  { path, name }: OpenDatabase,
+  options: string[],
+  { server, context }: Running,
+): Waiting {
+  const findings = yield* findDamage(path, 'integrity_check', server.threads);
   if (!findings.length) return;
   if (options.includes('ALL_ERRORMSGS')) {
     context.output.columns([whole('Error'), whole('Level'), whole('State'), text('MessageText', 4000)]);
@@ -115,6 +112,6 @@ function* shrink(database: OpenDatabase, running: Running): Waiting {
   }
   yield* transactions.alone(database, running.context.session.lockTimeout, () => {
     database.sqlite.exec('vacuum main');
-    database.sqlite.pragma('wal_checkpoint(truncate)');
+    emptyLog(database.sqlite);
   });
 }

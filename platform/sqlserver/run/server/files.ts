@@ -5,8 +5,10 @@ import Sqlite from 'better-sqlite3';
 import { registerFunctions } from '../../values/register.ts';
 import { registerSessionFunctions } from '../session-functions.ts';
 
+const busyTimeout = 1000;
+
 export function openFile(path: string, mustExist = true): Sqlite.Database {
-  const sqlite = new Sqlite(path, { fileMustExist: mustExist, timeout: 1000 });
+  const sqlite = new Sqlite(path, { fileMustExist: mustExist, timeout: busyTimeout });
   try {
     sqlite.pragma('journal_mode = wal');
     sqlite.pragma('synchronous = full');
@@ -22,6 +24,14 @@ export function openFile(path: string, mustExist = true): Sqlite.Database {
     throw error;
   }
   return sqlite;
+}
+
+/** Moves all of a database into its main file. False: a long read still needs the log, and nobody waits for that. */
+export function emptyLog(sqlite: Sqlite.Database): boolean {
+  sqlite.pragma('busy_timeout = 0');
+  const [checkpoint] = sqlite.pragma('wal_checkpoint(truncate)') as { busy: bigint }[];
+  sqlite.pragma(`busy_timeout = ${busyTimeout}`);
+  return !checkpoint!.busy;
 }
 
 /** After this a new file survives a loss of power, with its name. Windows keeps names by itself. */
