@@ -38,7 +38,7 @@ const serverName = hostname();
  */
 export function newAnswer(
   procedure: boolean,
-  sendPart: (part: Uint8Array) => Promise<void> | null = () => null,
+  sendPart: (part: Uint8Array[]) => Promise<void> | null = () => null,
 ): Answer {
   const writer = new ByteWriter(512);
   let writeRow = rowWriter([]);
@@ -98,8 +98,7 @@ export function newAnswer(
       writeRow(writer, values);
     },
     rows(written) {
-      sendPart(writer.take());
-      return sendPart(written);
+      return sendPart([writer.take(), written]);
     },
     done(count) {
       flush();

@@ -135,21 +135,23 @@ export function sendInParts(socket: Socket, packetSize: number) {
 
   return {
     /** Whole packets, without copying their rows; what is left goes with what follows. */
-    part(data: Uint8Array): Promise<void> | null {
-      let at = 0;
+    part(data: Uint8Array[]): Promise<void> | null {
       socket.cork();
-      while (restLength + data.length - at >= room) {
-        const head = Buffer.allocUnsafe(headLength);
-        writeHead(head, 0, packetSize, ++packets, false);
-        const end = at + room - restLength;
-        for (const bytes of [head, ...rest, data.subarray(at, end)]) socket.write(bytes);
-        rest = [];
-        restLength = 0;
-        at = end;
+      for (const bytes of data) {
+        let at = 0;
+        while (restLength + bytes.length - at >= room) {
+          const head = Buffer.allocUnsafe(headLength);
+          writeHead(head, 0, packetSize, ++packets, false);
+          const end = at + room - restLength;
+          for (const piece of [head, ...rest, bytes.subarray(at, end)]) socket.write(piece);
+          rest = [];
+          restLength = 0;
+          at = end;
+        }
+        rest.push(bytes.subarray(at));
+        restLength += bytes.length - at;
       }
       socket.uncork();
-      rest.push(data.subarray(at));
-      restLength += data.length - at;
       return socket.writableNeedDrain && waits && !socket.destroyed ? clientTakes() : null;
     },
     end(data: Buffer): void {
