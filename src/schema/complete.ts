@@ -13,6 +13,7 @@ import { readCatalogue, type Catalogue } from './engine/catalogue.ts';
 import * as commercialDocuments from './commercial-documents.ts';
 import * as costing from './costing.ts';
 import * as currencies from './currencies.ts';
+import * as derivedParts from './derived-parts.ts';
 import * as documentControl from './document-control.ts';
 import { NUMBER_SEQUENCES_SQL } from './document-numbers.ts';
 import * as fiscalStructure from './fiscal-structure.ts';
@@ -50,7 +51,7 @@ const fileVersions = table('morvane_file_versions', {
 // prettier-ignore
 const areas: readonly object[] = [
   users, settings, accounts, inventoryMasters, currencies, fiscalStructure, documentControl, partyRecords, stockControl,
-  pricesAndTaxes, commercialDocuments, invoices, stockDocuments, manufacturing, journal, accounting, costing, treasury,
+  pricesAndTaxes, commercialDocuments, invoices, stockDocuments, manufacturing, journal, accounting, costing, derivedParts, treasury,
   fixedAssets, productionControl, closing, orderInbox, { fileVersions, operationalColumns },
 ];
 

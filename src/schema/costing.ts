@@ -61,6 +61,8 @@ export const inventoryCostMovements = table(
       inventory_cost_movements_source_idx: ['source_type', 'source_id', 'source_line_id'],
       inventory_cost_movements_material_idx: ['material_key', 'warehouse_key', 'posting_date'],
       inventory_cost_movements_material_date_idx: ['material_id', 'posting_date', 'sequence_key'],
+      /** Empty in sound books: no document may leave less than nothing. */
+      inventory_cost_movements_negative_idx: { columns: ['material_id'], where: 'balance_quantity < 0' },
     },
   },
 );

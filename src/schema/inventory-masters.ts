@@ -39,6 +39,11 @@ export const materials = table('materials', {
   updated_at: timestamp().default(now),
 });
 
+/** Lines of older files may name their material without its id. An index of only these finds them by the name. */
+export const unlinkedLinesIndex = (lines: string) => ({
+  [`${lines}_unlinked_idx`]: { columns: ['item_name' as const], where: 'material_id IS NULL' },
+});
+
 export const materialGroups = table('material_groups', {
   id: identity(),
   group_number: text().required().unique(),

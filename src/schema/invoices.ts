@@ -18,7 +18,7 @@ import {
   type Columns,
   type Table,
 } from './engine/form.ts';
-import { materials, warehouses } from './inventory-masters.ts';
+import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { baseCurrency, linkByName, linkMaterials, linkWarehouses, reciprocalRates } from './older-rows.ts';
 import { ensures } from './engine/prepare-tables.ts';
 
@@ -148,6 +148,7 @@ const invoiceLines = (name: string, owner: Table, ofKind: Columns, source?: Tabl
       indexes: {
         [`${name}_invoice_order_idx`]: ['invoice_id', 'line_no', 'id'],
         [`${name}_report_material_idx`]: ['material_id', 'invoice_id'],
+        ...unlinkedLinesIndex(name),
         ...(source && { [`${name}_source_idx`]: ['source_line_id'] }),
       },
       fill: [fillStockQuantity(name), ...linkMaterials(name)],

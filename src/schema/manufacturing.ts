@@ -2,7 +2,7 @@
 import { accountCards } from './accounts.ts';
 import { currencies } from './currencies.ts';
 import { date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
-import { materials, warehouses } from './inventory-masters.ts';
+import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { baseCurrency, linkAccounts, linkMaterials, linkWarehouses } from './older-rows.ts';
 import { ensures } from './engine/prepare-tables.ts';
 
@@ -177,6 +177,7 @@ export const manufacturingOperationMaterials = table(
     indexes: {
       manufacturing_operation_materials_operation_order_idx: ['operation_id', 'line_no', 'id'],
       manufacturing_operation_materials_report_material_idx: ['material_id', 'operation_id', 'line_type'],
+      ...unlinkedLinesIndex('manufacturing_operation_materials'),
     },
     fill: [
       shareCosts('manufacturing_operation_materials', 'operation_id', 'quantity', `line_type = N'output'`),

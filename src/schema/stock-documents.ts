@@ -1,6 +1,6 @@
 /** Transfers between warehouses, and the stock with which the books begin. */
 import { date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
-import { materials, warehouses } from './inventory-masters.ts';
+import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { fillStockQuantity, patternHeader, patternLine } from './invoices.ts';
 import { linkMaterials, linkWarehouses, reciprocalRates } from './older-rows.ts';
 import { ensures } from './engine/prepare-tables.ts';
@@ -47,6 +47,7 @@ export const transferOperationLines = table(
     indexes: {
       transfer_operation_lines_operation_order_idx: ['operation_id', 'line_no', 'id'],
       transfer_operation_lines_report_material_idx: ['material_id', 'operation_id'],
+      ...unlinkedLinesIndex('transfer_operation_lines'),
     },
     fill: linkMaterials('transfer_operation_lines'),
   },
@@ -93,6 +94,7 @@ export const beginningInventoryLines = table(
     indexes: {
       beginning_inventory_lines_entry_order_idx: ['entry_id', 'line_no', 'id'],
       beginning_inventory_lines_report_material_idx: ['material_id', 'entry_id'],
+      ...unlinkedLinesIndex('beginning_inventory_lines'),
     },
     fill: [fillStockQuantity('beginning_inventory_lines'), ...linkMaterials('beginning_inventory_lines')],
   },

@@ -1,5 +1,8 @@
-/** A counter for each table that the connector program follows: it learns what changed without reading any row. */
-import { bigint, table, text } from '../engine/form.ts';
+/**
+ * A counter for each table that the connector program follows: it learns what changed without reading any row. The rest of
+ * the tables from which something is derived are counted in the same way, for the program itself.
+ */
+import { bigint, table, text, type Table } from '../engine/form.ts';
 import { dynamicStatement, createTable, sqlLiteral, tableName } from '../engine/statements.ts';
 
 /** Of all migrations the only one that runs again, for tables that were made after it. */
@@ -44,11 +47,26 @@ export const CONNECTOR_WATCHED_TABLES = [
   'warehouses',
 ] as const;
 
-const counters = tableName(connectorTableVersions.name);
+/** Changes of the tables that the connector program doesn't follow. */
+export const derivedTableVersions = table('morvane_derived_table_versions', {
+  table_name: text(128).primaryKey(),
+  change_version: bigint().default(0),
+});
 
-export function connectorChangeTrigger(table: string): string {
+/** With the connector's, these are all tables from which something is derived. */
+export const DERIVED_WATCHED_TABLES = [
+  'accounting_currency_rates',
+  'accounting_document_currency_locks',
+  'accounting_invoice_balances',
+  'accounting_invoice_settlements',
+  'currency_rate_bulletins',
+  'invoice_account_lines',
+] as const;
+
+function changeTrigger(table: string, { name: versions }: Table, prefix: string): string {
+  const counters = tableName(versions);
   const name = sqlLiteral(table);
-  const trigger = `morvane_trg_connector_${table}`;
+  const trigger = `${prefix}${table}`;
   return `IF OBJECT_ID(${sqlLiteral(`dbo.${table}`)}, N'U') IS NOT NULL
 BEGIN
   IF NOT EXISTS (SELECT 1 FROM ${counters} WHERE table_name = ${name})
@@ -65,7 +83,16 @@ END;`;
 
 export const changeCountersSql = [
   createTable(connectorTableVersions),
-  ...CONNECTOR_WATCHED_TABLES.map(connectorChangeTrigger),
+  ...CONNECTOR_WATCHED_TABLES.map((table) =>
+    changeTrigger(table, connectorTableVersions, 'morvane_trg_connector_'),
+  ),
+].join('\n\n');
+
+export const derivedCountersSql = [
+  createTable(derivedTableVersions),
+  ...DERIVED_WATCHED_TABLES.map((table) =>
+    changeTrigger(table, derivedTableVersions, 'morvane_trg_derived_'),
+  ),
 ].join('\n\n');
 
 /** Watched tables that nothing counts yet. */
@@ -74,4 +101,4 @@ export const uncountedTablesSql = `IF OBJECT_ID(${sqlLiteral(`dbo.${connectorTab
 ELSE SELECT t.name FROM sys.tables AS t
 WHERE t.name IN (${CONNECTOR_WATCHED_TABLES.map(sqlLiteral).join(', ')})
   AND (OBJECT_ID(N'dbo.morvane_trg_connector_' + t.name, N'TR') IS NULL
-    OR NOT EXISTS (SELECT 1 FROM ${counters} AS c WHERE c.table_name = t.name));`;
+    OR NOT EXISTS (SELECT 1 FROM ${tableName(connectorTableVersions.name)} AS c WHERE c.table_name = t.name));`;

@@ -5,7 +5,12 @@
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { costCenters } from '../accounts.ts';
 import * as closing from '../budgets-and-closing.ts';
-import { CHANGE_COUNTERS, changeCountersSql, uncountedTablesSql } from './change-counters.ts';
+import {
+  CHANGE_COUNTERS,
+  changeCountersSql,
+  derivedCountersSql,
+  uncountedTablesSql,
+} from './change-counters.ts';
 import * as commerce from '../commercial-documents.ts';
 import * as control from '../document-control.ts';
 import {
@@ -19,6 +24,7 @@ import {
   permissionRows,
   systemRoles,
 } from './first-rows.ts';
+import { derivedParts, derivedPartTables } from '../derived-parts.ts';
 import { branches, departments, fiscalPeriods, fiscalYears, projects } from '../fiscal-structure.ts';
 import { classifyJournalEntries, fiscalTriggersSql, unstampedTablesSql } from './fiscal-triggers.ts';
 import * as assets from '../fixed-assets.ts';
@@ -151,6 +157,8 @@ export const COMPANY_SCHEMA_MIGRATIONS: readonly Migration[] = [
     moreColumns(purchaseOrderInbox, someColumns(purchaseOrderInbox, 'external_order_id'),
       { indexes: purchaseOrderInbox.indexes }),
   ]),
+  migration(14, 'derived-row-markers', 'Know without looking whether derived rows agree with their documents',
+    [derivedParts, derivedPartTables], [derivedCountersSql]),
 ];
 
 /** Indexes over a column with a filter are accepted under these options only. */
