@@ -11,6 +11,7 @@ import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { readDocumentPatternsSettings } from '../documents/patterns.ts';
 import { followBaseCurrencyName } from '../company/active-company.ts';
+import { startStockChecks } from '../inventory/stock-check.ts';
 import { setBaseCurrencyNamed } from '../masters/currencies.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { companySettingServices } from '../settings/company-settings.ts';
@@ -58,6 +59,7 @@ export async function startProgram(programs: string): Promise<void> {
   setBaseCurrencyNamed(followBaseCurrencyName);
   registerDocumentServices({ ...companySettingServices, ...masterDataServices });
   setDocumentPatternReader(readDocumentPatternsSettings);
+  startStockChecks();
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);
   desktop.on('beforeQuit', stopProgram);

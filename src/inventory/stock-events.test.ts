@@ -60,9 +60,11 @@ test('the stored key sorts as the events do', () => {
     documentId: random.whole(1, 120),
     subOrder: random.pick([0, 1, 100]),
     lineNo: random.whole(1, 30),
-    sourceLineId: 1,
+    sourceLineId: random.whole(1, 3),
     sourceType: 'sale' as const,
   }));
-  const sorted = events.sort(compareInventoryEvents).map(getSequenceKey).map(toSortableSequenceKey);
+  const sorted = events
+    .sort(compareInventoryEvents)
+    .map((event) => toSortableSequenceKey(getSequenceKey(event)));
   expect([...sorted].sort()).toEqual(sorted);
 });

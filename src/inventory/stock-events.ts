@@ -131,8 +131,11 @@ export function compareInventoryEvents(left: EventOrder, right: EventOrder): num
   );
 }
 
-/** The same order as a text that a table can be sorted by; `position` is the movement's place in its replay. */
-export function getSequenceKey(event: EventOrder, position: number): string {
+/**
+ * The same order as a text that a table can be sorted by. It says nothing of other movements, so an earlier document
+ * leaves it as it is.
+ */
+export function getSequenceKey(event: EventOrder): string {
   const digits = (value: unknown, width: number) => String(value ?? 0).padStart(width, '0');
   return [
     event.postingDate,
@@ -141,7 +144,7 @@ export function getSequenceKey(event: EventOrder, position: number): string {
     digits(event.documentId, 18),
     digits(event.subOrder, 4),
     digits(event.lineNo, 8),
-    digits(position, 12),
+    digits(event.sourceLineId, 18),
   ].join('|');
 }
 
@@ -287,6 +290,34 @@ export function expandMaterialIdsThroughManufacturing(
     }
   }
   return [...affected];
+}
+
+/** Groups of at least so many materials. Those that share an operation stand in one group. */
+export function groupLinkedMaterials(
+  materialIds: readonly number[],
+  links: readonly object[],
+  atLeast: number,
+): number[][] {
+  const byMaterial = new Map(materialIds.map((id) => [id, [id]]));
+  const byOperation = new Map<unknown, number>();
+  for (const link of links) {
+    const [material = 0] = normalizeMaterialIdList([readField(link, 'material_id')]);
+    const operation = readField(link, 'operation_id');
+    const other = byOperation.get(operation) ?? material;
+    byOperation.set(operation, other);
+    const [one, two] = [byMaterial.get(material), byMaterial.get(other)];
+    if (!one || !two || one === two) continue;
+    const [smaller, larger] = one.length < two.length ? [one, two] : [two, one];
+    larger.push(...smaller);
+    for (const id of smaller) byMaterial.set(id, larger);
+  }
+  const groups: number[][] = [];
+  for (const linked of new Set(byMaterial.values())) {
+    const last = groups.at(-1);
+    if (last && last.length < atLeast) last.push(...linked);
+    else groups.push([...linked]);
+  }
+  return groups;
 }
 
 function append(map: Map<number, number[]>, key: number, value: number): void {

@@ -18,6 +18,18 @@ export function setStockCommitValidator(validator: StockCommitValidator | null):
   stockCommitValidator = validator;
 }
 
+/** Runs right after the lock of each transaction, and right before its COMMIT. */
+export interface StockTransactionEnds {
+  begin: (client: SqlServerClient, context: MutationContext) => Promise<void>;
+  end: (client: SqlServerClient, context: MutationContext) => Promise<void>;
+}
+
+let stockTransactionEnds: StockTransactionEnds | null = null;
+
+export function setStockTransactionEnds(ends: StockTransactionEnds | null): void {
+  stockTransactionEnds = ends;
+}
+
 function currentStockMutation(): MutationContext | null {
   const context = getMutationContext();
   return context && isStockDocument(context.documentType) ? context : null;
@@ -33,7 +45,10 @@ export function recordStockMutationMaterials(
   context.affectedMaterialIds = [...new Set([...context.affectedMaterialIds, ...ids.filter((id) => id > 0)])];
 }
 
-/** Checks once in each attempt; a service that needs the result before COMMIT asks for it here. */
+/**
+ * Checks once in each attempt. A service that needs the result before COMMIT asks for it here, and changes nothing of its
+ * document's stock afterwards.
+ */
 export async function validateCurrentStockMutation(client: SqlServerClient): Promise<unknown> {
   const context = currentStockMutation();
   if (!context || !stockCommitValidator) return undefined;
@@ -60,9 +75,16 @@ function instrumentClient(client: SqlServerClient): SqlServerClient {
   instrumented.add(client);
   const query = client.query.bind(client);
   client.query = async (statement, values) => {
-    if (/^\s*COMMIT\b/i.test(statement)) await validateCurrentStockMutation(client);
+    const context = currentStockMutation();
+    if (context && /^\s*COMMIT\b/i.test(statement)) {
+      await validateCurrentStockMutation(client);
+      await stockTransactionEnds?.end(client, context);
+    }
     const result = await query(statement, values);
-    if (/^\s*BEGIN\b/i.test(statement) && currentStockMutation()) await query(STOCK_MUTATION_LOCK_SQL);
+    if (context && /^\s*BEGIN\b/i.test(statement)) {
+      await query(STOCK_MUTATION_LOCK_SQL);
+      await stockTransactionEnds?.begin(client, context);
+    }
     return result as never;
   };
   return client;

@@ -1,0 +1,126 @@
+/**
+ * Which derived rows are known to agree with the documents, so that nobody has to look at 50,000 invoices to find nothing.
+ * Every change of a table raises its counter, whoever makes it. A part is proven when a look at all of it found or made it
+ * right, and its tables stand where they stood then. Saves that bring their own derived rows up to date carry this on:
+ *
+ *   await holdTableVersions(client);     // after BEGIN, before the first write
+ *   …                                    // write the document and all that is derived from it
+ *   await carryTableVersions(client);    // before COMMIT
+ *
+ * Stock documents do so by themselves. For changes of which nothing derived takes notice, such as the count of printed
+ * copies, there is `keepPartsProven`.
+ */
+import { randomUUID } from 'node:crypto';
+import { inTransaction } from '../data/clients.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { documentKinds } from '../shared/documents/document-kinds.ts';
+
+const invoiceTables = (
+  ['purchase-invoice', 'sales-invoice', 'return-purchase-invoice', 'return-sales-invoice'] as const
+).flatMap((kind) => [documentKinds[kind].table, `${documentKinds[kind].table.slice(0, -1)}_lines`]);
+
+/** From which tables each part comes, with those that hold it. */
+const partTables = {
+  postings: [
+    ...invoiceTables,
+    'account_cards',
+    'accounting_auto_posting_lines',
+    'accounting_auto_postings',
+    'accounting_currency_rates',
+    'accounting_document_currency_locks',
+    'app_settings',
+    'currency_rate_bulletins',
+    'invoice_account_lines',
+  ],
+  costing: [
+    ...invoiceTables,
+    'accounting_document_currency_locks',
+    'beginning_inventory_entries',
+    'beginning_inventory_lines',
+    'currencies',
+    'inventory_cost_balances',
+    'inventory_cost_movements',
+    'manufacturing_operation_extra_costs',
+    'manufacturing_operation_materials',
+    'manufacturing_operations',
+    'materials',
+    'transfer_operation_lines',
+    'transfer_operations',
+  ],
+} as const;
+
+export type DerivedPart = keyof typeof partTables;
+
+const listOf = (names: Iterable<string>): string => [...names].map((name) => `N'${name}'`).join(', ');
+const allParts = listOf(Object.keys(partTables));
+const allTables = listOf(new Set(Object.values(partTables).flat()));
+
+const versions = `(
+  SELECT table_name, change_version FROM dbo.morvane_connector_table_versions
+  UNION ALL SELECT table_name, change_version FROM dbo.morvane_derived_table_versions
+)`;
+
+const seenTables = `dbo.morvane_derived_part_tables AS s INNER JOIN ${versions} AS v ON v.table_name = s.table_name
+WHERE s.part IN (${allParts}) AND s.seen_version >= 0 AND s.seen_version <> v.change_version`;
+
+/** Written to, a counter belongs to this transaction until its end. */
+const HOLD = `UPDATE dbo.morvane_connector_table_versions SET change_version = change_version WHERE table_name IN (${allTables});
+UPDATE dbo.morvane_derived_table_versions SET change_version = change_version WHERE table_name IN (${allTables});
+UPDATE s SET seen_version = -1 FROM ${seenTables};
+SELECT p.part FROM dbo.morvane_derived_parts AS p
+WHERE p.is_proven = 1 AND NOT EXISTS (
+  SELECT 1 FROM dbo.morvane_derived_part_tables AS s WHERE s.part = p.part AND s.seen_version < 0
+);`;
+
+const CARRY = `UPDATE s SET seen_version = v.change_version FROM ${seenTables}`;
+
+type QueryingClient = Pick<SqlServerClient, 'query'>;
+
+/** Answers the parts that are proven now. What changed unseen before is marked, and stays so until the next look. */
+export async function holdTableVersions(client: QueryingClient): Promise<Set<DerivedPart>> {
+  const { rows } = await client.query<{ part: DerivedPart }>(HOLD);
+  return new Set(rows.map(({ part }) => part));
+}
+
+export async function carryTableVersions(client: QueryingClient): Promise<void> {
+  await client.query(CARRY);
+}
+
+export const keepPartsProven = <Result>(
+  client: SqlServerClient,
+  work: () => Promise<Result>,
+): Promise<Result> =>
+  inTransaction(client, async () => {
+    await holdTableVersions(client);
+    const result = await work();
+    await carryTableVersions(client);
+    return result;
+  });
+
+// ── looking at a whole part ──────────────────────────────────────────────────────────────────────────────────
+
+/**
+ * A new chain of changes begins here: read the documents after this. Whoever finds something wrong then mends it between
+ * `holdTableVersions` and `carryTableVersions`.
+ */
+export async function startLook(client: QueryingClient, part: DerivedPart): Promise<string> {
+  const runId = randomUUID();
+  await client.query(`DELETE FROM dbo.morvane_derived_parts WHERE part = N'${part}';
+DELETE FROM dbo.morvane_derived_part_tables WHERE part = N'${part}';
+INSERT INTO dbo.morvane_derived_parts (part, is_proven, run_id) VALUES (N'${part}', 0, N'${runId}');
+INSERT INTO dbo.morvane_derived_part_tables (part, table_name, seen_version)
+SELECT N'${part}', v.table_name, v.change_version FROM ${versions} AS v
+WHERE v.table_name IN (${listOf(partTables[part])});`);
+  return runId;
+}
+
+/** Answers whether the part is proven now. It isn't when something else changed meanwhile: then look again. */
+export async function finishLook(client: QueryingClient, part: DerivedPart, runId: string): Promise<boolean> {
+  const { rows } = await client.query(`UPDATE dbo.morvane_derived_parts SET is_proven = 1
+WHERE part = N'${part}' AND run_id = N'${runId}' AND NOT EXISTS (
+  SELECT 1 FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${versions} AS v ON v.table_name = s.table_name
+  WHERE s.part = N'${part}' AND s.seen_version <> v.change_version
+);
+SELECT part FROM dbo.morvane_derived_parts WHERE part = N'${part}' AND run_id = N'${runId}' AND is_proven = 1;`);
+  return rows.length > 0;
+}

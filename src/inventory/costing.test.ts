@@ -1,0 +1,228 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { holdTableVersions } from '../accounting/proven-parts.ts';
+import { inTransaction, withActiveCompanyClient } from '../data/clients.ts';
+import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
+import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
+import type { DocumentKind } from '../shared/documents/document-kinds.ts';
+import { createRandom, type Random } from '../shared/testing/random.ts';
+import { rebuildInventoryCosting } from './costing.ts';
+import { NEGATIVE_STOCK, startStockChecks } from './stock-check.ts';
+import { registerStockServices, type StockDocument, type Values } from './testing/stock-services.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await company.query(`INSERT INTO warehouses (warehouse_number, warehouse_name) VALUES (N'1', N'الرئيسي'), (N'2', N'الفرعي');
+    INSERT INTO materials (material_number, material_name, unit_name, unit2_name, unit2_factor)
+    VALUES (N'1', N'قمح', N'كغ', N'كيس', N'2'), (N'2', N'طحين', N'كغ', N'كيس', N'2'), (N'3', N'خبز', N'ربطة', N'', N''), (N'4', N'ملح', N'', N'', N'')`);
+  registerStockServices();
+  startStockChecks();
+});
+afterAll(async () => {
+  setStockCommitValidator(null);
+  setStockTransactionEnds(null);
+  await company.close();
+});
+
+const rebuild = () =>
+  withActiveCompanyClient((client) => rebuildInventoryCosting(client, { baseCurrencyName: 'USD' }));
+
+const readProven = () =>
+  withActiveCompanyClient((client) =>
+    inTransaction(client, async () => [...(await holdTableVersions(client))]),
+  );
+
+/** All that costing writes, with every digit. */
+async function readCosts(): Promise<unknown[]> {
+  const amounts = (...names: string[]) =>
+    names.map((name) => `CAST(${name} AS NVARCHAR(40)) AS ${name}`).join(', ');
+  const movements =
+    await company.query(`SELECT movement_key, sequence_key, source_id, posting_date, material_key,
+    warehouse_key, cost_source, ${amounts('quantity_delta', 'unit_cost_base', 'value_delta_base')},
+    ${amounts('balance_quantity', 'balance_value_base', 'average_cost_base')}
+    FROM inventory_cost_movements ORDER BY movement_key`);
+  const balances = await company.query(`SELECT material_key, warehouse_key, as_of_date,
+    ${amounts('quantity', 'inventory_value_base', 'average_cost_base')}
+    FROM inventory_cost_balances ORDER BY material_key, warehouse_key`);
+  const sales =
+    await company.query(`SELECT id, ${amounts('unit_cost', 'purchase_value', 'net_profit', 'profit_margin')}
+    FROM sales_invoice_lines ORDER BY id`);
+  return [...movements, ...balances, ...sales];
+}
+
+// ── random documents ─────────────────────────────────────────────────────────────────────────────────────────
+
+interface Saved {
+  kind: DocumentKind;
+  id: number;
+  day: string;
+  lines: { id: number; material_id: number; quantity: number }[];
+}
+
+function makeDocument(random: Random, kind: DocumentKind, saved: readonly Saved[]): StockDocument | null {
+  const day = `2026-03-${String(random.whole(1, 13)).padStart(2, '0')}`;
+  const inWarehouse = { warehouse_id: random.whole(1, 3) };
+  const few = random.whole(1, 4);
+  const amount = (to: number) => Number(random.between(1, to).toFixed(random.pick([0, 2, 6])));
+  /** Round ones often empty a warehouse to the last piece. */
+  const quantity = () => (random.chance(0.9) ? random.pick([5, 10]) : amount(20));
+  const line = (moves = quantity()) => ({
+    material_id: random.whole(1, 4),
+    item_name: 'x',
+    unit_name: random.pick(['كغ', 'كغ', 'كيس']),
+    quantity: moves,
+  });
+  const moved = (moves = quantity()) => ({ ...line(moves), stock_quantity: moves });
+  switch (kind) {
+    case 'purchase-invoice':
+    case 'beginning-inventory': {
+      const [date, price] = kind === 'purchase-invoice' ? ['invoice_date', 'price'] : ['entry_date', 'cost'];
+      const named: Values = kind === 'beginning-inventory' ? { warehouse_name: 'س' } : {};
+      return {
+        header: {
+          [date]: day,
+          ...inWarehouse,
+          ...named,
+          exchange_rate: random.pick([1, 1, 0.3333333333]),
+          affects_average_cost: random.pick([1, 1, 0]),
+        },
+        lines: random.list(few, () => ({ ...moved(), [price]: amount(90_000_000) })),
+      };
+    }
+    case 'sales-invoice':
+      return {
+        header: { invoice_date: day, ...inWarehouse },
+        lines: random.list(few, () => {
+          const made = moved();
+          return { ...made, price: 10, line_total: made.quantity * 10 };
+        }),
+      };
+    case 'return-purchase-invoice':
+    case 'return-sales-invoice': {
+      const source = kind === 'return-sales-invoice' ? 'sales-invoice' : 'purchase-invoice';
+      const returned = random.pick(saved.filter((other) => other.kind === source && other.day <= day));
+      if (!returned) return null;
+      const of = random.pick(returned.lines);
+      return {
+        header: { invoice_date: day, ...inWarehouse, source_invoice_id: returned.id },
+        lines: [{ ...moved(of.quantity / 2), material_id: of.material_id, source_line_id: of.id, price: 3 }],
+      };
+    }
+    case 'transfer-operation':
+      return {
+        header: {
+          operation_date: day,
+          from_warehouse_id: 1,
+          from_warehouse_name: 'الرئيسي',
+          to_warehouse_id: 2,
+          to_warehouse_name: 'الفرعي',
+        },
+        lines: random.list(few, () => line()),
+      };
+    default:
+      return {
+        header: { operation_date: day, input_warehouse_id: 1, output_warehouse_id: random.whole(1, 3) },
+        lines: [
+          { ...line(), line_type: 'input' },
+          { ...line(), line_type: 'output', allocation_percent: 70 },
+          { ...line(), line_type: 'output', allocation_percent: 30 },
+        ],
+      };
+  }
+}
+
+const kinds: DocumentKind[] = [
+  'purchase-invoice',
+  'purchase-invoice',
+  'beginning-inventory',
+  'sales-invoice',
+  'sales-invoice',
+  'return-purchase-invoice',
+  'return-sales-invoice',
+  'transfer-operation',
+  'manufacturing-operation',
+];
+
+/** Saves, changes and deletes documents on any day, in any order; many are refused, and must leave nothing behind. */
+async function makeHistory(random: Random, changes: number): Promise<{ done: number; refused: number }> {
+  const saved: Saved[] = [];
+  let refused = 0;
+  for (let change = 0; change < changes; change += 1) {
+    const former = saved.length > 8 && random.chance(0.45) ? random.pick(saved) : undefined;
+    const kind = former?.kind ?? random.pick(kinds);
+    try {
+      if (former && random.chance(0.5)) {
+        await deleteSqlServerDocument(kind, former.id);
+        saved.splice(saved.indexOf(former), 1);
+        continue;
+      }
+      const document = makeDocument(random, kind, saved);
+      if (!document) continue;
+      const answer = await saveSqlServerDocument(kind, { ...document, ...(former && { id: former.id }) });
+      if (former) saved.splice(saved.indexOf(former), 1);
+      const lineIds = answer.lineIds as number[];
+      const date = Object.entries(document.header).find(([name]) => name.endsWith('_date'))?.[1];
+      saved.push({
+        kind,
+        id: Number(answer.id),
+        day: String(date),
+        lines: document.lines.map((made, index) => ({
+          id: lineIds[index]!,
+          material_id: Number(made.material_id),
+          quantity: Number(made.quantity),
+        })),
+      });
+    } catch (error) {
+      const { code, number } = error as { code?: string; number?: number };
+      // Returns keep their invoices.
+      if (code !== NEGATIVE_STOCK && number !== 547) throw error;
+      refused += 1;
+      console.log(kind, (error as Error).message.slice(0, 120));
+    }
+  }
+  return { done: changes - refused, refused };
+}
+
+describe('costs that saves have kept up', () => {
+  const expectFullReplay = async () => {
+    const kept = await readCosts();
+    await company.query('DELETE FROM inventory_cost_movements; DELETE FROM inventory_cost_balances');
+    await rebuild();
+    expect(kept).toEqual(await readCosts());
+  };
+
+  test.each([1, 2])('equal a full replay (history %i)', async (seed) => {
+    await rebuild();
+    await makeHistory(createRandom(seed), 60);
+    // Otherwise each save would have replayed everything, and proved nothing.
+    expect(await readProven()).toEqual(['costing']);
+    await expectFullReplay();
+  });
+
+  test('equal it where a later purchase has no cost but that of goods long sold', async () => {
+    await rebuild();
+    const buy = (day: number, price: number, affects_average_cost = 1) =>
+      saveSqlServerDocument('purchase-invoice', {
+        header: { invoice_date: `2026-04-0${day}`, warehouse_id: 1, affects_average_cost },
+        lines: [{ material_id: 4, item_name: 'ملح', quantity: 10, stock_quantity: 10, price }],
+      });
+    await buy(1, 4);
+    await saveSqlServerDocument('sales-invoice', {
+      header: { invoice_date: '2026-04-02', warehouse_id: 1 },
+      lines: [{ material_id: 4, item_name: 'ملح', quantity: 10, stock_quantity: 10, price: 9 }],
+    });
+    await buy(4, 99, 0);
+    await buy(3, 0);
+    expect(
+      await company.query(`SELECT unit_cost_base, cost_source FROM inventory_cost_movements
+        WHERE material_id = 4 ORDER BY sequence_key`),
+    ).toMatchObject([
+      { unit_cost_base: 4 },
+      { unit_cost_base: 4 },
+      { unit_cost_base: 0 },
+      { unit_cost_base: 4 },
+    ]);
+    await expectFullReplay();
+  });
+});

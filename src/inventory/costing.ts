@@ -1,0 +1,165 @@
+/**
+ * Keeps the stored costs of stock in line with the documents: reads the lines, replays them, and writes what differs. A save
+ * replays its own materials, from the day of its document on where everything before is known to be right. Without
+ * materials the same steps go over the whole company, some materials at a time.
+ */
+import { carryTableVersions, finishLook, holdTableVersions, startLook } from '../accounting/proven-parts.ts';
+import { inTransaction } from '../data/clients.ts';
+import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { getActiveDatabaseName } from '../data/session.ts';
+import { ensureInventoryCostingSchema } from '../schema/costing.ts';
+import { cleanText } from '../shared/values.ts';
+import { replayMovingWeightedAverage } from './moving-average.ts';
+import {
+  expandManufacturingMaterialIds,
+  loadCurrencies,
+  loadInventoryEvents,
+  loadMaterials,
+  readManufacturingLinks,
+  readUnlinkedNames,
+  type CostingMaterialScope,
+  type CurrencyContext,
+} from './stock-documents.ts';
+import {
+  buildMaterialCatalog,
+  groupLinkedMaterials,
+  normalizeMaterialIdList,
+  roundNumber,
+} from './stock-events.ts';
+import { persistReplay, readStoredCosts, type WrittenCosts } from './stored-costs.ts';
+
+const COSTING_LOCK_SQL =
+  "EXEC sp_getapplock @Resource=N'morvane-inventory-costing-rebuild', @LockMode='Exclusive', @LockOwner='Transaction'";
+
+export interface CostingRebuildOptions {
+  baseCurrencyName?: string;
+  /** Without ids and keys the run covers the whole company. */
+  materialIds?: readonly unknown[];
+  /** Keys of stored movements. One that holds no id may mean any material, and covers the whole company too. */
+  materialKeys?: readonly unknown[];
+  /** Costs before this day are known to be right. Empty: nothing is. */
+  fromDay?: string;
+}
+
+export interface CostingRebuildResult {
+  baseCurrencyName: string;
+  scoped: boolean;
+  /** With those that share operations with the requested ones. */
+  affectedMaterialIds: number[];
+  movementCount: number;
+  balanceCount: number;
+  updatedSalesLines: number;
+  totalInventoryValue: number;
+  /** Manufacturing operations whose costs have changed. */
+  changedOperationIds: number[];
+}
+
+/** In the open transaction, or in one of its own. */
+export async function rebuildInventoryCosting(
+  client: SqlServerClient,
+  options: CostingRebuildOptions = {},
+): Promise<CostingRebuildResult> {
+  if (typeof client?.query !== 'function') throw new Error('A SQL Server client is required');
+  await ensureInventoryCostingSchema(client, getActiveDatabaseName());
+  return inTransaction(client, async () => {
+    // Always in this order, or two desktops wait for each other.
+    await client.query(STOCK_MUTATION_LOCK_SQL);
+    await client.query(COSTING_LOCK_SQL);
+    const currencies = await loadCurrencies(client, cleanText(options.baseCurrencyName));
+    const requested = getRequestedMaterials(options);
+    return requested
+      ? costMaterials(client, currencies, requested, options.fromDay ?? '')
+      : costCompany(client, currencies);
+  });
+}
+
+function getRequestedMaterials({
+  materialIds = [],
+  materialKeys = [],
+}: CostingRebuildOptions): number[] | null {
+  const keys = materialKeys.map(cleanText).filter(Boolean);
+  if (!keys.every((key) => /^id:\d+$/.test(key))) return null;
+  const ids = normalizeMaterialIdList([...materialIds, ...keys.map((key) => key.slice('id:'.length))]);
+  return ids.length ? ids : null;
+}
+
+async function costMaterials(
+  client: SqlServerClient,
+  currencies: CurrencyContext,
+  requested: readonly number[],
+  fromDay: string,
+): Promise<CostingRebuildResult> {
+  const materialIds = await expandManufacturingMaterialIds(client, requested, fromDay);
+  const named = await readUnlinkedNames(client);
+  const itemNames = [...named].filter(([, id]) => id && materialIds.includes(id)).map(([name]) => name);
+  const run = await costGroup(client, currencies, { materialIds, itemNames, fromDay });
+  return { ...addUp(currencies, [run]), scoped: true, affectedMaterialIds: materialIds };
+}
+
+/** So many at a time that neither the server nor the memory is busy with one piece for long. */
+const MATERIALS_AT_ONCE = 250;
+
+/** Under the locks and with the counters held, so that the costing is proven afterwards. */
+async function costCompany(
+  client: SqlServerClient,
+  currencies: CurrencyContext,
+): Promise<CostingRebuildResult> {
+  await holdTableVersions(client);
+  const look = await startLook(client, 'costing');
+  const named = [...(await readUnlinkedNames(client))];
+  const materialIds = (await loadMaterials(client)).map(({ id }) => Number(id));
+  const groups = groupLinkedMaterials(materialIds, await readManufacturingLinks(client), MATERIALS_AT_ONCE);
+  const runs: GroupCosts[] = [];
+  // The last group is for lines that name no card of a material.
+  for (const ids of [...groups, []]) {
+    const group = new Set<number | null>(ids.length ? ids : [null]);
+    const itemNames = named.filter(([, id]) => group.has(id)).map(([name]) => name);
+    runs.push(await costGroup(client, currencies, { materialIds: ids, itemNames, fromDay: '' }));
+  }
+  await carryTableVersions(client);
+  await finishLook(client, 'costing', look);
+  return { ...addUp(currencies, runs), scoped: false, affectedMaterialIds: [] };
+}
+
+interface GroupCosts extends WrittenCosts {
+  movementCount: number;
+  balanceCount: number;
+  value: number;
+}
+
+async function costGroup(
+  client: SqlServerClient,
+  currencies: CurrencyContext,
+  scope: CostingMaterialScope,
+): Promise<GroupCosts> {
+  const catalog = buildMaterialCatalog(await loadMaterials(client, scope.materialIds));
+  const { events, originalCosts, salesLines } = await loadInventoryEvents(
+    client,
+    { catalog, currencies },
+    scope,
+  );
+  const stored = await readStoredCosts(client, scope);
+  const replay = replayMovingWeightedAverage(events, { balances: stored.openings, costs: originalCosts });
+  return {
+    ...(await persistReplay(client, replay, currencies.baseCurrencyName, stored, salesLines)),
+    movementCount: replay.movements.length,
+    balanceCount: replay.balances.length,
+    value: replay.balances.reduce((sum, { value }) => sum + value, 0),
+  };
+}
+
+function addUp({ baseCurrencyName }: CurrencyContext, runs: readonly GroupCosts[]) {
+  const sum = (read: (run: GroupCosts) => number) => runs.reduce((total, run) => total + read(run), 0);
+  return {
+    baseCurrencyName,
+    movementCount: sum((run) => run.movementCount),
+    balanceCount: sum((run) => run.balanceCount),
+    updatedSalesLines: sum((run) => run.updatedSalesLines),
+    totalInventoryValue: roundNumber(
+      sum((run) => run.value),
+      4,
+    ),
+    changedOperationIds: [...new Set(runs.flatMap((run) => run.changedOperationIds))],
+  };
+}

@@ -1,0 +1,323 @@
+/** The stored movements and balances: what they say for some materials from a day on, and how they are brought up to date. */
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import type { Table } from '../schema/engine/form.ts';
+import { jsonRows, rowsFrom } from '../schema/engine/json-rows.ts';
+import { inventoryCostBalances, inventoryCostMovements } from '../schema/costing.ts';
+import { salesInvoiceLines } from '../schema/invoices.ts';
+import { toIsoDate } from '../shared/dates.ts';
+import { cleanText } from '../shared/values.ts';
+import type { StockCostBalance, StockCostMovement, StockReplay } from './moving-average.ts';
+import { FIRST_DAY, listed, type CostingMaterialScope } from './stock-documents.ts';
+import {
+  COSTING_EPSILON as EPSILON,
+  getSequenceKey,
+  normalizeMaterialIdList,
+  roundNumber,
+} from './stock-events.ts';
+
+// ── the rows of a replay ─────────────────────────────────────────────────────────────────────────────────────
+
+const toMovementRow = ({ event, ...costs }: StockCostMovement, baseCurrencyName: string) => ({
+  movement_key: event.movementKey,
+  source_type: event.sourceType,
+  source_id: event.sourceId || null,
+  source_line_id: event.sourceLineId || null,
+  source_number: event.sourceNumber,
+  posting_date: event.postingDate,
+  sequence_key: getSequenceKey(event),
+  material_id: event.materialId || null,
+  material_key: event.materialKey,
+  item_name: event.itemName,
+  warehouse_id: event.warehouseId || null,
+  warehouse_key: event.warehouseKey,
+  warehouse_name: event.warehouseName,
+  entered_unit_name: event.enteredUnitName,
+  base_unit_name: event.baseUnitName,
+  conversion_factor: event.conversionFactor || 1,
+  entered_quantity: event.enteredQuantity,
+  base_quantity: event.baseQuantity,
+  quantity_delta: costs.quantityDelta,
+  unit_cost_base: costs.unitCostBase,
+  value_delta_base: costs.valueDeltaBase,
+  balance_quantity: costs.balanceQuantity,
+  balance_value_base: costs.balanceValueBase,
+  average_cost_base: costs.averageCostBase,
+  cost_source: costs.costSource,
+  original_source_line_id: event.originalSourceLineId,
+  currency_name: event.currencyName || baseCurrencyName,
+  exchange_rate: event.exchangeRate || 1,
+  base_currency_name: baseCurrencyName,
+});
+
+const toBalanceRow = (balance: StockCostBalance, baseCurrencyName: string) => ({
+  warehouse_key: balance.warehouseKey,
+  material_key: balance.materialKey,
+  warehouse_id: balance.warehouseId || null,
+  warehouse_name: balance.warehouseName,
+  material_id: balance.materialId || null,
+  item_name: balance.itemName,
+  base_unit_name: balance.baseUnitName,
+  quantity: balance.quantity,
+  inventory_value_base: balance.value,
+  average_cost_base: roundNumber(
+    balance.quantity > EPSILON ? balance.value / balance.quantity : balance.lastKnownUnitCost,
+  ),
+  base_currency_name: baseCurrencyName,
+  as_of_date: balance.asOfDate || null,
+});
+
+/** In the invoice's currency and for the line's own unit. */
+function toSalesLineRow({ event, unitCostBase, valueDeltaBase }: StockCostMovement) {
+  const rate = event.exchangeRate > EPSILON ? event.exchangeRate : 1;
+  const purchaseValue = roundNumber(-valueDeltaBase / rate, 4);
+  const revenue = roundNumber(event.sourceLineTotal, 4);
+  const netProfit = roundNumber(revenue - purchaseValue, 4);
+  return {
+    id: event.sourceLineId,
+    unit_cost: roundNumber((unitCostBase * event.conversionFactor) / rate, 6),
+    purchase_value: purchaseValue,
+    net_profit: netProfit,
+    profit_margin: revenue > EPSILON ? roundNumber((netProfit / revenue) * 100, 6) : 0,
+  };
+}
+
+// ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+const writtenColumns = ({ columns }: Table): string[] =>
+  Object.keys(columns).filter((name) => name !== 'id' && name !== 'rebuilt_at');
+
+const movementColumns = writtenColumns(inventoryCostMovements);
+const balanceColumns = writtenColumns(inventoryCostBalances);
+
+const listOf = (names: readonly string[]): string => names.map((name) => `s.${name}`).join(', ');
+
+/** The last movement of each warehouse and material before the day. As numbers, large values would lose their last digits. */
+const OPENINGS = `SELECT p.warehouse_key, p.material_key, p.warehouse_id, p.material_id, p.warehouse_name, p.item_name,
+  p.base_unit_name, p.posting_date, CAST(p.balance_quantity AS NVARCHAR(40)) AS quantity,
+  CAST(p.balance_value_base AS NVARCHAR(40)) AS value,
+  CASE WHEN p.unit_cost_base > ${EPSILON.toFixed(10)} THEN CAST(p.unit_cost_base AS NVARCHAR(40)) ELSE (
+    SELECT TOP (1) CAST(m.unit_cost_base AS NVARCHAR(40)) FROM dbo.inventory_cost_movements AS m
+    WHERE m.material_id = p.material_id AND m.warehouse_key = p.warehouse_key AND m.posting_date < $2
+      AND m.unit_cost_base > ${EPSILON.toFixed(10)}
+    ORDER BY m.posting_date DESC, m.sequence_key DESC
+  ) END AS last_cost
+FROM dbo.inventory_cost_balances AS b CROSS APPLY (
+  SELECT TOP (1) * FROM dbo.inventory_cost_movements AS m
+  WHERE m.material_id = b.material_id AND m.warehouse_key = b.warehouse_key AND m.posting_date < $2
+  ORDER BY m.posting_date DESC, m.sequence_key DESC
+) AS p
+WHERE b.material_id IN ${listed('$1')};`;
+
+const storedRows = (where: string): string => `SELECT s.id, ${listOf(movementColumns)}
+FROM dbo.inventory_cost_movements AS s WHERE ${where} AND s.posting_date >= $2;
+SELECT ${listOf(balanceColumns)} FROM dbo.inventory_cost_balances AS s WHERE ${where};`;
+
+const OF_MATERIALS = storedRows(`s.material_id IN ${listed('$1')}`);
+/** For lines that name no card of a material. */
+const OF_NO_MATERIAL = storedRows(
+  's.material_id IS NULL OR NOT EXISTS (SELECT 1 FROM dbo.materials AS c WHERE c.id = s.material_id)',
+);
+
+export interface StoredCosts {
+  openings: StockCostBalance[];
+  movements: SqlRow[];
+  balances: SqlRow[];
+}
+
+type ReadingClient = Pick<SqlServerClient, 'query'>;
+
+/** Without materials it answers the rows that belong to none. Before the first day there is nothing. */
+export async function readStoredCosts(
+  client: ReadingClient,
+  { materialIds, fromDay }: CostingMaterialScope,
+): Promise<StoredCosts> {
+  const rows = materialIds.length ? OF_MATERIALS : OF_NO_MATERIAL;
+  const { recordsets } = await client.query(fromDay ? `${rows}\n${OPENINGS}` : rows, [
+    JSON.stringify(materialIds),
+    fromDay || FIRST_DAY,
+  ]);
+  const [movements = [], balances = [], openings = []] = recordsets;
+  return { movements, balances, openings: openings.map(toOpening) };
+}
+
+const toOpening = (row: SqlRow): StockCostBalance => ({
+  warehouseId: row.warehouse_id as string | null,
+  warehouseKey: cleanText(row.warehouse_key),
+  warehouseName: cleanText(row.warehouse_name),
+  materialId: row.material_id as string | null,
+  materialKey: cleanText(row.material_key),
+  itemName: cleanText(row.item_name),
+  baseUnitName: cleanText(row.base_unit_name),
+  quantity: Number(row.quantity),
+  value: Number(row.value),
+  lastKnownUnitCost: Number(row.last_cost ?? 0),
+  asOfDate: toIsoDate(row.posting_date),
+});
+
+// ── writing what differs ─────────────────────────────────────────────────────────────────────────────────────
+
+type Row = Record<string, unknown>;
+
+interface Differences {
+  missing: Row[];
+  changed: Row[];
+  /** Stored, and no longer there. */
+  gone: Row[];
+}
+
+function compare(
+  wanted: readonly Row[],
+  stored: readonly SqlRow[],
+  keys: readonly string[],
+  columns: string[],
+) {
+  const keyOf = (row: Row): string => keys.map((key) => cleanText(row[key])).join('::');
+  const found = new Map(stored.map((row) => [keyOf(row), row]));
+  const differences: Differences = { missing: [], changed: [], gone: [] };
+  for (const row of wanted) {
+    const key = keyOf(row);
+    const before = found.get(key);
+    if (!before) differences.missing.push(row);
+    else if (columns.some((column) => differs(row[column], before[column])))
+      differences.changed.push({ ...row, id: before.id });
+    found.delete(key);
+  }
+  differences.gone = [...found.values()];
+  return differences;
+}
+
+/** Amounts count as equal up to half of their last stored digit, or the last that the driver hands over. */
+function differs(wanted: unknown, stored: unknown, decimals = 10): boolean {
+  if (typeof wanted === 'number') {
+    const tolerance = Math.max(0.5 / 10 ** decimals, Math.abs(wanted) * 2 * Number.EPSILON);
+    return !(Math.abs(wanted - Number(stored)) <= tolerance);
+  }
+  return wanted == null ? stored != null : stored == null || String(wanted) !== String(stored);
+}
+
+/** More rows in one statement, and a server would lock the whole table. */
+const MOST_ROWS = 500;
+
+const setAll = (columns: readonly string[]): string =>
+  [...columns.map((column) => `${column} = r.${column}`), 'rebuilt_at = SYSUTCDATETIME()'].join(', ');
+
+interface Writing {
+  statement: (parameter: string) => string;
+  rows: readonly Row[];
+  columns: readonly string[];
+}
+
+function writingOf(
+  table: Table,
+  keys: readonly string[],
+  columns: readonly string[],
+  rows: Differences,
+): Writing[] {
+  const matched = keys.map((key) => `s.${key} = r.${key}`).join(' AND ');
+  const list = columns.join(', ');
+  const changing = [...new Set([...keys, ...columns])];
+  return [
+    {
+      rows: rows.gone,
+      columns: keys,
+      statement: (parameter) =>
+        `DELETE s FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, keys)} AS r ON ${matched};`,
+    },
+    {
+      rows: rows.changed,
+      columns: changing,
+      statement: (parameter) =>
+        `UPDATE s SET ${setAll(columns)} FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, changing)} AS r ON ${matched};`,
+    },
+    {
+      rows: rows.missing,
+      columns,
+      statement: (parameter) =>
+        `INSERT INTO dbo.${table.name} (${list}) SELECT ${list} FROM ${rowsFrom(parameter, table, columns)} AS r;`,
+    },
+  ];
+}
+
+const salesColumns = ['unit_cost', 'purchase_value', 'net_profit', 'profit_margin'];
+
+const salesLineWriting = (rows: readonly Row[]): Writing => ({
+  rows,
+  columns: ['id', ...salesColumns],
+  statement: (parameter) =>
+    `UPDATE s SET ${salesColumns.map((column) => `${column} = r.${column}`).join(', ')}
+FROM dbo.sales_invoice_lines AS s INNER JOIN ${rowsFrom(parameter, salesInvoiceLines, ['id', ...salesColumns])} AS r ON r.id = s.id;`,
+});
+
+export interface WrittenCosts {
+  updatedSalesLines: number;
+  /** Manufacturing operations with movements that were not stored like this. */
+  changedOperationIds: number[];
+}
+
+export async function persistReplay(
+  client: ReadingClient,
+  { movements, balances }: StockReplay,
+  baseCurrencyName: string,
+  stored: StoredCosts,
+  salesLines: ReadonlyMap<string, SqlRow>,
+): Promise<WrittenCosts> {
+  const differing = {
+    movements: compare(
+      movements.map((movement) => toMovementRow(movement, baseCurrencyName)),
+      stored.movements,
+      ['movement_key'],
+      movementColumns,
+    ),
+    balances: compare(
+      balances.map((balance) => toBalanceRow(balance, baseCurrencyName)),
+      stored.balances,
+      ['warehouse_key', 'material_key'],
+      balanceColumns,
+    ),
+  };
+  const salesRows = movements
+    .filter(({ event }) => event.sourceType === 'sale' && event.sourceLineId)
+    .map(toSalesLineRow)
+    .filter((row) => {
+      const before = salesLines.get(String(row.id));
+      return (
+        before && salesColumns.some((column) => differs(row[column as keyof typeof row], before[column], 6))
+      );
+    });
+  await write(client, [
+    ...writingOf(inventoryCostMovements, ['id'], movementColumns, differing.movements),
+    ...writingOf(
+      inventoryCostBalances,
+      ['warehouse_key', 'material_key'],
+      balanceColumns,
+      differing.balances,
+    ),
+    salesLineWriting(salesRows),
+  ]);
+  const { missing, changed, gone } = differing.movements;
+  const ofOperations = [...missing, ...changed, ...gone].filter((row) =>
+    cleanText(row.source_type).startsWith('manufacturing_'),
+  );
+  return {
+    updatedSalesLines: salesRows.length,
+    changedOperationIds: normalizeMaterialIdList(ofOperations.map((row) => row.source_id)),
+  };
+}
+
+/** In one request, unless there are very many rows. */
+async function write(client: ReadingClient, writings: readonly Writing[]): Promise<void> {
+  const parts = writings.flatMap(({ rows, columns, statement }) =>
+    Array.from({ length: Math.ceil(rows.length / MOST_ROWS) }, (_, part) => ({
+      statement,
+      json: jsonRows(rows.slice(part * MOST_ROWS, (part + 1) * MOST_ROWS), columns),
+    })),
+  );
+  const AT_ONCE = 10;
+  for (let first = 0; first < parts.length; first += AT_ONCE) {
+    const together = parts.slice(first, first + AT_ONCE);
+    await client.query(
+      together.map(({ statement }, index) => statement(`$${index + 1}`)).join('\n'),
+      together.map(({ json }) => json),
+    );
+  }
+}

@@ -1,0 +1,27 @@
+/**
+ * Many rows in one parameter, typed as the columns of their table:
+ *
+ *   await client.query(
+ *     `INSERT INTO dbo.notes (subject, price) SELECT subject, price FROM ${rowsFrom('$1', notes, ['subject', 'price'])} AS r`,
+ *     [jsonRows(found, ['subject', 'price'])],
+ *   );
+ */
+import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
+import type { Table } from './form.ts';
+import { typeText } from './statements.ts';
+
+export function rowsFrom(parameter: string, { name, columns }: Table, names: readonly string[]): string {
+  const typed = names.map((column, index) => {
+    const found = columns[column];
+    if (!found) throw new Error(`${name} has no column ${column}`);
+    return `${quote(column)} ${typeText(found.facts.type)} '$[${index}]'`;
+  });
+  return `OPENJSON(${parameter}) WITH (${typed.join(', ')})`;
+}
+
+/** Ten decimals are the most that a column has. Short numbers such as 1e-7 would be refused in the usual form. */
+const valueText = (value: unknown): unknown =>
+  typeof value === 'number' && !Number.isInteger(value) ? value.toFixed(10) : value;
+
+export const jsonRows = (rows: readonly object[], names: readonly string[]): string =>
+  JSON.stringify(rows.map((row) => names.map((name) => valueText((row as Record<string, unknown>)[name]))));
