@@ -2,13 +2,18 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { holdTableVersions } from '../accounting/proven-parts.ts';
 import { inTransaction, withActiveCompanyClient } from '../data/clients.ts';
-import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { createRandom, type Random } from '../shared/testing/random.ts';
 import { rebuildInventoryCosting } from './costing.ts';
 import { NEGATIVE_STOCK, startStockChecks } from './stock-check.ts';
-import { registerStockServices, type StockDocument, type Values } from './testing/stock-services.ts';
+import {
+  deleteStockDocument,
+  registerStockServices,
+  saveStockDocument,
+  type StockDocument,
+  type Values,
+} from './testing/stock-services.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -153,13 +158,13 @@ async function makeHistory(random: Random, changes: number): Promise<{ done: num
     const kind = former?.kind ?? random.pick(kinds);
     try {
       if (former && random.chance(0.5)) {
-        await deleteSqlServerDocument(kind, former.id);
+        await deleteStockDocument(kind, former.id);
         saved.splice(saved.indexOf(former), 1);
         continue;
       }
       const document = makeDocument(random, kind, saved);
       if (!document) continue;
-      const answer = await saveSqlServerDocument(kind, { ...document, ...(former && { id: former.id }) });
+      const answer = await saveStockDocument(kind, { ...document, ...(former && { id: former.id }) });
       if (former) saved.splice(saved.indexOf(former), 1);
       const lineIds = answer.lineIds as number[];
       const date = Object.entries(document.header).find(([name]) => name.endsWith('_date'))?.[1];
@@ -203,12 +208,12 @@ describe('costs that saves have kept up', () => {
   test('equal it where a later purchase has no cost but that of goods long sold', async () => {
     await rebuild();
     const buy = (day: number, price: number, affects_average_cost = 1) =>
-      saveSqlServerDocument('purchase-invoice', {
+      saveStockDocument('purchase-invoice', {
         header: { invoice_date: `2026-04-0${day}`, warehouse_id: 1, affects_average_cost },
         lines: [{ material_id: 4, item_name: 'ملح', quantity: 10, stock_quantity: 10, price }],
       });
     await buy(1, 4);
-    await saveSqlServerDocument('sales-invoice', {
+    await saveStockDocument('sales-invoice', {
       header: { invoice_date: '2026-04-02', warehouse_id: 1 },
       lines: [{ material_id: 4, item_name: 'ملح', quantity: 10, stock_quantity: 10, price: 9 }],
     });

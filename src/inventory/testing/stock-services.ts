@@ -3,7 +3,8 @@
  * go the way of every save.
  */
 import { withCompanyTransaction } from '../../data/clients.ts';
-import { registerDocumentServices } from '../../data/saving/document-services.ts';
+import { replaceDocumentService, type DocumentRecord } from '../../data/saving/document-services.ts';
+import * as savePath from '../../data/saving/save-path.ts';
 import { recordStockMutationMaterials } from '../../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
@@ -16,6 +17,16 @@ export interface StockDocument {
   header: Values;
   lines: Values[];
 }
+
+// The road is the same for all kinds, also for those that no window saves yet.
+export const saveStockDocument = savePath.saveSqlServerDocument as unknown as (
+  kind: DocumentKind,
+  document: StockDocument,
+) => Promise<DocumentRecord>;
+export const deleteStockDocument = savePath.deleteSqlServerDocument as unknown as (
+  kind: DocumentKind,
+  id: number,
+) => Promise<DocumentRecord>;
 
 interface KindOfRows {
   table: string;
@@ -73,8 +84,8 @@ async function insert(client: SqlServerClient, table: string, values: Values): P
 
 export function registerStockServices(): void {
   for (const [kind, { table, lines, owner, number, fixed }] of Object.entries(kinds)) {
-    registerDocumentServices<StockDocument>(kind as DocumentKind, {
-      save: (document) =>
+    replaceDocumentService(kind as DocumentKind, {
+      save: (document: StockDocument) =>
         withCompanyTransaction(requireActiveDatabaseName(), async (client) => {
           let { id } = document;
           if (id) {
@@ -95,7 +106,7 @@ export function registerStockServices(): void {
           recordStockMutationMaterials(document.lines);
           return { id, lineIds };
         }),
-      delete: (id) =>
+      delete: (id: string | number) =>
         withCompanyTransaction(requireActiveDatabaseName(), async (client) => {
           await client.query(`DELETE FROM ${table} WHERE id = $1`, [id]);
           return { id };

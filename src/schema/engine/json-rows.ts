@@ -7,8 +7,7 @@
  *   );
  */
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
-import type { Table } from './form.ts';
-import { typeText } from './statements.ts';
+import { typeText, type Table } from './form.ts';
 
 export function rowsFrom(parameter: string, { name, columns }: Table, names: readonly string[]): string {
   const typed = names.map((column, index) => {
