@@ -1,5 +1,6 @@
 /** What windows ask about invoices. */
 
+import type { DocumentVariant } from '../shared/documents/document-kinds.ts';
 import type { DocumentListExtras, DocumentListOptions } from './document-lists.ts';
 import { withArgument, type BridgeResult, type ListResult } from './forms.ts';
 import type { InvoiceRecord } from './invoice-records.ts';
@@ -9,7 +10,7 @@ const listsInvoices = withArgument<
   ListResult<'invoices', InvoiceRecord> & DocumentListExtras
 >();
 
-export type PrintedVariant = 'purchase' | 'sales' | 'returnPurchase' | 'returnSales' | 'beginningInventory';
+export type PrintedVariant = Exclude<DocumentVariant, 'opening'>;
 
 export interface SuggestedPrice {
   price: number;

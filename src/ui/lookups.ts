@@ -1,20 +1,11 @@
 /** What screens with warehouses, pickers and directories follow for as long as they are shown. */
 
 import { useEffect, useState } from 'react';
-import type { LookupPickerType, LookupRoute } from '../contract/events.ts';
+import type { LookupRoute } from '../contract/events.ts';
 import type { WarehouseCard } from '../contract/records.ts';
 import { cleanText } from '../shared/values.ts';
 import { ask, useHostEvent } from './bridge.ts';
 import { readSearchParam } from './window-params.ts';
-
-/** Runs when a picker of this type was closed without a choice. */
-export const useLookupPickerCanceled = (
-  pickerType: LookupPickerType,
-  handler: (notice: { pickerType: LookupPickerType }) => void,
-): void =>
-  useHostEvent('onLookupPickerCanceled', (notice) => {
-    if (notice.pickerType === pickerType) handler(notice);
-  });
 
 /** What a picker or directory searches: at first its address says so, then whoever calls the open window again. */
 export function useLookupSearch(

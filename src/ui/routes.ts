@@ -5,6 +5,7 @@
 
 import type { ComponentType } from 'react';
 import type { WindowRoute } from '../contract/screens.ts';
+import { namesOf, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { readWindowParam } from './window-params.ts';
 
 /** What every screen receives, beside the properties that its route gives. */
@@ -19,6 +20,9 @@ interface Route {
 }
 
 const reportType = readWindowParam('reportType') || 'report-material-totals';
+
+/** Tells kinds apart that share a screen. */
+const variantOf = (kind: DocumentKind) => ({ variant: namesOf(kind).variant });
 
 const windows: Record<WindowRoute, Route> = {
   provider: { screen: 'sql-server-connection' },
@@ -60,17 +64,17 @@ const windows: Record<WindowRoute, Route> = {
   'warehouse-picker': { screen: 'warehouse-directory', props: { isPicker: true } },
   'warehouse-stock': { screen: 'warehouse-stock' },
 
-  'purchase-invoice': { screen: 'invoice' },
-  'sales-invoice': { screen: 'invoice', props: { variant: 'sales' } },
-  'return-purchase-invoice': { screen: 'invoice', props: { variant: 'returnPurchase' } },
-  'return-sales-invoice': { screen: 'invoice', props: { variant: 'returnSales' } },
+  'purchase-invoice': { screen: 'invoice', props: variantOf('purchase-invoice') },
+  'sales-invoice': { screen: 'invoice', props: variantOf('sales-invoice') },
+  'return-purchase-invoice': { screen: 'invoice', props: variantOf('return-purchase-invoice') },
+  'return-sales-invoice': { screen: 'invoice', props: variantOf('return-sales-invoice') },
   'sales-order-inbox': { screen: 'operations-center' },
 
   'accounting-control': { screen: 'accounting-control' },
   'balance-rollover': { screen: 'balance-rollover' },
 
   'journal-entry': { screen: 'voucher-entry' },
-  'opening-entry': { screen: 'voucher-entry', props: { variant: 'opening' } },
+  'opening-entry': { screen: 'voucher-entry', props: variantOf('opening-entry') },
   'payment-voucher': { screen: 'voucher-entry', props: { variant: 'payment' } },
   'receipt-voucher': { screen: 'voucher-entry', props: { variant: 'receipt' } },
   'daily-voucher': { screen: 'voucher-entry', props: { variant: 'daily' } },

@@ -273,6 +273,7 @@ type Row = (typeof documentKinds)[DocumentKind];
 type Names<Rows, Column extends string> = Rows extends Record<Column, infer Name> ? Name : never;
 
 export type StockMovementType = Names<Row, 'movements'>[number];
+export type DocumentVariant = Names<Row, 'variant'>;
 
 /** What the window of journal entries and vouchers can save, all of it as `journal-entry`. */
 export const voucherTypes = {

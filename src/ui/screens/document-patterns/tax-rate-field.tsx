@@ -1,7 +1,7 @@
 /** A percentage. While it is typed it stands as typed, "5." too. */
 
 import { useState } from 'react';
-import { cleanNumber } from '../../../shared/values.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
 import { Field } from '../../controls/field.tsx';
 import { TextInput } from '../../controls/inputs.tsx';
 
