@@ -102,8 +102,8 @@ export function newSession(server: Server, login: string, database: OpenDatabase
       }
     },
 
-    async begin() {
-      transactions.begin();
+    async begin(fromOneMoment = false) {
+      transactions.begin(fromOneMoment);
     },
     async commit() {
       transactions.commit();

@@ -90,6 +90,17 @@ export function afterOpenTransaction(sqlite: Sqlite.Database, work: (committed: 
   return followersOf.has(sqlite);
 }
 
+/** What a transaction under snapshot isolation reads from. */
+export interface Moment {
+  /** Of the schema; null before the first read. */
+  version: number | null;
+  end(): void;
+}
+
+export function onlyReads(): SqlError {
+  return new SqlError(102, 'Under snapshot isolation only plain queries are supported here.', 15);
+}
+
 let lastNumber = 0n;
 
 export type Transactions = ReturnType<typeof newTransactions>;
@@ -102,6 +113,7 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
   let versions = new Map<OpenDatabase, number>();
   let temporary = new Map(session.temporary);
   let closed = false;
+  let moment: Moment | null = null;
 
   function open(databases: OpenDatabase[]): void {
     for (const one of databases) if (!versions.has(one)) versions.set(one, one.catalogue.version);
@@ -124,6 +136,8 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
     writing = false;
     versions = new Map();
     number = 0n;
+    moment?.end();
+    moment = null;
     try {
       for (const follow of followers) follow(committed);
       dropForsaken(sqlite);
@@ -164,8 +178,14 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
     get number(): bigint {
       return number;
     },
-    begin(): void {
-      if (number === 0n) number = ++lastNumber;
+    begin(fromOneMoment = false): void {
+      if (number !== 0n) return;
+      number = ++lastNumber;
+      if (fromOneMoment) moment = { version: null, end() {} };
+    },
+    /** Of a transaction under snapshot isolation. */
+    get moment(): Moment | null {
+      return moment;
     },
     commit,
     rollback: () => close(false),
@@ -179,7 +199,9 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
     /** The time limit is the batch's own: `sp_executesql` may have set another. */
     *read(reads: Plan['reads'], timeout: number): Waiting {
       if (reads.length === 0) return;
-      const end = locks.read(owner, reads, timeout);
+      // Data is read as it was, but the schema as it is.
+      const awaited = moment ? [{ database: database.name, table: catalogueTable }] : reads;
+      const end = locks.read(owner, awaited, timeout);
       if (end !== 'granted') resume(yield end);
     },
 
@@ -202,6 +224,7 @@ export function newTransactions(owner: Owner, database: OpenDatabase, session: S
 
     /** Takes the write turn of each database, then runs one statement at once: all of it or nothing. */
     *write(databases: OpenDatabase[], timeout: number, statement: () => void): Waiting {
+      if (moment) throw onlyReads();
       try {
         yield* takeTurns(databases, timeout);
         runWhole(databases, statement);

@@ -80,7 +80,8 @@ export interface Session {
   run(text: string, parameters: Parameter[] | null, output: Output): Promise<void>;
   /** A procedure called by name instead of a text. */
   call(procedure: string, parameters: Parameter[], output: Output): Promise<{ returned: number }>;
-  begin(): Promise<void>;
+  /** `fromOneMoment`: what others commit meanwhile isn't seen, and holds nobody up. */
+  begin(fromOneMoment?: boolean): Promise<void>;
   commit(): Promise<void>;
   rollback(): Promise<void>;
   /** Stops a waiting statement of this session. */

@@ -8,7 +8,7 @@ import type { SqlType, StoredValue } from '../types.ts';
 import { registerFunctions } from '../values/register.ts';
 import { ByteWriter } from '../wire/bytes.ts';
 import { rowWriter } from '../wire/write-value.ts';
-import { toFailure, type Job, type Order, type Rows, type Told } from './messages.ts';
+import { momentGone, toFailure, type Job, type Order, type Rows, type Told } from './messages.ts';
 
 const partsAhead = 2;
 /** Bytes. The first rows are sent soon. */
@@ -37,6 +37,8 @@ const port = parentPort!;
 let file: OpenFile | null = null;
 let reading: Reading | null = null;
 let partsFree = 0;
+/** More reads of the same moment will follow. */
+let keepsMoment = false;
 
 function tell(told: Told): void {
   port.postMessage(told, told.kind === 'rows' ? [told.written.buffer as ArrayBuffer] : []);
@@ -52,6 +54,7 @@ port.on('message', (order: Order) => {
       partsFree += 1;
       sendParts();
     } else {
+      keepsMoment = false;
       end();
       if (order.kind === 'close') closeFile();
       tell({ kind: 'free' });
@@ -62,9 +65,11 @@ port.on('message', (order: Order) => {
   }
 });
 
-function begin({ path, sql, values, types }: Job): void {
+function begin({ path, sql, values, types, sees }: Job): void {
   const { sqlite, statements } = openFile(path);
-  sqlite.exec('begin; select 1 from "$objects" limit 1');
+  keepsMoment = sees !== 'now';
+  if (sees !== 'same moment') sqlite.exec('begin; select 1 from "$objects" limit 1');
+  else if (!sqlite.inTransaction) throw momentGone();
   tell({ kind: 'begun' });
   let statement = statements.get(sql);
   if (!statement) {
@@ -73,7 +78,10 @@ function begin({ path, sql, values, types }: Job): void {
     statements.set(sql, statement);
   }
   const rows = statement.iterate(values);
-  reading = { rows, takePart: types ? writtenPart(rows, types) : () => valuesPart(rows) };
+  reading = {
+    rows,
+    takePart: types ? writtenPart(rows, types) : () => valuesPart(rows),
+  };
 }
 
 function sendParts(): void {
@@ -88,7 +96,7 @@ function sendParts(): void {
 function end(): void {
   reading?.rows.return?.();
   reading = null;
-  if (file?.sqlite.inTransaction) file.sqlite.exec('rollback');
+  if (file?.sqlite.inTransaction && !keepsMoment) file.sqlite.exec('rollback');
 }
 
 function writtenPart(rows: Iterator<Row>, types: SqlType[]): () => Part {

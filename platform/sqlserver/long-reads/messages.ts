@@ -8,6 +8,8 @@ export interface Job {
   values: Record<string, StoredValue>;
   /** Of the columns, where rows are wanted as the wire sends them. Null: as values. */
   types: SqlType[] | null;
+  /** Reads of one moment follow each other on one thread, until it is told to stop. */
+  sees: 'now' | 'first of a moment' | 'same moment';
 }
 
 /** `more`: the rows sent last have been taken. `close`: the file is about to go. */
@@ -32,6 +34,9 @@ interface Failure {
   severity: number;
   preceding: Failure[];
 }
+
+export const momentGone = (): SqlError =>
+  new SqlError(3966, 'The moment that this transaction reads from is gone: run it again.');
 
 export function toFailure(error: unknown): Failure {
   const { message, code = '' } = error as Error & { code?: string };

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import type { Owner } from '../locks.ts';
 import type { StoredValue } from '../types.ts';
-import { fromFailure, toFailure, type Job, type Order, type Told } from './messages.ts';
+import { fromFailure, momentGone, toFailure, type Job, type Order, type Told } from './messages.ts';
 
 const mostThreads = Math.max(4, availableParallelism());
 /** After it a thread lets go of its file and the memory for its pages, and after it once more it ends. */
@@ -29,6 +29,8 @@ interface Thread {
   path: string | null;
   /** Who uses it, if anybody. */
   hear: ((told: Told) => void) | null;
+  /** Whose transaction reads from one moment there. */
+  keeper: Owner | null;
   /** Until it has stopped what it did. */
   settling: Promise<void> | null;
   idle: NodeJS.Timeout | undefined;
@@ -66,7 +68,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
 
   function start(): Thread {
     const worker = new Worker(program!);
-    const thread: Thread = { worker, path: null, hear: null, settling: null, idle: undefined };
+    const thread: Thread = { worker, path: null, hear: null, keeper: null, settling: null, idle: undefined };
     const gone = (error: unknown): void => {
       if (!threads.delete(thread)) return;
       clearTimeout(thread.idle);
@@ -83,7 +85,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
 
   function serveQueue(): void {
     while (queue.length) {
-      const free = [...threads].filter((thread) => !thread.hear);
+      const free = [...threads].filter((thread) => !thread.hear && !thread.keeper);
       const { path } = queue[0]!;
       const thread =
         free.find((one) => one.path === path) ?? free[0] ?? (threads.size < mostThreads ? start() : null);
@@ -96,6 +98,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
 
   function free(thread: Thread): void {
     thread.hear = null;
+    if (thread.keeper) return;
     thread.idle = setTimeout(() => {
       if (thread.path) void settle(thread, { kind: 'close' });
       else void thread.worker.terminate();
@@ -142,6 +145,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
         path: job.path,
         take(given) {
           thread = given;
+          if (job.sees !== 'now') given.keeper = owner;
           given.hear = (told) => {
             heard.push(told);
             if (told.kind === 'failed' || (told.kind === 'rows' && told.isLast)) {
@@ -153,8 +157,14 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
           order(given, { kind: 'read', job });
         },
       };
-      queue.push(request);
-      serveQueue();
+      const kept = [...threads].find((one) => one.keeper === owner);
+      if (job.sees === 'same moment') {
+        if (!kept) throw momentGone();
+        request.take(kept);
+      } else {
+        queue.push(request);
+        serveQueue();
+      }
 
       return {
         cancelled,
@@ -179,7 +189,10 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
 
     /** For the server itself. */
     async readAll(path: string, sql: string): Promise<StoredValue[][]> {
-      const reading = self.read({ path, sql, values: {}, types: null }, { id: 0, written: false });
+      const reading = self.read(
+        { path, sql, values: {}, types: null, sees: 'now' },
+        { id: 0, written: false },
+      );
       const rows: StoredValue[][] = [];
       try {
         for (let told = await reading.next(); told; told = await reading.next()) {
@@ -195,6 +208,15 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
     },
 
     cancel: (owner: Owner): void => cancels.get(owner)?.(),
+
+    /** The transaction that read from one moment is over. */
+    forget(owner: Owner): void {
+      for (const thread of threads) {
+        if (thread.keeper !== owner) continue;
+        thread.keeper = null;
+        if (!thread.hear) void settle(thread, { kind: 'stop' });
+      }
+    },
 
     /** Before a file is removed: no thread keeps it open after its last reader. */
     async letGo(path: string): Promise<void> {

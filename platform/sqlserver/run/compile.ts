@@ -164,6 +164,7 @@ function compileStatement(statement: Statement, context: CompileContext): Step {
     case 'create-database':
     case 'drop-database':
     case 'alter-database-access':
+    case 'allow-snapshots':
     case 'backup-database':
     case 'restore-database':
     case 'dbcc':

@@ -1,10 +1,10 @@
 /** Reads that would hold the others up run in a thread of their own, and their rows are sent as they come. */
 import type { LongRead, Plan } from '../context.ts';
 import { Cancelled } from '../locks.ts';
-import type { Told } from '../long-reads/messages.ts';
+import type { Job, Told } from '../long-reads/messages.ts';
 import type { Reading } from '../long-reads/threads.ts';
-import { waitFor, type Waiting } from '../transactions.ts';
-import type { StoredValue } from '../types.ts';
+import { onlyReads, waitFor, type Waiting } from '../transactions.ts';
+import { SqlError, type StoredValue } from '../types.ts';
 import { bindings } from './bindings.ts';
 import { countGiven, mostRows, wayOf, type Way } from './length.ts';
 import type { Running } from './running.ts';
@@ -42,11 +42,40 @@ export function* readApart({ long, writes }: Plan, running: Running): Waiting<bo
   return isDone;
 }
 
-function* read({ sql, columns, finish }: LongRead, version: number, running: Running): Waiting<boolean> {
+/** A query of a transaction under snapshot isolation. */
+export function* readMoment({ long, writes }: Plan, running: Running): Waiting {
+  const { server, owner, transactions, context } = running;
+  const { name, catalogue } = context.database;
+  const moment = transactions.moment!;
+  if (!long || writes || outOfReach.test(long.sql)) throw onlyReads();
+  if (!server.databases.withSnapshots.has(name)) {
+    throw new SqlError(
+      3952,
+      `Snapshot isolation transaction failed accessing database '${name}' because snapshot isolation is not allowed in this database. Use ALTER DATABASE to allow snapshot isolation.`,
+    );
+  }
+  moment.end = () => server.threads.forget(owner);
+  const { version } = catalogue;
+  const isSame = moment.version === null || moment.version === version;
+  const place = moment.version === null ? 'first of a moment' : 'same moment';
+  moment.version = version;
+  if (isSame && (yield* read(long, version, running, place))) return;
+  throw new SqlError(
+    3961,
+    `Snapshot isolation transaction failed in database '${name}' because the object accessed by the statement has been modified by a DDL statement in another concurrent transaction since the start of this transaction. It is disallowed because the metadata is not versioned.`,
+  );
+}
+
+function* read(
+  { sql, columns, finish }: LongRead,
+  version: number,
+  running: Running,
+  sees: Job['sees'] = 'now',
+): Waiting<boolean> {
   const { server, owner, context } = running;
   const { catalogue, path } = context.database;
   const types = columns && columns.map((column) => column.type);
-  const reading = server.threads.read({ path, sql, values: { ...bindings(context) }, types }, owner);
+  const reading = server.threads.read({ path, sql, values: { ...bindings(context) }, types, sees }, owner);
   try {
     yield* nextOf(reading); // It has begun: what is committed from now on isn't seen.
     if (catalogue.version !== version) return false;

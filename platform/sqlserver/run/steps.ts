@@ -1,9 +1,9 @@
 /** What the statements of a compiled batch become, how one waits for its locks, and which errors end what. */
 import type { CompileContext, Plan } from '../context.ts';
-import type { Waiting } from '../transactions.ts';
+import { onlyReads, type Waiting } from '../transactions.ts';
 import type { ObjectName } from '../tree/nodes.ts';
 import { SqlError } from '../types.ts';
-import { isLong, readApart } from './long-reads.ts';
+import { isLong, readApart, readMoment } from './long-reads.ts';
 import type { Running } from './running.ts';
 
 export type Step = (running: Running) => Waiting;
@@ -28,6 +28,7 @@ export function planned<T extends { reads: Plan['reads'] }>(
         plan = yield* transactions.compiled(() => compile(now), lockTimeout);
         version = catalogue.version;
       }
+      if (transactions.moment && plan.reads.length && !('long' in plan)) throw onlyReads();
       yield* transactions.read(plan.reads, lockTimeout);
       if (version === catalogue.version) return plan;
     }
@@ -42,6 +43,7 @@ export function planStep(
   const ready = planned(compile, context);
   return function* (running) {
     let plan = yield* ready(running);
+    if (running.transactions.moment && plan.reads.length) return yield* readMoment(plan, running);
     while (isLong(plan, running)) {
       if (yield* readApart(plan, running)) return;
       plan = yield* ready(running);

@@ -3,14 +3,14 @@
  * one whose settings are given.
  *
  *   === name                          a case, with a database of its own
- *   ok | count 3 | error 207 titel | query | begin | commit | rollback | waits
+ *   ok | count 3 | error 207 titel | query | begin | begin snapshot | commit | rollback | waits
  *   @day = "2026-01-02"               parameters, as JSON
  *   SELECT …                          the statement, up to an empty line
  *   ----                              then the expected rows, columns parted by " | "
  *
  * `b: ` before a head uses a second connection. After `waits` comes `then ok`, `then error …` or `then query`.
  */
-import { Connection, Request, TYPES, type ConnectionConfiguration } from 'tedious';
+import { Connection, ISOLATION_LEVEL, Request, TYPES, type ConnectionConfiguration } from 'tedious';
 
 export interface Step {
   line: number;
@@ -59,7 +59,9 @@ function readStep([first, ...rest]: string[], line: number): Step {
   const border = rest.findIndex((one) => one.trimEnd() === '----');
   const text = (border < 0 ? rest : rest.slice(0, border)).join('\n');
   const rows = border < 0 ? null : rest.slice(border + 1).map((row) => row.trimEnd());
-  if (!/^(then )?(ok|count \d+|error \d+.*|query)$|^(begin|commit|rollback|waits)$/.test(head)) {
+  if (
+    !/^(then )?(ok|count \d+|error \d+.*|query)$|^(begin|begin snapshot|commit|rollback|waits)$/.test(head)
+  ) {
     throw new Error(`Line ${line}: "${head}" is no head of a step.`);
   }
   return { line, connection, head, parameters, text, rows: head.endsWith('query') ? (rows ?? []) : rows };
@@ -90,7 +92,7 @@ function parameterType(value: unknown) {
 
 export interface ScriptConnection {
   run(text: string, parameters?: Step['parameters']): Promise<Outcome>;
-  transaction(what: 'begin' | 'commit' | 'rollback'): Promise<void>;
+  transaction(what: 'begin' | 'begin snapshot' | 'commit' | 'rollback'): Promise<void>;
   close(): void;
 }
 
@@ -121,7 +123,8 @@ export async function openConnection(config: ConnectionConfiguration): Promise<S
     transaction: (what) =>
       new Promise((resolve, reject) => {
         const done = (error?: Error | null): void => (error ? reject(error) : resolve());
-        if (what === 'begin') connection.beginTransaction(done);
+        if (what === 'begin snapshot') connection.beginTransaction(done, '', ISOLATION_LEVEL.SNAPSHOT);
+        else if (what === 'begin') connection.beginTransaction(done);
         else if (what === 'commit') connection.commitTransaction(done);
         else connection.rollbackTransaction(done);
       }),
@@ -143,7 +146,7 @@ export async function runCase({ steps }: Case, open: () => Promise<ScriptConnect
       if (!connection) connections.set(step.connection, (connection = await open()));
       const differs = (what: string): void => void differences.push(`line ${step.line}: ${what}`);
 
-      if (head === 'begin' || head === 'commit' || head === 'rollback') {
+      if (head === 'begin' || head === 'begin snapshot' || head === 'commit' || head === 'rollback') {
         await connection.transaction(head).catch((error: Error) => differs(`${head}: ${error.message}`));
         continue;
       }

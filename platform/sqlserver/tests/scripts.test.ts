@@ -28,13 +28,15 @@ function configFor(database: string): ConnectionConfiguration {
   };
 }
 
+const startWith = async (longestHere: number) =>
+  startTestServer({ program: join(await buildPrograms(), 'long-reads.worker.js'), longestHere });
+
 /** Long reads run in threads of their own, and must answer like short ones. */
 const starts: Record<string, () => Promise<TestServer | null>> = MSSQL_TEST_SERVER
   ? { 'that server': async () => null }
   : {
-      'one thread': () => startTestServer(),
-      'threads for all reads': async () =>
-        startTestServer({ program: join(await buildPrograms(), 'long-reads.worker.js'), longestHere: 0 }),
+      'one thread': () => startWith(Infinity),
+      'threads for all reads': () => startWith(0),
     };
 
 describe.each(Object.entries(starts))('%s', (_, start) => {

@@ -323,6 +323,8 @@ export type ServerStatement =
       access: 'single_user' | 'multi_user';
       rollbackImmediate: boolean;
     })
+  /** null: the current one. */
+  | (Node & { kind: 'allow-snapshots'; name: string | null; on: boolean })
   | (Node & { kind: 'backup-database'; name: string; path: Expression; options: string[] }) // options in capitals: COPY_ONLY …
   | (Node & {
       kind: 'restore-database';

@@ -30,8 +30,14 @@ export function parseServer(reader: Reader): ServerStatement | null {
 }
 
 function parseAccess(reader: Reader, at: number): ServerStatement {
-  const name = reader.name();
+  const isCurrent = reader.sees('CURRENT', 'SET', 'ALLOW_SNAPSHOT_ISOLATION') && reader.accept('CURRENT');
+  const name = isCurrent ? '' : reader.name();
   reader.expect('SET');
+  if (reader.accept('ALLOW_SNAPSHOT_ISOLATION')) {
+    const on = reader.accept('ON');
+    if (!on) reader.expect('OFF');
+    return { kind: 'allow-snapshots', at, name: isCurrent ? null : name, on };
+  }
   const single = reader.accept('SINGLE_USER');
   if (!single) reader.expect('MULTI_USER');
   const rollbackImmediate = reader.accept('WITH', 'ROLLBACK', 'IMMEDIATE');

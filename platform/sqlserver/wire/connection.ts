@@ -14,6 +14,7 @@ const largestMessage = 512 * 1024 * 1024;
 const timeForLogin = 15_000;
 const mostParameters = 2100;
 const executeText = 10;
+const snapshotIsolation = 5;
 /**
  * Told to every client, whatever it asked for. The driver leaves Nagle's algorithm on, so each further packet of a
  * request waits 40 ms until the one before is acknowledged: a long INSERT took 45 ms instead of 1.
@@ -175,7 +176,7 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
     const request = reader.uint16();
     try {
       if (request === 5) {
-        await opened.begin();
+        await opened.begin(reader.left > 0 && reader.byte() === snapshotIsolation);
         if (before === 0n) reply.transactionChanged(change.begin, opened.transaction);
       } else if (request === 7) {
         if (before === 0n) {

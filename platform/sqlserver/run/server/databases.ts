@@ -101,6 +101,8 @@ function open(folder: string) {
     folder,
     logins,
     openFile: open,
+    /** Names of the databases that allow snapshot isolation, until the server ends. */
+    withSnapshots: new Set<string>(),
 
     /** The system's own and the users', as sys.databases lists them. */
     list(): (Pick<DatabaseRow, 'id' | 'name' | 'path' | 'logical' | 'owner'> & { state: string })[] {

@@ -34,6 +34,16 @@ function* runServer(statement: ServerStatement, running: Running): Waiting {
       if (statement.access === 'single_user') clearOut(row.name, statement.rollbackImmediate, running);
       return databases.setAccess(row.name, statement.access);
     }
+    case 'allow-snapshots': {
+      const row = databases.row(statement.name ?? context.database.name);
+      if (!row) throw missingDatabase(statement.name ?? context.database.name);
+      requireOwner(running, row.name, row.owner);
+      // Whoever reads from one moment has a thread of his own.
+      if (!server.threads.areThere) throw new SqlError(5069, 'ALTER DATABASE statement failed.');
+      if (statement.on) databases.withSnapshots.add(row.name);
+      else databases.withSnapshots.delete(row.name);
+      return;
+    }
     case 'backup-database':
       return yield* backUp(statement.name, textOf(statement.path, running), statement.options, running);
     case 'restore-database': {
@@ -71,6 +81,7 @@ const notInTransaction: Partial<Record<ServerStatement['kind'], [number: number,
   'create-database': [226, 'CREATE DATABASE statement not allowed within multi-statement transaction.'],
   'drop-database': [226, 'DROP DATABASE statement not allowed within multi-statement transaction.'],
   'alter-database-access': [226, 'ALTER DATABASE statement not allowed within multi-statement transaction.'],
+  'allow-snapshots': [226, 'ALTER DATABASE statement not allowed within multi-statement transaction.'],
   'backup-database': [3021, 'Cannot perform a backup or restore operation within a transaction.'],
   'restore-database': [3021, 'Cannot perform a backup or restore operation within a transaction.'],
 };
