@@ -112,8 +112,8 @@ export async function startTestServer(reading?: ReadingOptions): Promise<TestSer
 const shared = Symbol.for('shared SQL Server of this test process');
 
 /** Started by whoever asks first; it ends with the process. */
-export function sharedTestServer(): Promise<TestServer> {
+export function sharedTestServer(reading?: ReadingOptions): Promise<TestServer> {
   const place = globalThis as { [shared]?: Promise<TestServer> };
-  place[shared] ??= startTestServer();
+  place[shared] ??= startTestServer(reading);
   return place[shared];
 }

@@ -27,10 +27,11 @@ export const withCompanyTransaction = <Result>(databaseName: string, work: Work<
 export async function inTransaction<Result>(
   client: SqlServerClient,
   work: () => Promise<Result>,
+  begin: () => Promise<unknown> = () => client.query('BEGIN'),
 ): Promise<Result> {
   if (client.inTransaction) return work();
   try {
-    await client.query('BEGIN');
+    await begin();
     const result = await work();
     await client.query('COMMIT');
     return result;

@@ -160,13 +160,18 @@ export class SqlServerClient {
     });
   }
 
+  /** Begins a transaction that reads everything as it is now, while others go on saving. The database has to allow it. */
+  beginSnapshot(): Promise<QueryResult<never>> {
+    return this.#enqueue(() => this.#begin(this.#driver.ISOLATION_LEVEL.SNAPSHOT));
+  }
+
   /** Nothing to give back: a client holds a connection only while a transaction is open. */
   release(): void {}
 
-  async #begin(): Promise<QueryResult<never>> {
+  async #begin(level = this.#driver.ISOLATION_LEVEL.READ_COMMITTED): Promise<QueryResult<never>> {
     if (this.#transaction) throw new Error('A SQL Server transaction is already active');
     this.#transaction = this.#pool.transaction();
-    await this.#transaction.begin(this.#driver.ISOLATION_LEVEL.READ_COMMITTED);
+    await this.#transaction.begin(level);
     return emptyResult();
   }
 

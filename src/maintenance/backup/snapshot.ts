@@ -27,12 +27,73 @@ export interface Snapshot {
   tableCounts: TableCount[];
 }
 
+interface FoundRows {
+  tables: TableHead[];
+  /** Of the tables, in their order. */
+  rows: TableRows[];
+  foreignKeys: SnapshotForeignKey[];
+}
+
+export async function snapshotSqlServerDatabase(client: SqlServerClient, spool: Spool): Promise<Snapshot> {
+  const { tables, foreignKeys, rows } =
+    (await readWhileOthersSave(client, spool)) ?? (await readUnderLocks(client, spool));
+
+  function* read(): Generator<Buffer> {
+    yield Buffer.from(`{"foreignKeys":${stableStringify(foreignKeys)},"sequences":[],"tables":[`);
+    for (const [index, { columns, name, rowCount, schema }] of tables.entries()) {
+      yield Buffer.from(
+        `${index ? ',' : ''}{"columns":${stableStringify(columns)},"name":${JSON.stringify(name)},"rowCount":${rowCount},"rows":[`,
+      );
+      const { start, end } = rows[index]!;
+      yield* chunksOf(spool, start, end);
+      yield Buffer.from(`],"schema":${JSON.stringify(schema)}}`);
+    }
+    yield Buffer.from(']}');
+  }
+  const hash = createHash('sha256');
+  for (const bytes of read()) hash.update(bytes);
+  return {
+    read,
+    checksum: hash.digest('hex'),
+    tableCounts: tables.map(({ rowCount, name, schema }) => ({ count: rowCount, name, schema })),
+  };
+}
+
+/** Null: the server refuses, as it does users without the right for it, or when the tables themselves change meanwhile. */
+async function readWhileOthersSave(client: SqlServerClient, spool: Spool): Promise<FoundRows | null> {
+  const read = async (): Promise<FoundRows> => {
+    await takeBackupLock(client, 'Shared');
+    const tables: TableHead[] = [];
+    const rows: TableRows[] = [];
+    for (const [name, columns] of await readColumns(client)) {
+      const found = columns.length
+        ? await readRows(client, name, columns, spool)
+        : writeEmptyRows(await countRows(client, name), spool);
+      tables.push({ columns, name, rowCount: found.count, schema: 'dbo' });
+      rows.push(found);
+    }
+    return { tables, rows, foreignKeys: await readForeignKeys(client) };
+  };
+  try {
+    await client.query('ALTER DATABASE CURRENT SET ALLOW_SNAPSHOT_ISOLATION ON');
+    return await inTransaction(client, read, () => client.beginSnapshot());
+  } catch (error) {
+    if (typeof (error as { number?: unknown }).number === 'number') return null;
+    throw error;
+  }
+}
+
+async function countRows(client: SqlServerClient, name: string): Promise<number> {
+  const { rows } = await client.query(`SELECT COUNT(*) AS count FROM [dbo].${quote(name)}`);
+  return Number(rows[0]?.count);
+}
+
 /**
  * Nobody can save while all tables are held, so most rows are read before that. Whatever has changed in the meantime is
  * read again: the counters that the triggers keep tell which tables those are.
  */
-export async function snapshotSqlServerDatabase(client: SqlServerClient, spool: Spool): Promise<Snapshot> {
-  const { tables, foreignKeys, rows } = await inTransaction(client, async () => {
+const readUnderLocks = (client: SqlServerClient, spool: Spool): Promise<FoundRows> =>
+  inTransaction(client, async () => {
     await takeBackupLock(client, 'Shared');
     const columns = await readColumns(client);
     const versions = await readVersions(client);
@@ -56,27 +117,6 @@ export async function snapshotSqlServerDatabase(client: SqlServerClient, spool: 
     }
     return { tables: held, foreignKeys: await readForeignKeys(client), rows: heldRows };
   });
-
-  function* read(): Generator<Buffer> {
-    yield Buffer.from(`{"foreignKeys":${stableStringify(foreignKeys)},"sequences":[],"tables":[`);
-    for (const [index, { columns, name, rowCount, schema }] of tables.entries()) {
-      yield Buffer.from(
-        `${index ? ',' : ''}{"columns":${stableStringify(columns)},"name":${JSON.stringify(name)},"rowCount":${rowCount},"rows":[`,
-      );
-      const { start, end } = rows[index]!;
-      yield* chunksOf(spool, start, end);
-      yield Buffer.from(`],"schema":${JSON.stringify(schema)}}`);
-    }
-    yield Buffer.from(']}');
-  }
-  const hash = createHash('sha256');
-  for (const bytes of read()) hash.update(bytes);
-  return {
-    read,
-    checksum: hash.digest('hex'),
-    tableCounts: tables.map(({ rowCount, name, schema }) => ({ count: rowCount, name, schema })),
-  };
-}
 
 /** Where the text of a table's rows stands in the spool. */
 interface TableRows {
@@ -153,9 +193,13 @@ async function readHeldRows(
     if (found.count === rowCount) return found;
     throw new Error(`The rows of dbo.${name} changed while they were read`);
   }
+  return writeEmptyRows(rowCount, spool);
+}
+
+function writeEmptyRows(count: number, spool: Spool): TableRows {
   const start = spool.size;
-  spool.append(Buffer.from(Array<string>(rowCount).fill('[]').join(',')));
-  return { start, end: spool.size, count: rowCount };
+  spool.append(Buffer.from(Array<string>(count).fill('[]').join(',')));
+  return { start, end: spool.size, count };
 }
 
 /** As numbers their last digits would get lost on the way. */
