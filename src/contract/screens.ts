@@ -23,9 +23,9 @@ const windows = {
   'account-directory': 'ready',
   'account-picker': 'ready',
   'party-card': 'ready',
-  'cost-center-directory': 'planned',
-  'cost-center-picker': 'planned',
-  'cost-center-report': 'planned',
+  'cost-center-directory': 'ready',
+  'cost-center-picker': 'ready',
+  'cost-center-report': 'ready',
 
   'material-card': 'ready',
   'material-directory': 'ready',
@@ -37,10 +37,10 @@ const windows = {
   'warehouse-picker': 'ready',
   'warehouse-stock': 'planned',
 
-  'currency-rates': 'planned',
-  'currency-editor': 'planned',
-  'currency-bulletin': 'planned',
-  'currency-picker': 'planned',
+  'currency-rates': 'ready',
+  'currency-editor': 'ready',
+  'currency-bulletin': 'ready',
+  'currency-picker': 'ready',
 
   'purchase-invoice': 'planned',
   'sales-invoice': 'planned',

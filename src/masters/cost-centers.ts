@@ -1,8 +1,10 @@
 /** Cost centres: a second tree beside the accounts, on which lines of entries may be loaded. */
-import type { CostCenterWithBalances } from '../contract/master-data.ts';
-import type { CostCenter, CostCenterType } from '../contract/records.ts';
-import { withCompanyClient } from '../data/clients.ts';
-import type { SqlRow } from '../data/server/client.ts';
+import type { CostCenterForm, CostCenterWithBalances } from '../contract/master-data.ts';
+import type { AccountCard, CostCenter, CostCenterType } from '../contract/records.ts';
+import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { requireActiveDatabaseName } from '../data/session.ts';
+import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
@@ -52,3 +54,142 @@ export const mapCostCenterRow = (row: SqlRow): CostCenter => ({
   notes: cleanText(row.notes),
   isActive: isSetFlag(row.is_active),
 });
+
+// ── saving and deleting ──────────────────────────────────────────────────────────────────────────────────────
+
+const readAll = async (client: SqlServerClient): Promise<CostCenter[]> =>
+  (await client.query('SELECT * FROM cost_centers ORDER BY id')).rows.map(mapCostCenterRow);
+
+/** Neither the centre itself nor one beneath it may stand above it. */
+function checkParent(centers: readonly CostCenter[], id: number, parentId: number): void {
+  const byId = new Map(centers.map((center) => [center.id, center]));
+  if (!byId.has(parentId)) throw new Error('مركز الكلفة الرئيسي غير موجود');
+  const seen = new Set<number>();
+  for (let above: number | '' = parentId; above !== ''; above = byId.get(above)?.parentId ?? '') {
+    if (above === id) throw new Error('لا يمكن إنشاء حلقة داخل دليل مراكز الكلفة');
+    if (seen.has(above)) throw new Error('يوجد تسلسل دائري غير صالح في دليل مراكز الكلفة');
+    seen.add(above);
+  }
+}
+
+export async function saveCostCenter(form: CostCenterForm): Promise<{ costCenter: CostCenter }> {
+  const databaseName = requireActiveDatabaseName();
+  const centerCode = cleanText(form.centerCode);
+  const centerName = cleanText(form.centerName);
+  const id = wholeNumber(form.id);
+  const parentId = wholeNumber(form.parentId);
+  if (!centerCode) throw new Error('رقم مركز الكلفة مطلوب');
+  if (!centerName) throw new Error('اسم مركز الكلفة مطلوب');
+  if (parentId && parentId === id) throw new Error('لا يمكن أن يكون مركز الكلفة رئيسيا لنفسه');
+
+  return withCompanyTransaction(databaseName, async (client) => {
+    const centers = await readAll(client);
+    if (parentId) checkParent(centers, id, parentId);
+    const isTaken = centers.some(
+      (center) =>
+        center.id !== id &&
+        (normalizeKey(center.centerCode) === normalizeKey(centerCode) ||
+          normalizeKey(center.centerName) === normalizeKey(centerName)),
+    );
+    if (isTaken) throw new Error('رقم مركز الكلفة أو اسمه مستخدم بالفعل');
+
+    const values = [
+      centerCode,
+      centerName,
+      cleanText(form.latinName),
+      parentId || null,
+      normalizeCostCenterType(form.centerType),
+      cleanText(form.notes),
+      form.isActive !== false,
+    ];
+    const written = `id, center_code, center_name, latin_name, parent_id, center_type, notes, is_active`;
+    const { rows } = id
+      ? await client.query(
+          `UPDATE cost_centers SET center_code = $2, center_name = $3, latin_name = $4, parent_id = $5,
+             center_type = $6, notes = $7, is_active = $8, updated_at = NOW()
+           WHERE id = $1 RETURNING ${written}`,
+          [id, ...values],
+        )
+      : await client.query(
+          `INSERT INTO cost_centers (center_code, center_name, latin_name, parent_id, center_type, notes, is_active)
+           VALUES ($1, $2, $3, $4, $5, $6, $7) RETURNING ${written}`,
+          values,
+        );
+    if (!rows[0]) throw new Error('مركز الكلفة غير موجود');
+    return { costCenter: mapCostCenterRow(rows[0]) };
+  });
+}
+
+export async function deleteCostCenter(costCenterId: number | string): Promise<{ centerCode: string }> {
+  const databaseName = requireActiveDatabaseName();
+  const id = wholeNumber(costCenterId);
+  if (!id) throw new Error('لا يوجد مركز كلفة محفوظ لحذفه');
+  return withCompanyTransaction(databaseName, async (client) => {
+    const names = async (table: string, column: string) =>
+      (await client.query(`SELECT TOP (1) 1 AS found FROM ${table} WHERE ${column} = $1`, [id])).rows.length >
+      0;
+    if (await names('cost_centers', 'parent_id')) {
+      throw new Error('لا يمكن حذف مركز كلفة يحتوي على مراكز فرعية');
+    }
+    if (
+      (await names('journal_entry_lines', 'cost_center_id')) ||
+      (await names('opening_entry_lines', 'cost_center_id')) ||
+      (await names('account_cards', 'default_cost_center_id'))
+    ) {
+      throw new Error('لا يمكن حذف مركز كلفة مستخدم في حساب أو قيد');
+    }
+    const center = (await readAll(client)).find((stored) => stored.id === id);
+    const { rowCount } = await client.query('DELETE FROM cost_centers WHERE id = $1', [id]);
+    if (!center || !rowCount) throw new Error('مركز الكلفة غير موجود');
+    return { centerCode: center.centerCode };
+  });
+}
+
+// ── the centre of a line ─────────────────────────────────────────────────────────────────────────────────────
+
+export interface LineOnCostCenter {
+  line: { costCenterId?: unknown; costCenter?: unknown };
+  /** As `resolveRequiredAccount` gave it. */
+  account: AccountCard;
+}
+
+/** In the order of the lines, with one read for all of them. Null: the line stands on no centre. */
+export async function resolveJournalCostCenters(
+  client: SqlServerClient,
+  lines: readonly LineOnCostCenter[],
+): Promise<(CostCenter | null)[]> {
+  const wanted = lines.map(({ line, account }) => ({
+    id: wholeNumber(line.costCenterId) || wholeNumber(account.defaultCostCenterId),
+    label: cleanText(line.costCenter),
+    account,
+  }));
+  const centers = wanted.some(({ id, label }) => id || label) ? await readAll(client) : [];
+  return wanted.map(({ id, label, account }) => {
+    if (!id && !label) {
+      if (!account.requireCostCenter) return null;
+      throw new Error(`الحساب ${account.accountNumber || account.accountName} يفرض تحديد مركز الكلفة`);
+    }
+    const center = findMeantCenter(centers, id, label);
+    if (!center?.isActive) throw new Error('اختر مركز كلفة فعالا من الدليل');
+    if (!canCarryMovements(center)) {
+      throw new Error('يمكن تحميل الحركة على مركز كلفة رئيسي أو فرعي فقط');
+    }
+    return center;
+  });
+}
+
+export const resolveJournalCostCenter = async (
+  client: SqlServerClient,
+  line: LineOnCostCenter['line'],
+  account: AccountCard,
+): Promise<CostCenter | null> => (await resolveJournalCostCenters(client, [{ line, account }]))[0]!;
+
+/** Lines say "A1 - تسويق", a code or a name. */
+function findMeantCenter(centers: readonly CostCenter[], id: number, label: string): CostCenter | undefined {
+  const code = normalizeKey(/^([^\s-]+)\s*-/.exec(label)?.[1] ?? label);
+  return (
+    centers.find((center) => center.id === id) ??
+    centers.find((center) => code !== '' && normalizeKey(center.centerCode) === code) ??
+    centers.find((center) => label !== '' && normalizeKey(center.centerName) === normalizeKey(label))
+  );
+}

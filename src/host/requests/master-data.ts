@@ -12,7 +12,8 @@ import { notifyCurrencyRatesChanged } from '../../data/notices.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
-import { readCostCentersFromDatabase } from '../../masters/cost-centers.ts';
+import { readCostCenterReport } from '../../masters/cost-center-report.ts';
+import { deleteCostCenter, readCostCentersFromDatabase, saveCostCenter } from '../../masters/cost-centers.ts';
 import { readCurrenciesFromDatabase } from '../../masters/currencies.ts';
 import {
   getCurrencyRateAt,
@@ -57,6 +58,9 @@ const accountHandlers: Handlers<typeof accountRequests> = {
   savePartyCardDetails: saveDocument('party-card', 'تعذر حفظ بطاقة الزبون/المورد'),
   deletePartyCardDetails: deleteDocument('party-card', 'تعذر إلغاء صفة الزبون/المورد'),
   listCostCenters: listRecords('costCenters', readCostCentersFromDatabase, 'تعذر قراءة مراكز الكلفة'),
+  saveCostCenter: answer(saveCostCenter, 'تعذر حفظ مركز الكلفة'),
+  deleteCostCenter: answer(deleteCostCenter, 'تعذر حذف مركز الكلفة'),
+  getCostCenterReport: answer(readCostCenterReport, 'تعذر قراءة تقرير مراكز الكلفة'),
 };
 
 const materialHandlers: Handlers<typeof materialRequests> = {

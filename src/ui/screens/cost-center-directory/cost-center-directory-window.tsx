@@ -1,0 +1,229 @@
+/** The tree of cost centres beside the card on which one is entered, changed or deleted. */
+
+import './cost-center-directory.css';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { CostCenterWithBalances } from '../../../contract/master-data.ts';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { ask } from '../../bridge.ts';
+import { Button } from '../../controls/button.tsx';
+import { Check } from '../../controls/check.tsx';
+import { ChoiceList } from '../../controls/choice-list.tsx';
+import { Field } from '../../controls/field.tsx';
+import { TextArea, TextInput } from '../../controls/inputs.tsx';
+import { askUser } from '../../controls/questions.tsx';
+import { AppSelect } from '../../controls/selects.tsx';
+import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
+import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
+import type { ScreenProps } from '../../routes.ts';
+import {
+  centerLabel,
+  COST_CENTER_KIND_LABELS,
+  findCenters,
+  inTreeOrder,
+  type PlacedCenter,
+} from './cost-center-tree.ts';
+
+const blank = {
+  id: null as number | null,
+  centerCode: '',
+  centerName: '',
+  latinName: '',
+  parentId: '' as number | '',
+  centerType: 'child' as CostCenterWithBalances['centerType'],
+  notes: '',
+  isActive: true,
+};
+
+type Form = typeof blank;
+
+const formOf = ({
+  id,
+  centerCode,
+  centerName,
+  latinName,
+  parentId,
+  ...rest
+}: CostCenterWithBalances): Form => {
+  const { centerType, notes, isActive } = rest;
+  return { id, centerCode, centerName, latinName, parentId, centerType, notes, isActive };
+};
+
+const failed = (message: string): StatusLineProps => ({ state: 'error', message });
+
+export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
+  const [centers, setCenters] = useState<readonly CostCenterWithBalances[] | null>(null);
+  const [form, setForm] = useState<Form>(blank);
+  const [search, setSearch] = useState('');
+  const [status, setStatus] = useState<StatusLineProps>({});
+  const firstField = useRef<HTMLInputElement>(null);
+  const isSaving = status.state === 'saving';
+  const placed = useMemo(() => inTreeOrder(centers ?? []), [centers]);
+  const shown = useMemo(() => findCenters(placed, search), [placed, search]);
+  const selected = centers?.find(({ id }) => id === form.id);
+
+  const edit = (next: Form) => {
+    setForm(next);
+    setStatus({});
+  };
+  const load = async (selectedId?: number): Promise<void> => {
+    const answer = await ask('listCostCenters');
+    if (!answer.ok) return setStatus(failed(describeFailure(answer.error, 'تعذر قراءة مراكز الكلفة')));
+    setCenters(answer.costCenters);
+    const saved = answer.costCenters.find(({ id }) => id === selectedId);
+    if (saved) setForm(formOf(saved));
+  };
+  const loadFirst = useEffectEvent(() => void load());
+  useEffect(() => loadFirst(), []);
+
+  const save = async () => {
+    if (!form.centerCode.trim()) return setStatus(failed('رقم مركز الكلفة مطلوب'));
+    if (!form.centerName.trim()) return setStatus(failed('اسم مركز الكلفة مطلوب'));
+    setStatus({ state: 'saving' });
+    const answer = await ask('saveCostCenter', form);
+    if (!answer.ok) return setStatus(failed(describeFailure(answer.error, 'تعذر حفظ مركز الكلفة')));
+    setStatus({ state: 'saved', message: 'تم حفظ مركز الكلفة' });
+    await load(answer.costCenter.id);
+  };
+  const remove = async () => {
+    const text = `سيتم حذف ${centerLabel(form)} من الملف المفتوح.`;
+    const title = 'تأكيد حذف مركز الكلفة';
+    if (!(await askUser({ title, text, sign: 'delete', confirm: 'تأكيد الحذف' }))) return;
+    setStatus({ state: 'saving' });
+    const answer = await ask('deleteCostCenter', form.id!);
+    if (!answer.ok) return setStatus(failed(describeFailure(answer.error, 'تعذر حذف مركز الكلفة')));
+    edit(blank);
+    await load();
+  };
+
+  const text = (name: 'centerCode' | 'centerName' | 'latinName' | 'notes') => ({
+    value: form[name],
+    onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [name]: target.value }),
+  });
+  return (
+    <Window title="دليل مراكز الكلفة" onClose={onClose}>
+      <div className="commandbar">
+        <div className="commandbar__group">
+          <Button kind="primary" icon="save" busy={isSaving} onClick={() => void save()}>
+            {form.id === null ? 'حفظ' : 'حفظ التعديل'}
+          </Button>
+          <Button
+            icon="new"
+            onClick={() => {
+              edit(blank);
+              firstField.current?.focus();
+            }}
+          >
+            جديد
+          </Button>
+          <Button
+            kind="danger"
+            icon="delete"
+            disabled={form.id === null || isSaving}
+            onClick={() => void remove()}
+          >
+            حذف
+          </Button>
+        </div>
+        <StatusLine {...status} />
+      </div>
+      <div className="window__body">
+        <div className="row cost-centers">
+          <section className="panel" aria-label="مراكز الكلفة">
+            <div className="panel__head">
+              <TextInput
+                aria-label="بحث"
+                placeholder="بحث بالرقم أو الاسم"
+                value={search}
+                onChange={({ target }) => setSearch(target.value)}
+              />
+            </div>
+            {shown.length === 0 ? (
+              <Empty loading={!centers && status.state !== 'error'}>
+                {centers || status.state === 'error' ? 'لا توجد مراكز كلفة' : 'جاري تحميل مراكز الكلفة'}
+              </Empty>
+            ) : (
+              <ChoiceList
+                label="قائمة مراكز الكلفة"
+                items={shown}
+                itemKey={({ center }) => center.id}
+                selectedKey={form.id}
+                onSelect={({ center }) => edit(formOf(center))}
+              >
+                {(item) => <CenterRow {...item} />}
+              </ChoiceList>
+            )}
+          </section>
+          <section className="panel panel--grow panel--pad" aria-label="بطاقة مركز الكلفة">
+            <div className="form">
+              <Field label="رقم المركز" required width={320}>
+                <TextInput kind="code" autoFocus ref={firstField} {...text('centerCode')} />
+              </Field>
+              <Field label="اسم المركز" required>
+                <TextInput {...text('centerName')} />
+              </Field>
+              <Field label="الاسم اللاتيني">
+                <TextInput kind="code" {...text('latinName')} />
+              </Field>
+              <Field label="النوع">
+                <AppSelect
+                  value={form.centerType}
+                  onChange={({ target }) =>
+                    setForm({ ...form, centerType: target.value as Form['centerType'] })
+                  }
+                >
+                  {Object.entries(COST_CENTER_KIND_LABELS).map(([kind, label]) => (
+                    <option key={kind} value={kind}>
+                      {label}
+                    </option>
+                  ))}
+                </AppSelect>
+              </Field>
+              <Field label="المركز الرئيسي">
+                <AppSelect
+                  value={form.parentId}
+                  onChange={({ target }) => setForm({ ...form, parentId: Number(target.value) || '' })}
+                >
+                  <option value="">بدون مركز رئيسي</option>
+                  {placed
+                    .filter(({ center }) => center.id !== form.id)
+                    .map(({ center, depth }) => (
+                      <option key={center.id} value={center.id}>
+                        {`${'— '.repeat(Math.min(depth, 4))}${centerLabel(center)}`}
+                      </option>
+                    ))}
+                </AppSelect>
+              </Field>
+              <Field label="ملاحظات">
+                <TextArea rows={3} {...text('notes')} />
+              </Field>
+              <Field label="رصيد مدين" width={320}>
+                <TextInput kind="num" readOnly value={formatAmountFixed2(selected?.debitBalance ?? 0)} />
+              </Field>
+              <Field label="رصيد دائن" width={320}>
+                <TextInput kind="num" readOnly value={formatAmountFixed2(selected?.creditBalance ?? 0)} />
+              </Field>
+              <Check
+                label="مركز فعال"
+                checked={form.isActive}
+                onChange={({ target }) => setForm({ ...form, isActive: target.checked })}
+              />
+            </div>
+          </section>
+        </div>
+      </div>
+    </Window>
+  );
+}
+
+const CenterRow = ({ center, depth }: PlacedCenter) => (
+  <span className="cost-centers__row" style={{ marginInlineStart: 22 * Math.min(depth, 6) }}>
+    <span className="cut" title={centerLabel(center)}>
+      {centerLabel(center)}
+    </span>
+    <small className="soft">
+      {COST_CENTER_KIND_LABELS[center.centerType]}
+      {!center.isActive && ' · موقوف'}
+    </small>
+  </span>
+);

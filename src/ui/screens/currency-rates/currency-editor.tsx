@@ -1,0 +1,132 @@
+/** Adds one currency: chosen from the world's list, or typed. */
+
+import { useEffect, useMemo, useState } from 'react';
+import type { Currency } from '../../../contract/records.ts';
+import {
+  CURRENCY_RECORD_TEMPLATES,
+  CURRENCY_RECORDS_BY_CODE,
+} from '../../../shared/currencies/currency-catalogue.ts';
+import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
+import { formatInverseRate10 } from '../../../shared/formats.ts';
+import { ask } from '../../bridge.ts';
+import { Button } from '../../controls/button.tsx';
+import { Check } from '../../controls/check.tsx';
+import { BasicDropdown } from '../../controls/dropdown.tsx';
+import { Field } from '../../controls/field.tsx';
+import { FormattedAmountInput, TextInput } from '../../controls/inputs.tsx';
+import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
+import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
+import type { ScreenProps } from '../../routes.ts';
+import { isKnownAs } from './currency-rows.ts';
+
+const blank = {
+  currencyName: '',
+  latinName: '',
+  symbol: '',
+  partsName: '',
+  latinPartsName: '',
+  partsPrecision: '100',
+  rate: '',
+  exchangeRate: '',
+  isBase: false,
+};
+
+export function CurrencyEditor({ onClose }: ScreenProps) {
+  const [currencies, setCurrencies] = useState<readonly Currency[] | null>(null);
+  const [code, setCode] = useState('');
+  const [form, setForm] = useState(blank);
+  const [status, setStatus] = useState<StatusLineProps>({});
+  const fail = (message: string) => setStatus({ state: 'error', message });
+
+  useEffect(() => {
+    void ask('listCurrencies').then((answer) => {
+      if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر قراءة العملات'));
+      setCurrencies(answer.currencies);
+      setForm((typed) => ({ ...typed, isBase: answer.currencies.length === 0 }));
+    });
+  }, []);
+  const offered = useMemo(() => {
+    const used = (currencies ?? []).map((currency) =>
+      CURRENCY_RECORD_TEMPLATES.find((template) => isKnownAs(currency, template)),
+    );
+    return CURRENCY_RECORD_TEMPLATES.filter((template) => !used.includes(template)).map(
+      ({ currencyName }) => ({
+        id: currencyName,
+        label: currencyOptionLabel(currencyName),
+      }),
+    );
+  }, [currencies]);
+
+  const choose = (chosen: string) => {
+    const template = CURRENCY_RECORDS_BY_CODE.get(chosen);
+    if (!template) return;
+    const { englishName: _, ...fields } = template;
+    setCode(chosen);
+    setForm({ ...fields, isBase: currencies?.length === 0 });
+  };
+  const save = async () => {
+    setStatus({ state: 'saving' });
+    const answer = await ask('saveCurrency', { ...form, id: null });
+    if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر حفظ العملة'));
+    setStatus({ state: 'saved', message: 'تم حفظ العملة' });
+    onClose();
+  };
+
+  const text = (name: 'currencyName' | 'latinName' | 'symbol' | 'partsName') => ({
+    value: form[name],
+    onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [name]: target.value }),
+  });
+  const rate = (name: 'rate' | 'exchangeRate', other: 'rate' | 'exchangeRate') => ({
+    value: form[name],
+    onChange: ({ target }: { target: { value: string } }) =>
+      setForm({ ...form, [name]: target.value, [other]: formatInverseRate10(target.value, '') }),
+  });
+  return (
+    <Window title="إضافة عملة" icon="currency" onClose={onClose} hideMinimizeAndMaximize>
+      <div className="window__body window__body--dialog">
+        <div className="form">
+          <Field label="العملة">
+            <BasicDropdown
+              label="اختر العملة"
+              items={offered}
+              selectedId={code}
+              onChoose={({ id }) => choose(id)}
+              search={{ placeholder: 'ابحث بالرمز أو اسم العملة', nothingFound: 'لا توجد عملة مطابقة' }}
+            />
+          </Field>
+          <Field label="العملة">
+            <TextInput kind="code" {...text('currencyName')} />
+          </Field>
+          <Field label="اسم العملة">
+            <TextInput {...text('latinName')} />
+          </Field>
+          <Field label="رمز">
+            <TextInput {...text('symbol')} />
+          </Field>
+          <Field label="جزء">
+            <TextInput {...text('partsName')} />
+          </Field>
+          <Field label="المكافئ">
+            <FormattedAmountInput {...rate('rate', 'exchangeRate')} />
+          </Field>
+          <Field label="التعادل">
+            <FormattedAmountInput {...rate('exchangeRate', 'rate')} />
+          </Field>
+          <Check
+            label="عملة رئيسية للملف"
+            checked={form.isBase}
+            onChange={({ target }) => setForm({ ...form, isBase: target.checked })}
+          />
+        </div>
+        <StatusLine {...status} />
+      </div>
+      <footer className="window__footer">
+        <Button onClick={onClose}>إغلاق</Button>
+        <Button kind="primary" busy={status.state === 'saving'} onClick={() => void save()}>
+          موافق
+        </Button>
+      </footer>
+    </Window>
+  );
+}

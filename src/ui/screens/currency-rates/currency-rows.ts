@@ -1,0 +1,91 @@
+/** The company's currencies as rows to type in, with some for new ones. */
+
+import type { Currency } from '../../../contract/records.ts';
+import { formatInverseRate10 } from '../../../shared/formats.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { cleanText } from '../../../shared/values.ts';
+
+export interface CurrencyRow {
+  /** Of a stored currency its id; new ones count down from -1. */
+  id: number;
+  currencyName: string;
+  latinName: string;
+  symbol: string;
+  partsName: string;
+  latinPartsName: string;
+  partsPrecision: string;
+  rate: string;
+  exchangeRate: string;
+  isBase: boolean;
+}
+
+export const blankCurrencyRow = (id: number): CurrencyRow => ({
+  id: -id,
+  currencyName: '',
+  latinName: '',
+  symbol: '',
+  partsName: '',
+  latinPartsName: '',
+  partsPrecision: '',
+  rate: '',
+  exchangeRate: '',
+  isBase: false,
+});
+
+export const currencyRow = (currency: Currency): CurrencyRow => ({
+  ...currency,
+  exchangeRate: formatInverseRate10(currency.rate, '1.0000000000'),
+});
+
+/** The table never looks shorter. */
+const LEAST_ROWS = 7;
+
+/** Stored currencies are shown as the host has them now; what is being typed for new ones stays. */
+export function currencyRows(
+  currencies: readonly Currency[],
+  before: readonly CurrencyRow[] = [],
+): CurrencyRow[] {
+  const typed = before.filter((row) => row.id < 0 && isTyped(row));
+  const stored = currencies.map(currencyRow);
+  const missing = Math.max(0, LEAST_ROWS - stored.length - typed.length);
+  const last = Math.min(0, ...typed.map(({ id }) => id));
+  const blank = Array.from({ length: missing }, (_, index) => blankCurrencyRow(index + 1 - last));
+  return [...stored, ...typed, ...blank];
+}
+
+const typedFields = [
+  'currencyName',
+  'latinName',
+  'symbol',
+  'partsName',
+  'latinPartsName',
+  'partsPrecision',
+  'rate',
+  'exchangeRate',
+] as const;
+
+export const isTyped = (row: CurrencyRow): boolean =>
+  typedFields.some((field) => cleanText(row[field]) !== '');
+
+/** What "موافق" saves: stored rows that differ from what was read, then the new ones. */
+export function rowsToSave(rows: readonly CurrencyRow[], read: readonly Currency[]): CurrencyRow[] {
+  const before = new Map(read.map((currency) => [currency.id, currencyRow(currency)]));
+  const isChanged = (row: CurrencyRow) => {
+    const stored = before.get(row.id);
+    return stored ? typedFields.some((field) => row[field] !== stored[field]) : isTyped(row);
+  };
+  return rows.filter(isChanged);
+}
+
+/** The currency of the world's list that the company keeps under some name or symbol of its own. */
+export const isKnownAs = (
+  { currencyName, latinName, symbol }: Pick<Currency, 'currencyName' | 'latinName' | 'symbol'>,
+  template: { currencyName: string; latinName: string; symbol: string },
+): boolean => {
+  const names = [normalizeKey(currencyName), normalizeKey(latinName)];
+  return (
+    names.includes(normalizeKey(template.currencyName)) ||
+    names.includes(normalizeKey(template.latinName)) ||
+    (symbol !== '' && symbol === template.symbol)
+  );
+};
