@@ -162,7 +162,8 @@ export function newLocks() {
     },
 
     hasChanged: (owner: Owner, tables: { database: string; table: string }[]): boolean =>
-      owner.written && tables.some(({ database, table }) => changed.get(tableKey(database, table)) === owner),
+      changed.size > 0 &&
+      tables.some(({ database, table }) => changed.get(tableKey(database, table)) === owner),
 
     /** Waits until no other session has open changes in these tables. */
     read(

@@ -97,6 +97,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
   }
 
   function free(thread: Thread): void {
+    clearTimeout(thread.idle);
     thread.hear = null;
     if (thread.keeper) return;
     thread.idle = setTimeout(() => {
@@ -108,6 +109,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
 
   /** Resolves once the thread has done that and is free, or gone. */
   function settle(thread: Thread, what: Order): Promise<void> {
+    clearTimeout(thread.idle);
     const timer = setTimeout(() => void thread.worker.terminate(), timeToStop);
     thread.settling = new Promise((resolve) => {
       thread.hear = ({ kind }) => {
