@@ -30,7 +30,7 @@ test('a window opened by hotkey gets what is typed on, and the one before keeps 
   await card.waitForFunction(() => document.hasFocus() && document.activeElement?.matches('[data-start]'));
   await keyboard.type('Port');
   await keyboard.press('Control+3');
-  await keyboard.type('121', { delay: 50 });
+  await keyboard.type('121');
   const directory = await program.window('account-directory');
   await expect.poll(() => directory.getByRole('textbox').inputValue()).toBe('121');
   await keyboard.press('ArrowDown');

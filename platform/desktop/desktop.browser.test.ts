@@ -220,6 +220,12 @@ it('gives a window that opens the keys that were typed meanwhile', async () => {
   expect([await valueOf(frame), await valueOf(one.frame), late.expected]).toEqual(['box 1', '', false]);
   expect((await seenIn(frame)).keys).toBe('box 1x<Backspace><Tab>789');
 
+  // Nothing was opened after all.
+  one.window.focus();
+  await one.frame.evaluate('void morvaneWindow.askNothing()');
+  await surface.keyboard.type('back');
+  await expect.poll(() => valueOf(one.frame)).toBe('back');
+
   // Who turns to another window, or to another field, keeps the keyboard there.
   for (const field of ['#first', '#second']) {
     late.hide();
@@ -228,7 +234,7 @@ it('gives a window that opens the keys that were typed meanwhile', async () => {
     await shortly();
     await one.frame.click(field);
     await surface.keyboard.type('on');
-    expect([late.expected, await valueOf(one.frame, field)]).toEqual([false, 'on']);
+    expect([late.expected, await valueOf(one.frame, field)]).toEqual([false, expect.stringMatching(/on$/)]);
   }
 });
 

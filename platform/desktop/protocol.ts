@@ -30,6 +30,7 @@ export interface WindowLook {
 export type BridgeMembers = {
   requests: [name: string, args: 0 | 1, as?: 'boolean'][];
   events: [name: string, as?: 'boolean' | 'none'][];
+  opens?: string[];
 };
 
 /** A question in the surface, shown above its owner. */

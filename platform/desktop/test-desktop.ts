@@ -78,6 +78,7 @@ export async function startDesktop(
           ['setDirty', 1, 'boolean'],
           ['fail', 0],
         ],
+        opens: ['askNothing'],
         events: [['onNotice'], ['onState', 'boolean'], ['onClosed', 'none']],
       },
       answer(from, name, argument) {

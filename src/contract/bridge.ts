@@ -25,7 +25,7 @@ export type EventName = keyof BridgeEvents;
 
 export type Bridge = RequestMembers<BridgeRequests> & EventMembers<BridgeEvents>;
 
-/** Name, number of arguments and conversion of every member. */
+/** Name, number of arguments and conversion of every member, and which of them open a window. */
 export const bridgeMembers = {
   requests: Object.entries<RequestForm<never, unknown>>(requests).map(
     ([name, { args, as }]): [name: string, args: 0 | 1, as?: 'boolean'] =>
@@ -34,4 +34,5 @@ export const bridgeMembers = {
   events: Object.entries<EventForm<unknown>>(events).map(
     ([name, { as }]): [name: string, as?: 'boolean' | 'none'] => (as ? [name, as] : [name]),
   ),
+  opens: Object.keys(openingRequests),
 };

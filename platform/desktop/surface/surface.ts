@@ -32,7 +32,9 @@ let active: number | null = null;
 let order: number[] = [];
 let here = document.hasFocus();
 let leaving = false;
-const typeAhead = createTypeAhead();
+const typeAhead = createTypeAhead((press) => panes.get(active ?? 0)?.page?.type(press));
+/** Requests for windows that the host has not answered yet. */
+const openings = new Set<string>();
 const pointer = { x: innerWidth / 2, y: innerHeight / 2 };
 
 const { strip, showStrip } = createStrip((window) => link.say({ say: 'restore', window }));
@@ -107,6 +109,7 @@ function obey(command: Command, data: string) {
       return pane?.joined === command.page ? pane.page?.event(command.event, data) : undefined;
     }
     case 'answer': {
+      if (openings.delete(`${command.window} ${command.page} ${command.request}`)) typeAhead.answered();
       const pane = panes.get(command.window);
       return pane?.joined === command.page
         ? pane.page?.answer(command.request, command.failed, data)
@@ -368,7 +371,13 @@ function placeOf(pane: Pane, load: number): Place {
       link.say({ say: 'loaded', window, page: load });
       giveTyped(pane);
     },
-    request: (request, name, data) => link.say({ say: 'request', window, page: load, request, name }, data),
+    request(request, name, data) {
+      if (bridge.opens?.includes(name)) {
+        openings.add(`${window} ${load} ${request}`);
+        typeAhead.ask();
+      }
+      link.say({ say: 'request', window, page: load, request, name }, data);
+    },
     store: (key, value) => store(id, key, value),
     alert: (message) => link.say({ say: 'alert', window, message }),
     print: (copy) => link.say({ say: 'print', window }, JSON.stringify(copy)),

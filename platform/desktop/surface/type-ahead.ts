@@ -10,6 +10,9 @@ export const pressOf = (event: KeyboardEvent) => {
 
 /** A window that doesn't come gives the keyboard back. */
 const patience = 5000;
+/** A window has been asked for, and the host has not yet said which one. */
+const asked = 0;
+const patienceForAnswer = 1000;
 
 const editing = new Set([
   ...['Enter', 'Tab', 'Escape', 'Backspace', 'Delete', 'Home', 'End'],
@@ -18,7 +21,8 @@ const editing = new Set([
 const isTyped = ({ key, ctrlKey, altKey, metaKey }: Press) =>
   !ctrlKey && !altKey && !metaKey && (key.length === 1 || editing.has(key));
 
-export function createTypeAhead() {
+/** `typeHere` types into the window that has the keyboard. */
+export function createTypeAhead(typeHere: (press: Press) => void) {
   let expected: number | null = null;
   let keys: Press[] = [];
   let isGiving = false;
@@ -29,8 +33,29 @@ export function createTypeAhead() {
     keys = [];
     clearTimeout(end);
   };
+  async function give(window: number, type: (press: Press) => void) {
+    if (expected !== window || isGiving) return;
+    clearTimeout(end);
+    isGiving = true;
+    while (expected === window && keys.length > 0) {
+      type(keys.shift()!);
+      await new Promise((done) => setTimeout(done)); // until the page has dealt with it
+    }
+    isGiving = false;
+    if (expected === window) forget();
+  }
+  /** No window has come of it: the keys are for the one in use. */
+  const answered = () => void give(asked, typeHere);
+
   return {
     forget,
+    give,
+    ask() {
+      if (expected != null) return;
+      expected = asked;
+      end = setTimeout(answered, patienceForAnswer);
+    },
+    answered,
     /** What was typed for another window that is still to come is meant for this one. */
     expect(window: number) {
       expected = window;
@@ -45,18 +70,6 @@ export function createTypeAhead() {
       if (expected == null || !isTyped(press)) return false;
       if (!press.repeat) keys.push(press); // the key that has opened the window may still be down
       return true;
-    },
-    /** The window has the keyboard. Each key waits until the page has dealt with the one before. */
-    async give(window: number, type: (press: Press) => void) {
-      if (expected !== window || isGiving) return;
-      clearTimeout(end);
-      isGiving = true;
-      while (expected === window && keys.length > 0) {
-        type(keys.shift()!);
-        await new Promise((done) => setTimeout(done));
-      }
-      isGiving = false;
-      if (expected === window) forget();
     },
   };
 }
