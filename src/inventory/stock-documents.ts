@@ -3,6 +3,8 @@
  * warehouse, and what they say of their cost. All kinds come in one request, for the materials and days that are asked for.
  */
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { rateToBaseFromStored } from '../shared/currencies/currency-rates.ts';
+import { readLockedRate } from '../shared/currencies/dated-rates.ts';
 import { toIsoDate, toIsoTimestamp } from '../shared/dates.ts';
 import { documentKinds, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
@@ -88,6 +90,7 @@ function invoiceSource(
     number: 'invoice_number',
     fields: [
       ...pricedFields,
+      'd.equivalent_rate',
       'l.price',
       'l.tax_amount',
       'l.discount_amount',
@@ -390,7 +393,7 @@ export function createEventFromLine(
   const material = normalizeMaterialQuantity(row, catalog);
   const currencyName = cleanText(row.currency_name) || currencies.baseCurrencyName;
   assertSameBaseCurrency(row.locked_base_currency_name, currencies);
-  const ownRate = toNumber(row.rate_to_base ?? row.exchange_rate);
+  const ownRate = getDocumentRate(row);
   const hasCurrency = 'currency_name' in row;
   const exchangeRate =
     ownRate > 0 ? ownRate : hasCurrency ? resolveExchangeRate(currencyName, currencies) : 1;
@@ -432,6 +435,13 @@ export function createEventFromLine(
       sourceType === 'manufacturing_output' ? roundNumber(toNumber(row.allocation_percent)) : 0,
     extraCostBase: roundNumber(toNumber(row.extra_cost)),
   };
+}
+
+/** As the postings convert the same document, or purchases and stock would differ. */
+function getDocumentRate(row: SqlRow): number {
+  const pair = { equivalentRate: row.equivalent_rate, exchangeRate: row.exchange_rate };
+  if (row.rate_to_base != null) return readLockedRate(row.rate_to_base, pair);
+  return toNumber(row.exchange_rate) > 0 ? rateToBaseFromStored(row.equivalent_rate, row.exchange_rate) : 0;
 }
 
 function assertSameBaseCurrency(locked: unknown, { baseCurrencyName }: CurrencyContext): void {

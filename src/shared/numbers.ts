@@ -26,6 +26,7 @@ export const parseAmount = cleanNumber;
  * "1,234" is a thousand, "1,5" is one and a half, "0,125" an eighth.
  */
 export function parseEntryDecimal(value: unknown): number {
+  if (typeof value === 'number') return finite(value);
   const text = String(value ?? '').trim();
   const commas = text.split(',').length - 1;
   if (commas === 0) return parseNumberOrZero(text);

@@ -29,8 +29,10 @@ export const isTypedRatePairReciprocal = (equivalent: number, exchange: number) 
   isReciprocal(equivalent, exchange, TYPED_RECIPROCAL_TOLERANCE);
 
 /** Whether a rate is nothing more than the reciprocal of the other, cut to the length of its field. */
-const isShortenedReciprocal = (rate: number, other: number) =>
-  SHORTENED_RATE_DECIMALS.some((decimals) => round(1 / other, decimals) === rate);
+function isShortenedReciprocal(rate: number, other: number): boolean {
+  for (const decimals of SHORTENED_RATE_DECIMALS) if (round(1 / other, decimals) === rate) return true;
+  return false;
+}
 
 /**
  * The side of a reciprocal pair that somebody typed; the other was worked out from it and lost digits. In books of a
