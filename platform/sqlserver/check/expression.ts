@@ -7,7 +7,15 @@ import { aggregateSql, arithmeticSql, convertSql, negateSql, textSql } from '../
 import type { Expression, Query, WindowFrame } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
 import { SqlError, type SqlType } from '../types.ts';
-import { comparison, convertTo, equalityKey, orderKey, wholeSql } from './conversion.ts';
+import {
+  comparedBy,
+  comparedType,
+  comparison,
+  convertTo,
+  equalityKey,
+  orderKey,
+  wholeSql,
+} from './conversion.ts';
 import { scalarFunction } from './functions.ts';
 import { resolveColumn, type Checked, type Scope } from './scope.ts';
 import { isVariantFunction, sessionFunction, sessionValue } from './session-functions.ts';
@@ -56,15 +64,11 @@ export function checkExpression(expression: Expression, scope: Scope): Checked {
       return window(expression, scope);
     case 'cast':
       return cast(expression, scope);
-    case 'case': {
-      const subject = checkExpression(expression.subject, scope);
-      const branches = expression.branches.map(({ when, then }) => ({
-        when: comparison('=', subject, checkExpression(when, scope)),
-        then: checkExpression(then, scope),
-      }));
-      return choice(branches, otherwise(expression.otherwise, scope));
-    }
+    case 'case':
+      return comparedChoice(expression, scope);
     case 'searched-case': {
+      const compared = asCompared(expression);
+      if (compared) return comparedChoice(compared, scope);
       const branches = expression.branches.map(({ when, then }) => ({
         when: scope.compilation.checks.condition(when, scope),
         then: checkExpression(then, scope),
@@ -243,7 +247,51 @@ function otherwise(expression: Expression | null, scope: Scope): Checked {
   return expression ? checkExpression(expression, scope) : { type: null, nullable: true, sql: 'NULL' };
 }
 
-function choice(branches: { when: string; then: Checked }[], last: Checked): Checked {
+/** SQLite works the subject out once where all branches compare it in one type: the sort keys of texts are dear. */
+function comparedChoice({ subject, branches, otherwise: last }: Of<'case'>, scope: Scope): Checked {
+  const value = checkExpression(subject, scope);
+  const checked = branches.map(({ when, then }) => {
+    const other = checkExpression(when, scope);
+    const type = comparedType(value, other);
+    return {
+      other,
+      then: checkExpression(then, scope),
+      side: comparedBy(value, type),
+      by: comparedBy(other, type),
+    };
+  });
+  const side = checked[0]!.side;
+  const isOneType = checked.every((branch) => branch.side === side);
+  const whens = checked.map(({ other, then, by }) => ({
+    when: isOneType ? by : comparison('=', value, other),
+    then,
+  }));
+  return choice(whens, otherwise(last, scope), isOneType ? ` ${side}` : '');
+}
+
+/** CASE WHEN kind = N'a' THEN … WHEN kind = N'b' THEN …: all about one column, as most are. */
+function asCompared({ at, branches, otherwise: last }: Of<'searched-case'>): Of<'case'> | null {
+  const conditions = branches.map(({ when }) => when);
+  const isLiteral = ({ kind }: Expression) => kind === 'text' || kind === 'number';
+  const subjects = conditions.flatMap((when) =>
+    when.kind === 'compare' && when.operator === '=' && when.left.kind === 'column' && isLiteral(when.right)
+      ? [when.left]
+      : [],
+  );
+  const [subject] = subjects;
+  const name = subject?.path.join('.');
+  if (!subject || subjects.length < branches.length) return null;
+  if (subjects.some(({ path }) => path.join('.') !== name)) return null;
+  return {
+    kind: 'case',
+    at,
+    subject,
+    branches: branches.map(({ when, then }) => ({ when: (when as { right: Expression }).right, then })),
+    otherwise: last,
+  };
+}
+
+function choice(branches: { when: string; then: Checked }[], last: Checked, subject = ''): Checked {
   const values = [...branches.map((branch) => branch.then), last];
   if (values.every((value) => value.type === null)) {
     throw new SqlError(
@@ -256,7 +304,7 @@ function choice(branches: { when: string; then: Checked }[], last: Checked): Che
   return {
     type,
     nullable: values.some((value) => value.nullable),
-    sql: `case ${texts.join(' ')} else ${convertTo(last, type).sql} end`,
+    sql: `case${subject} ${texts.join(' ')} else ${convertTo(last, type).sql} end`,
   };
 }
 

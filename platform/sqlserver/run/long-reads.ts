@@ -9,9 +9,12 @@ import { bindings } from './bindings.ts';
 import { countGiven, mostRows, wayOf, type Way } from './length.ts';
 import type { Running } from './running.ts';
 
-/** Temporary tables, other databases and what only the server can answer are out of a thread's reach. */
+/**
+ * Temporary tables, other databases, numbers given out in open transactions and what only the server can answer are out
+ * of a thread's reach.
+ */
 const outOfReach =
-  /\btemp\."|"db\d+"\."|\b(?:object_id|object_name|col_length|next_value|server_\w+)\(|\bserver_(?:databases|files)\b/;
+  /\btemp\."|"db\d+"\."|"\$counters"|\b(?:object_id|object_name|col_length|next_value|server_\w+)\(|\bserver_(?:databases|files)\b/;
 
 /** Null: not for threads. */
 const ways = new WeakMap<LongRead, Way | null>();
