@@ -7,8 +7,6 @@ import { carryTableVersions, finishLook, holdTableVersions, startLook } from '..
 import { inTransaction } from '../data/clients.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { getActiveDatabaseName } from '../data/session.ts';
-import { ensureInventoryCostingSchema } from '../schema/costing.ts';
 import { cleanText } from '../shared/values.ts';
 import { replayMovingWeightedAverage } from './moving-average.ts';
 import {
@@ -61,7 +59,6 @@ export async function rebuildInventoryCosting(
   options: CostingRebuildOptions = {},
 ): Promise<CostingRebuildResult> {
   if (typeof client?.query !== 'function') throw new Error('A SQL Server client is required');
-  await ensureInventoryCostingSchema(client, getActiveDatabaseName());
   return inTransaction(client, async () => {
     // Always in this order, or two desktops wait for each other.
     await client.query(STOCK_MUTATION_LOCK_SQL);

@@ -161,6 +161,8 @@ type Row = Record<string, unknown>;
 interface Differences {
   missing: Row[];
   changed: Row[];
+  /** Those in which some of the changed rows differ. */
+  changedColumns: Set<string>;
   /** Stored, and no longer there. */
   gone: Row[];
 }
@@ -173,14 +175,18 @@ function compare(
 ) {
   const keyOf = (row: Row): string => keys.map((key) => cleanText(row[key])).join('::');
   const found = new Map(stored.map((row) => [keyOf(row), row]));
-  const differences: Differences = { missing: [], changed: [], gone: [] };
+  const differences: Differences = { missing: [], changed: [], changedColumns: new Set(), gone: [] };
   for (const row of wanted) {
     const key = keyOf(row);
     const before = found.get(key);
-    if (!before) differences.missing.push(row);
-    else if (columns.some((column) => differs(row[column], before[column])))
-      differences.changed.push({ ...row, id: before.id });
     found.delete(key);
+    if (!before) {
+      differences.missing.push(row);
+      continue;
+    }
+    const differing = columns.filter((column) => differs(row[column], before[column]));
+    for (const column of differing) differences.changedColumns.add(column);
+    if (differing.length) differences.changed.push({ ...row, id: before.id });
   }
   differences.gone = [...found.values()];
   return differences;
@@ -197,6 +203,18 @@ function differs(wanted: unknown, stored: unknown, decimals = 10): boolean {
 
 /** More rows in one statement, and a server would lock the whole table. */
 const MOST_ROWS = 500;
+
+const figures = [
+  'quantity_delta',
+  'unit_cost_base',
+  'value_delta_base',
+  'balance_quantity',
+  'balance_value_base',
+  'average_cost_base',
+  'cost_source',
+  'quantity',
+  'inventory_value_base',
+];
 
 const setAll = (columns: readonly string[]): string =>
   [...columns.map((column) => `${column} = r.${column}`), 'rebuilt_at = SYSUTCDATETIME()'].join(', ');
@@ -215,7 +233,10 @@ function writingOf(
 ): Writing[] {
   const matched = keys.map((key) => `s.${key} = r.${key}`).join(' AND ');
   const list = columns.join(', ');
-  const changing = [...new Set([...keys, ...columns])];
+  // An earlier document moves the figures of all later rows, and nothing else: that is quick, for no index has them.
+  const onlyFigures = [...rows.changedColumns].every((column) => figures.includes(column));
+  const written = columns.filter((column) => !onlyFigures || figures.includes(column));
+  const changing = [...new Set([...keys, ...written])];
   return [
     {
       rows: rows.gone,
@@ -227,7 +248,7 @@ function writingOf(
       rows: rows.changed,
       columns: changing,
       statement: (parameter) =>
-        `UPDATE s SET ${setAll(columns)} FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, changing)} AS r ON ${matched};`,
+        `UPDATE s SET ${setAll(written)} FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, changing)} AS r ON ${matched};`,
     },
     {
       rows: rows.missing,
