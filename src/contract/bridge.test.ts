@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { applicationRequests } from './application.ts';
 import { bridgeMembers, requests } from './bridge.ts';
 import { companyRequests } from './company.ts';
+import { invoiceRequests } from './invoices.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { openingRequests } from './window-openings.ts';
@@ -11,6 +12,7 @@ const families = [
   { name: 'windows and application', requests: applicationRequests, count: 32 },
   { name: 'openings of windows', requests: openingRequests, count: 65 },
   { name: 'company files, sign-in and users', requests: companyRequests, count: 22 },
+  { name: 'invoices', requests: invoiceRequests, count: 15 },
 ];
 /** Those that still grow. A finished one moves up. */
 const unfinished = [masterDataRequests, offlineRequests];

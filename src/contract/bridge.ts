@@ -4,6 +4,7 @@ import { applicationRequests } from './application.ts';
 import { companyRequests } from './company.ts';
 import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
+import { invoiceRequests } from './invoices.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import type { RequestsOfKinds } from './saved-documents.ts';
@@ -12,6 +13,7 @@ import { openingRequests } from './window-openings.ts';
 export const requests = {
   ...applicationRequests,
   ...companyRequests,
+  ...invoiceRequests,
   ...masterDataRequests,
   ...offlineRequests,
   ...openingRequests,

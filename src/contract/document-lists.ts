@@ -3,6 +3,8 @@
  * is the whole list with its lines: of 50,000 invoices that is 290 MB.
  */
 
+import type { BridgeResult } from './forms.ts';
+
 export interface MaterialName {
   id: number | string | null;
   name: string;
@@ -35,3 +37,8 @@ export interface DocumentListExtras {
   position?: number;
   stock?: StockSum[];
 }
+
+/** The records stand under the kind's own key. */
+export type DocumentListResult<Key extends string, Item> = BridgeResult<
+  { count: number; loading?: false } & Record<Key, Item[]> & DocumentListExtras
+>;

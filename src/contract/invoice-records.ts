@@ -1,6 +1,7 @@
 /** Purchase and sales invoices and their returns, as windows and host exchange them: four kinds of one shape. */
 
 import type { InvoicePatternSnapshot } from '../shared/documents/invoice-calculation.ts';
+import type { SentInvoicePatternSnapshot } from '../shared/documents/pattern-snapshots.ts';
 
 /** What a line holds beside its material, quantity and price, as its window knows it. Texts as typed. */
 export interface InvoiceLineDetails {
@@ -120,7 +121,7 @@ export interface InvoiceForm extends Partial<InvoiceHeaderDetails> {
   warehouseName: string;
   notes: string;
   patternId: string;
-  patternSnapshot: InvoicePatternSnapshot | null;
+  patternSnapshot: SentInvoicePatternSnapshot | null;
   taxRate?: number;
   documentStatus: string;
   rows: readonly InvoiceLineForm[];

@@ -1,13 +1,14 @@
 /** What windows ask about invoices. */
 
 import type { DocumentVariant } from '../shared/documents/document-kinds.ts';
-import type { DocumentListExtras, DocumentListOptions } from './document-lists.ts';
-import { withArgument, type BridgeResult, type ListResult } from './forms.ts';
+import type { DocumentListOptions, DocumentListResult } from './document-lists.ts';
+import { withArgument, type BridgeResult } from './forms.ts';
 import type { InvoiceRecord } from './invoice-records.ts';
+import { deletes, saves } from './saved-documents.ts';
 
 const listsInvoices = withArgument<
   DocumentListOptions | void,
-  ListResult<'invoices', InvoiceRecord> & DocumentListExtras
+  DocumentListResult<'invoices', InvoiceRecord>
 >();
 
 export type PrintedVariant = Exclude<DocumentVariant, 'opening'>;
@@ -18,6 +19,15 @@ export interface SuggestedPrice {
 }
 
 export const invoiceRequests = {
+  savePurchaseInvoice: saves<'purchase-invoice'>(),
+  saveSalesInvoice: saves<'sales-invoice'>(),
+  saveReturnPurchaseInvoice: saves<'return-purchase-invoice'>(),
+  saveReturnSalesInvoice: saves<'return-sales-invoice'>(),
+  deletePurchaseInvoice: deletes<'purchase-invoice'>(),
+  deleteSalesInvoice: deletes<'sales-invoice'>(),
+  deleteReturnPurchaseInvoice: deletes<'return-purchase-invoice'>(),
+  deleteReturnSalesInvoice: deletes<'return-sales-invoice'>(),
+
   getPurchaseInvoices: listsInvoices,
   getSalesInvoices: listsInvoices,
   getReturnPurchaseInvoices: listsInvoices,

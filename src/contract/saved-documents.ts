@@ -9,6 +9,7 @@ import type {
   voucherTypes,
 } from '../shared/documents/document-kinds.ts';
 import { withArgument, type BridgeResult } from './forms.ts';
+import type { DeletedInvoice, InvoiceForm, SavedInvoice } from './invoice-records.ts';
 import type {
   AccountCard,
   CardForm,
@@ -37,6 +38,12 @@ export interface SavedBulletin {
   rateDate: string;
   savedCount: number;
   rows: CurrencyBulletinRow[];
+}
+
+interface SavingOfInvoices {
+  form: InvoiceForm;
+  saved: SavedInvoice;
+  deleted: DeletedInvoice;
 }
 
 type EveryKind<Rows extends Record<DocumentKind, Saving | NotYet>> = Rows;
@@ -79,10 +86,10 @@ export type SavedDocuments = EveryKind<{
   };
   'currency-bulletin': { form: CurrencyBulletin & { id?: string }; saved: SavedBulletin };
 
-  'purchase-invoice': NotYet;
-  'sales-invoice': NotYet;
-  'return-purchase-invoice': NotYet;
-  'return-sales-invoice': NotYet;
+  'purchase-invoice': SavingOfInvoices;
+  'sales-invoice': SavingOfInvoices;
+  'return-purchase-invoice': SavingOfInvoices;
+  'return-sales-invoice': SavingOfInvoices;
 
   'journal-entry': NotYet;
   'opening-entry': NotYet;

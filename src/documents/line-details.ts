@@ -1,4 +1,5 @@
 /** What lines of documents keep beside their own columns, as one JSON object each. Keys and their order are fixed. */
+import type { InvoiceLineDetails } from '../contract/invoice-records.ts';
 
 export const VOUCHER_LINE_DETAIL_KEYS = [
   'category',
@@ -40,9 +41,7 @@ export const INVOICE_LINE_DETAIL_KEYS = [
   'itemNet',
   'itemTaxNet',
   'barcode',
-] as const;
-
-export type InvoiceLineDetails = Record<(typeof INVOICE_LINE_DETAIL_KEYS)[number], string | number>;
+] as const satisfies readonly (keyof InvoiceLineDetails)[];
 
 const serializes =
   <Key extends string>(keys: readonly Key[]) =>

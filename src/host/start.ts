@@ -13,12 +13,11 @@ import { readDocumentPatternsSettings } from '../documents/patterns.ts';
 import { followBaseCurrencyName } from '../company/active-company.ts';
 import { startStockChecks } from '../inventory/stock-check.ts';
 import { setBaseCurrencyNamed } from '../masters/currencies.ts';
-import { masterDataServices } from '../masters/services.ts';
-import { companySettingServices } from '../settings/company-settings.ts';
 import { sendToWindows } from './events.ts';
 import { createWindow, showMainWindowForStartup } from './main-window.ts';
 import { answerRequest, bridge } from './requests/index.ts';
 import { confirmSignIn } from './requests/users.ts';
+import { services } from './services.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { connectSqlServer, signInToLocalServer } from './sql-server.ts';
 import { setDesktop, state } from './state.ts';
@@ -57,7 +56,7 @@ export async function startProgram(programs: string): Promise<void> {
 
   setSignInConfirmation(confirmSignIn);
   setBaseCurrencyNamed(followBaseCurrencyName);
-  registerDocumentServices({ ...companySettingServices, ...masterDataServices });
+  registerDocumentServices(services);
   setDocumentPatternReader(readDocumentPatternsSettings);
   startStockChecks();
 

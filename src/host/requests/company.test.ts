@@ -14,8 +14,7 @@ import { withCompanyClient } from '../../data/clients.ts';
 import { registerDocumentServices } from '../../data/saving/document-services.ts';
 import { setSignInConfirmation } from '../../data/saving/save-path.ts';
 import { session } from '../../data/session.ts';
-import { masterDataServices } from '../../masters/services.ts';
-import { companySettingServices } from '../../settings/company-settings.ts';
+import { services } from '../services.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { openWindow } from '../windows/open.ts';
@@ -100,7 +99,7 @@ test('who was signed out elsewhere gets in again through the server alone; a del
 
 test('whoever was let in without the server is checked before his first save reaches it', async () => {
   setSignInConfirmation(confirmSignIn);
-  registerDocumentServices({ ...masterDataServices, ...companySettingServices });
+  registerDocumentServices(services);
   const { company } = (await ask('createCompany', newCompany())) as { company: CompanyFile };
   const typed = { username: 'مدير', password: 'secret-1' };
   await ask('verifyPassword', { database: company, ...typed });

@@ -6,6 +6,7 @@ import { companyHandlers } from './company.ts';
 import { documentPatternHandlers } from './document-patterns.ts';
 import { answerAs } from './faults.ts';
 import type { Handlers } from './handlers.ts';
+import { invoiceHandlers } from './invoices.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { popupHandlers } from './popups.ts';
@@ -15,6 +16,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...windowHandlers,
   ...popupHandlers,
   ...companyHandlers,
+  ...invoiceHandlers,
   ...masterDataHandlers,
   ...documentPatternHandlers,
   ...offlineHandlers,

@@ -1,8 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { registerDocumentServices } from '../../data/saving/document-services.ts';
-import { masterDataServices } from '../../masters/services.ts';
-import { companySettingServices } from '../../settings/company-settings.ts';
+import { services } from '../services.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { answerRequest } from './index.ts';
 
@@ -11,7 +10,7 @@ let host: TestDesktop;
 beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   host = startTestDesktop();
-  registerDocumentServices({ ...masterDataServices, ...companySettingServices });
+  registerDocumentServices(services);
 });
 afterAll(async () => {
   host.main.close();

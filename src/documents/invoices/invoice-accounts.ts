@@ -1,0 +1,56 @@
+/** The account cards that an invoice names: its party's, and those of its general discounts and additions. */
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { resolveRequiredAccounts, type AccountReference } from '../../masters/resolve-references.ts';
+import { cardLabel } from '../../shared/lookup.ts';
+import type { PreparedInvoiceAccountLine } from '../invoice-account-lines.ts';
+
+const toStoredAccountLine = (
+  line: PreparedInvoiceAccountLine,
+  account: { id: number; label: string },
+  counterAccount: { id: number; label: string } | null,
+) => ({
+  line_no: line.lineNo,
+  account_id: account.id,
+  account_label: account.label,
+  discount_amount: line.discount,
+  discount_percent: line.discountPercent,
+  addition_amount: line.addition,
+  addition_percent: line.additionPercent,
+  statement: line.statement,
+  currency_name: line.currencyName,
+  equivalent_rate: line.equivalentRate,
+  exchange_rate: line.exchangeRate,
+  category: line.category,
+  counter_account_id: counterAccount?.id ?? null,
+  counter_account_label: counterAccount?.label ?? '',
+});
+
+export type StoredAccountLine = ReturnType<typeof toStoredAccountLine>;
+
+/** All in one read. Without a party the invoice is paid in cash by somebody who has no account. */
+export async function resolveInvoiceAccounts(
+  client: SqlServerClient,
+  party: AccountReference | null,
+  lines: readonly PreparedInvoiceAccountLine[],
+): Promise<{ partyAccountId: number | null; accountLines: StoredAccountLine[] }> {
+  const references = lines.flatMap(({ account, counterAccount }): AccountReference[] => [
+    { reference: account, label: 'invoice adjustment account' },
+    ...(counterAccount ? [{ reference: counterAccount, label: 'invoice adjustment counter account' }] : []),
+  ]);
+  const cards = await resolveRequiredAccounts(client, [...(party ? [party] : []), ...references]);
+  const found = cards.map((card) => ({
+    id: card.id,
+    label: cardLabel(card.accountNumber, card.accountName),
+  }));
+  const next = () => found.shift()!;
+  const partyAccountId = party ? next().id : null;
+  const accountLines = lines.map((line) => {
+    const account = next();
+    const counterAccount = line.counterAccount ? next() : null;
+    if (account.id === counterAccount?.id && line.effectiveAddition > 0) {
+      throw new Error('حساب الإضافة والحساب المقابل يجب أن يكونا مختلفين');
+    }
+    return toStoredAccountLine(line, account, counterAccount);
+  });
+  return { partyAccountId, accountLines };
+}

@@ -1,0 +1,114 @@
+/** The lines of an invoice as they are stored: what the calculation gave, with the cards that they name. */
+import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
+import {
+  resolveMaterialRows,
+  resolveRequiredWarehouse,
+  type ResolvedMaterialLine,
+} from '../../masters/resolve-references.ts';
+import type { CalculatedLine } from '../../shared/documents/invoice-calculation.ts';
+import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
+import { cleanText, round } from '../../shared/values.ts';
+import { serializeInvoiceLineDetails } from '../line-details.ts';
+import type { InvoiceKindName } from './invoice-kinds.ts';
+
+/** Where goods lie. A document that moves no stock may have no place. */
+export interface StockPlace {
+  id: number | null;
+  name: string;
+}
+
+const NOWHERE: StockPlace = { id: null, name: '' };
+
+export async function resolveInvoicePolicyWarehouse(
+  client: SqlServerClient,
+  warehouseName: unknown,
+  inventoryMode: string,
+): Promise<StockPlace> {
+  if (inventoryMode === 'none' && !cleanText(warehouseName)) return NOWHERE;
+  const { id, warehouse_name: name } = await resolveRequiredWarehouse(client, warehouseName);
+  return { id, name };
+}
+
+/** Lines that name no warehouse of their own lie in that of the document. */
+export async function resolveInvoiceLineWarehouses<Line extends { warehouse?: unknown }>(
+  client: SqlServerClient,
+  lines: readonly Line[],
+  ofDocument: StockPlace,
+): Promise<(Line & { lineWarehouseId: number | null; lineWarehouseName: string })[]> {
+  const places = new Map([['', ofDocument]]);
+  for (const name of new Set(lines.map(({ warehouse }) => cleanText(warehouse)))) {
+    if (name) places.set(name, await resolveInvoicePolicyWarehouse(client, name, ''));
+  }
+  return lines.map((line) => {
+    const { id, name } = places.get(cleanText(line.warehouse))!;
+    return { ...line, lineWarehouseId: id, lineWarehouseName: name };
+  });
+}
+
+/** What a sale earns so far. Where it moves stock, costing puts the real costs in their place before the save ends. */
+function getSaleValues(line: CalculatedLine<InvoiceLineForm>) {
+  const unitCost = Math.max(cleanNumber(line.unitCost), 0);
+  const purchaseValue = round(Math.max(cleanNumber(line.purchaseValue), line.quantity * unitCost));
+  // The tax goes to the state.
+  const revenue = round(line.lineTotal - line.taxAmount);
+  const netProfit = Number.isFinite(line.netProfit) ? line.netProfit! : round(revenue - purchaseValue);
+  return {
+    unit_cost: unitCost,
+    purchase_value: purchaseValue,
+    net_profit: netProfit,
+    profit_margin: revenue > 0 ? round((netProfit / revenue) * 100, 6) : 0,
+    profit_revenue: line.profitRevenue,
+  };
+}
+
+type OwnColumns = Record<string, number | null>;
+
+const getOwnColumns: Readonly<
+  Record<InvoiceKindName, (line: CalculatedLine<InvoiceLineForm>) => OwnColumns>
+> = {
+  'purchase-invoice': (line) => ({ cost_unit_price: line.costUnitPrice }),
+  'sales-invoice': getSaleValues,
+  'return-purchase-invoice': (line) => ({
+    source_line_id: wholeNumber(line.sourceLineId) || null,
+    profit_revenue: line.profitRevenue,
+  }),
+  'return-sales-invoice': (line) => ({
+    source_line_id: wholeNumber(line.sourceLineId) || null,
+    unit_cost: cleanNumber(line.unitCost),
+    profit_revenue: line.profitRevenue,
+  }),
+};
+
+export type ResolvedInvoiceLine = ResolvedMaterialLine<CalculatedLine<InvoiceLineForm>> & {
+  lineWarehouseId: number | null;
+  lineWarehouseName: string;
+};
+
+export async function resolveInvoiceLines(
+  client: SqlServerClient,
+  lines: readonly CalculatedLine<InvoiceLineForm>[],
+  ofDocument: StockPlace,
+): Promise<ResolvedInvoiceLine[]> {
+  return resolveInvoiceLineWarehouses(client, await resolveMaterialRows(client, lines), ofDocument);
+}
+
+export const toStoredLine = (kind: InvoiceKindName, line: ResolvedInvoiceLine) => ({
+  line_no: line.lineNo,
+  item_name: line.itemName,
+  material_id: line.materialId,
+  unit_name: line.unitName,
+  quantity: line.quantity,
+  price: line.price,
+  line_total: line.lineTotal,
+  stock_quantity: line.stockQuantity,
+  discount_amount: line.discountValue,
+  addition_amount: line.additionValue,
+  taxable_amount: line.taxableBase,
+  tax_rate: line.taxRate,
+  tax_amount: line.taxAmount,
+  warehouse_id: line.lineWarehouseId,
+  warehouse_name: line.lineWarehouseName,
+  line_details: serializeInvoiceLineDetails(line),
+  ...getOwnColumns[kind](line),
+});

@@ -1,0 +1,17 @@
+/** How documents are saved and deleted, on the one road that all of them take. */
+import type { InvoiceForm } from '../contract/invoice-records.ts';
+import type { DocumentServices } from '../data/saving/document-services.ts';
+import type { InvoiceKindName } from './invoices/invoice-kinds.ts';
+import { deleteInvoice, saveInvoice } from './invoices/save-invoice.ts';
+
+const invoiceService = (kind: InvoiceKindName) => ({
+  save: (form: InvoiceForm) => saveInvoice(kind, form),
+  delete: (id: string | number) => deleteInvoice(kind, id),
+});
+
+export const documentServices = {
+  'purchase-invoice': invoiceService('purchase-invoice'),
+  'sales-invoice': invoiceService('sales-invoice'),
+  'return-purchase-invoice': invoiceService('return-purchase-invoice'),
+  'return-sales-invoice': invoiceService('return-sales-invoice'),
+} satisfies Partial<DocumentServices>;
