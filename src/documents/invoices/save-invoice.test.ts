@@ -1,19 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { TestCompany } from '../../../tests/company.ts';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
-import {
-  invoiceForm,
-  line,
-  openInvoiceCompany,
-  saveInvoiceOf,
-  type InvoiceOfTest,
-} from '../testing/invoices.ts';
+import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../testing/invoices.ts';
 import type { InvoiceKindName } from './invoice-kinds.ts';
 import { getPurchaseInvoice, readInvoices } from './read-invoices.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
-  company = await openInvoiceCompany();
+  company = await openTestCompany({ complete: true });
+  await prepareInvoices();
   await saveInvoiceOf('purchase-invoice', { rows: [line('شاي', 100, 3), line('سكر', 100, 2)] });
 });
 afterAll(() => company.close());

@@ -1,5 +1,4 @@
-/** A company with a few cards, and invoices of which a test names only what matters to it. */
-import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+/** Invoices of which a test names only what matters to it, and the cards that they need. */
 import type { InvoiceForm, InvoiceLineForm } from '../../contract/invoice-records.ts';
 import { replaceDocumentService } from '../../data/saving/document-services.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
@@ -11,8 +10,7 @@ import type { InvoiceKindName } from '../invoices/invoice-kinds.ts';
 import { documentServices } from '../services.ts';
 
 /** Tea and sugar by the piece and by the carton of 12, two warehouses, a customer and a supplier. */
-export async function openInvoiceCompany(): Promise<TestCompany> {
-  const company = await openTestCompany({ complete: true });
+export async function prepareInvoices(): Promise<void> {
   startStockChecks();
   for (const [kind, service] of Object.entries(documentServices)) {
     replaceDocumentService(kind as InvoiceKindName, service);
@@ -26,7 +24,6 @@ export async function openInvoiceCompany(): Promise<TestCompany> {
   await saveAccount({ accountNumber: '121900', accountName: 'سامر', partyType: 'customer' });
   await saveAccount({ accountNumber: '221900', accountName: 'شركة الغذاء', partyType: 'supplier' });
   await saveCurrency({ currencyName: 'TRY', rate: '40' });
-  return company;
 }
 
 export const line = (item: string, quantity: number, price: number, more: Partial<InvoiceLineForm> = {}) => ({
