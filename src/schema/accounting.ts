@@ -11,7 +11,6 @@ import {
   text,
   timestamp,
 } from './engine/form.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 const rate = () => numeric(24, 10).required();
 const amount = () => numeric(24, 8);
@@ -167,13 +166,4 @@ export const accountingInvoiceBalances = table(
     primaryKey: { columns: ['invoice_type', 'invoice_id'] },
     indexes: { accounting_invoice_balance_party_idx: ['party_account_id', 'status', 'invoice_date'] },
   },
-);
-
-export const ensureAccountingLedgerSchema = ensures(
-  accountingCurrencyRates,
-  accountingDocumentCurrencyLocks,
-  accountingAutoPostings,
-  accountingAutoPostingLines,
-  accountingInvoiceSettlements,
-  accountingInvoiceBalances,
 );

@@ -51,6 +51,4 @@ export const partyDetails = table('party_details', {
   updated_at: timestamp().default(now),
 });
 
-export const ensureCostCenterSchema = ensures(costCenters);
 export const ensureAccountCardSchema = ensures(accountCards);
-export const ensurePartyCardSchema = ensures(partyDetails);

@@ -55,6 +55,15 @@ test('a second pass finds nothing to change, and a current file costs one read',
   expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
 });
 
+test('every sign-in writes down the rates of its day, once', async () => {
+  const { databaseName } = company;
+  const days = () => company.query('SELECT equivalent_rate FROM currency_rate_bulletins');
+  await company.query("UPDATE currency_rate_bulletins SET rate_date = '2026-01-01'");
+  const before = (await days()).length;
+  for (let signIn = 0; signIn < 2; signIn += 1) await bringCompanyFileUpToDate(databaseName);
+  expect(await days()).toHaveLength(before + 1);
+});
+
 test.each([
   ['a column', 'ALTER TABLE dbo.materials DROP COLUMN last_purchase_date'],
   ['the stamp of entries', 'DROP TRIGGER dbo.morvane_trg_journal_entries_fiscal'],

@@ -149,8 +149,9 @@ interface UpgradeOptions {
 }
 
 /**
- * For sign-in and after a restore. A current file is only looked at. An older or damaged one is brought up to date as a whole or not
- * at all, by one desktop while the others wait. Answers whether this call did it.
+ * For sign-in and after a restore: from here on services rely on every table, and prepare none. A current file is only
+ * looked at. An older or damaged one is brought up to date as a whole or not at all, by one desktop while the others
+ * wait. Answers whether this call did it.
  */
 export async function bringCompanyFileUpToDate(
   databaseName: string,
@@ -168,6 +169,7 @@ export async function bringCompanyFileUpToDate(
         await ensureManagedViews(client);
         return true;
       }));
+    if (!upgraded) await currencies.startDay(client, baseCurrencyName);
     markCompanyFileComplete(client, databaseName);
     return upgraded;
   });

@@ -1,14 +1,5 @@
 /** What costing derives from the stock documents: every movement with its value, and the balances after the last. */
 import { bigint, date, identity, now, numeric, table, text, timestamp } from './engine/form.ts';
-import {
-  purchaseInvoiceLines,
-  returnPurchaseInvoiceLines,
-  returnSalesInvoiceLines,
-  salesInvoiceLines,
-} from './invoices.ts';
-import { manufacturingOperationMaterials } from './manufacturing.ts';
-import { ensures } from './engine/prepare-tables.ts';
-import { beginningInventoryLines, transferOperationLines } from './stock-documents.ts';
 
 const precise = () => numeric(24, 10);
 
@@ -85,19 +76,4 @@ export const inventoryCostBalances = table(
     rebuilt_at: timestamp().default(now),
   },
   { primaryKey: { columns: ['warehouse_key', 'material_key'], nonclustered: true } },
-);
-
-export const ensureInventoryCostingSchema = ensures(inventoryCostMovements, inventoryCostBalances);
-
-/** Everything that the material statement reads, with the indexes that make it quick. */
-export const ensureMaterialStatementReportSchemas = ensures(
-  beginningInventoryLines,
-  purchaseInvoiceLines,
-  salesInvoiceLines,
-  returnPurchaseInvoiceLines,
-  returnSalesInvoiceLines,
-  transferOperationLines,
-  manufacturingOperationMaterials,
-  inventoryCostMovements,
-  inventoryCostBalances,
 );

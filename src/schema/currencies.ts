@@ -1,11 +1,8 @@
 /** Currencies with the base currency, and the dated rates of their bulletins. */
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
-import { prepareCompanySchema } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { session } from '../data/session.ts';
 import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 import { reciprocalRates } from './older-rows.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 const nameKey = (column: string): string => `UPPER(LTRIM(RTRIM(${column})))`;
 
@@ -91,7 +88,7 @@ ELSE IF NOT EXISTS (SELECT 1 FROM dbo.currencies WHERE is_base = 1)
   );
 }
 
-/** Each run of the program writes down the rates of its day, so that later documents find them. */
+/** So that later documents of this day find them, whatever the rates are by then. */
 export async function recordRatesOfToday(client: SqlServerClient): Promise<void> {
   await client.query(`INSERT INTO dbo.currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
 SELECT c.id, CAST(SYSUTCDATETIME() AS DATE), c.rate, CASE WHEN c.rate > 0 THEN CAST(1 / c.rate AS NUMERIC(24, 10)) ELSE 1 END
@@ -102,25 +99,12 @@ WHERE NOT EXISTS (
 );`);
 }
 
-const openDatabaseName = (): string => session.activeDatabase?.database ?? '';
-
-const ensureCurrencyTables = ensures(currencies, currencyRateBulletins);
-
-export const ensureCurrencySchema = (
-  client: SqlServerClient,
-  baseCurrencyName = 'USD',
-  databaseName = openDatabaseName(),
-): Promise<void> =>
-  prepareCompanySchema(client, databaseName, 'base currency', async () => {
-    await ensureCurrencyTables(client, databaseName);
+/** At every sign-in. Another desktop may do it at the same moment, and nobody is kept out because it failed. */
+export async function startDay(client: SqlServerClient, baseCurrencyName?: string): Promise<void> {
+  try {
     await ensureBaseCurrency(client, baseCurrencyName);
-  });
-
-export const ensureCurrencyBulletinSchema = (
-  client: SqlServerClient,
-  databaseName = openDatabaseName(),
-): Promise<void> =>
-  prepareCompanySchema(client, databaseName, 'rates of today', async () => {
-    await ensureCurrencySchema(client, session.activeDatabase?.currencyName, databaseName);
     await recordRatesOfToday(client);
-  });
+  } catch (error) {
+    console.warn('Could not write down the rates of today:', error);
+  }
+}

@@ -1,6 +1,5 @@
 /** Warehouses, materials and their groups: what every stock document names. */
 import { bit, identity, now, table, text, timestamp } from './engine/form.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 export const warehouses = table(
   'warehouses',
@@ -52,7 +51,3 @@ export const materialGroups = table('material_groups', {
   created_at: timestamp().default(now),
   updated_at: timestamp().default(now),
 });
-
-export const ensureWarehouseCardSchema = ensures(warehouses);
-export const ensureMaterialCardSchema = ensures(materials);
-export const ensureMaterialGroupSchema = ensures(materialGroups);

@@ -1,6 +1,5 @@
 /** The four kinds of invoices with their lines, their account lines, and the prices that they leave behind. */
 import { accountCards } from './accounts.ts';
-import { currencies } from './currencies.ts';
 import {
   bigint,
   bit,
@@ -20,7 +19,6 @@ import {
 } from './engine/form.ts';
 import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { baseCurrency, linkByName, linkMaterials, linkWarehouses, reciprocalRates } from './older-rows.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 /** What the document pattern decided when a document was saved. Beginning inventory has the same columns. */
 export const patternHeader = (name: string) => ({
@@ -270,17 +268,4 @@ export const materialCustomerPrices = table(
     updated_at: timestamp().default(now),
   },
   { primaryKey: { columns: ['material_id', 'party_account_id', 'unit_name'] } },
-);
-
-const ensuresInvoices = (lines: Table) => ensures(currencies, invoiceAccountLines, lines);
-
-export const ensurePurchaseInvoiceSchema = ensuresInvoices(purchaseInvoiceLines);
-export const ensureSalesInvoiceSchema = ensuresInvoices(salesInvoiceLines);
-export const ensureReturnPurchaseInvoiceSchema = ensuresInvoices(returnPurchaseInvoiceLines);
-export const ensureReturnSalesInvoiceSchema = ensuresInvoices(returnSalesInvoiceLines);
-export const ensureInvoiceAccountLineSchema = ensures(invoiceAccountLines);
-export const ensureInvoicePriceObservationSchema = ensures(
-  invoicePriceObservations,
-  lastPurchasePrices,
-  materialCustomerPrices,
 );

@@ -15,7 +15,6 @@ import {
 } from './engine/form.ts';
 import type { Table } from './engine/form.ts';
 import { linkAccounts, reciprocalRates } from './older-rows.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 const ratePair = {
   currency_name: text().default('USD'),
@@ -109,6 +108,3 @@ export const openingEntries = table(
 
 export const journalEntryLines = entryLines('journal_entry_lines', journalEntries);
 export const openingEntryLines = entryLines('opening_entry_lines', openingEntries);
-
-export const ensureJournalEntrySchema = ensures(journalEntries, journalEntryLines);
-export const ensureOpeningEntrySchema = ensures(openingEntries, openingEntryLines);

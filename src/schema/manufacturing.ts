@@ -1,10 +1,8 @@
 /** Production models, production orders, and the operations that turn raw materials into products. */
 import { accountCards } from './accounts.ts';
-import { currencies } from './currencies.ts';
 import { date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { baseCurrency, linkAccounts, linkMaterials, linkWarehouses } from './older-rows.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 /** Products without a share of the cost get it by quantity, or equal shares where no quantity says more. */
 const shareCosts = (products: string, owner: string, quantity: string, which = ''): string =>
@@ -218,18 +216,3 @@ WHERE amount <> 0 AND (amount_foreign = 0 OR amount_base = 0);`,
     ],
   },
 );
-
-export const ensureManufacturingOperationSchema = ensures(
-  currencies,
-  manufacturingBoms,
-  manufacturingBomOutputs,
-  manufacturingBomLines,
-  manufacturingBomExtraCosts,
-  manufacturingOrders,
-  manufacturingOperations,
-  manufacturingOperationMaterials,
-  manufacturingOperationExtraCosts,
-);
-
-/** Models and orders refer to operations and back, so all these tables come together. */
-export const ensureManufacturingPlanningSchema = ensureManufacturingOperationSchema;

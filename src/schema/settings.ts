@@ -1,11 +1,8 @@
 /** The small settings of a company file: a name and a JSON object each. */
 import { longText, now, table, text, timestamp } from './engine/form.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 export const appSettings = table('app_settings', {
   setting_key: text().primaryKey(),
   setting_value: longText().default('{}'),
   updated_at: timestamp().default(now),
 });
-
-export const ensureCompanySettingSchema = ensures(appSettings);

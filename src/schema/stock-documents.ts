@@ -3,7 +3,6 @@ import { date, identity, int, now, numeric, references, table, text, timestamp }
 import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { fillStockQuantity, patternHeader, patternLine } from './invoices.ts';
 import { linkMaterials, linkWarehouses, reciprocalRates } from './older-rows.ts';
-import { ensures } from './engine/prepare-tables.ts';
 
 export const transferOperations = table(
   'transfer_operations',
@@ -99,6 +98,3 @@ export const beginningInventoryLines = table(
     fill: [fillStockQuantity('beginning_inventory_lines'), ...linkMaterials('beginning_inventory_lines')],
   },
 );
-
-export const ensureTransferOperationSchema = ensures(transferOperationLines);
-export const ensureBeginningInventorySchema = ensures(beginningInventoryLines);

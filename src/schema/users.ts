@@ -105,5 +105,4 @@ export const auditLog = table(
   { indexes: { ix_audit_log_entity: ['entity_type', 'entity_id', 'created_at'] } },
 );
 
-export const ensureUserIdentitySchema = ensures(appUsers, userSessions);
 export const ensureUserRecoverySchema = ensures(appUsers);

@@ -20,8 +20,8 @@ export async function prepareTables(
 export type EnsureSchema = (client: SqlServerClient, databaseName?: string) => Promise<void>;
 
 /**
- * The function by which a service has its tables prepared, with those that they refer to. It looks once per company
- * file and process, and not at all after sign-in brought the whole file up to date. Without a name it looks every time.
+ * For what happens before a sign-in, which brings the whole file up to date: these tables, with those that they refer to.
+ * It looks once per company file and process, without a name every time.
  */
 export function ensures(...tables: Table[]): EnsureSchema {
   const mark = tables.map(({ name }) => name).join(' ');
