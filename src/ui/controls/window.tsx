@@ -87,7 +87,7 @@ interface WindowProps extends WindowControlsProps {
   /** The colour that the host gives this window until its page has drawn; see the tokens `--backdrop-…`. */
   backdrop?:
     'document' | 'dialog' | 'admin' | 'shortcuts' | 'movements' | 'maintenance' | 'final-account' | 'quit';
-  /** Stands at the far end of the title bar. */
+  /** Stands at the far end of the title bar. Its buttons are no stops of Tab either. */
   end?: ReactNode;
   /** Fades out before it closes. */
   isLeaving?: boolean;
@@ -112,7 +112,9 @@ export function Window(props: WindowProps) {
           {icon && <Icon name={icon} />}
           {title}
         </h1>
-        <div className="titlebar__end">{end}</div>
+        <div className="titlebar__end" onMouseDown={(event) => event.preventDefault()}>
+          {end}
+        </div>
       </header>
       {children}
     </main>

@@ -51,7 +51,7 @@ export default function ActiveUsersWindow({ onClose }: ScreenProps) {
       backdrop="admin"
       onClose={onClose}
       end={
-        <Button kind="quiet" icon="refresh" busy={!sessions} onClick={() => void load()}>
+        <Button kind="quiet" icon="refresh" tabIndex={-1} busy={!sessions} onClick={() => void load()}>
           تحديث
         </Button>
       }

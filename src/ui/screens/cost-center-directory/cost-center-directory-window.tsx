@@ -57,6 +57,7 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
   const [search, setSearch] = useState('');
   const [status, setStatus] = useState<StatusLineProps>({});
   const firstField = useRef<HTMLInputElement>(null);
+  const results = useRef<HTMLElement>(null);
   const isSaving = status.state === 'saving';
   const placed = useMemo(() => inTreeOrder(centers ?? []), [centers]);
   const shown = useMemo(() => findCenters(placed, search), [placed, search]);
@@ -129,13 +130,18 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
       </div>
       <div className="window__body">
         <div className="row cost-centers">
-          <section className="panel" aria-label="مراكز الكلفة">
+          <section className="panel" aria-label="مراكز الكلفة" ref={results}>
             <div className="panel__head">
               <TextInput
                 aria-label="بحث"
                 placeholder="بحث بالرقم أو الاسم"
                 value={search}
                 onChange={({ target }) => setSearch(target.value)}
+                onKeyDown={(event) => {
+                  if (event.key !== 'ArrowDown') return;
+                  event.preventDefault();
+                  results.current?.querySelector<HTMLElement>('[role="option"][tabindex="0"]')?.focus();
+                }}
               />
             </div>
             {shown.length === 0 ? (

@@ -140,7 +140,10 @@ export default function MaterialDirectoryWindow({ onClose }: ScreenProps) {
       title="دليل المواد"
       onClose={onClose}
       search={search}
-      onDown={() => !selected && select(content[0] ?? null)}
+      onDown={() => {
+        const found = contentsOf(tree, folder, search[0]); // the text may be newer than what is drawn
+        if (!selected || !found.includes(selected)) select(found[0] ?? null);
+      }}
       tools={
         <>
           <Button

@@ -141,7 +141,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
       backdrop="admin"
       onClose={onClose}
       end={
-        <Button kind="quiet" icon="refresh" busy={isLoading} onClick={() => void load()}>
+        <Button kind="quiet" icon="refresh" tabIndex={-1} busy={isLoading} onClick={() => void load()}>
           تحديث
         </Button>
       }
