@@ -1,7 +1,15 @@
 /** The stored movements and balances: what they say for some materials from a day on, and how they are brought up to date. */
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import type { Table } from '../schema/engine/form.ts';
-import { jsonRows, rowsFrom } from '../schema/engine/json-rows.ts';
+import {
+  compareRows,
+  differs,
+  writeRows,
+  writingsOf,
+  type Row,
+  type Writing,
+} from '../schema/engine/differing-rows.ts';
+import { rowsFrom } from '../schema/engine/json-rows.ts';
 import { inventoryCostBalances, inventoryCostMovements } from '../schema/costing.ts';
 import { salesInvoiceLines } from '../schema/invoices.ts';
 import { toIsoDate } from '../shared/dates.ts';
@@ -156,54 +164,7 @@ const toOpening = (row: SqlRow): StockCostBalance => ({
 
 // ── writing what differs ─────────────────────────────────────────────────────────────────────────────────────
 
-type Row = Record<string, unknown>;
-
-interface Differences {
-  missing: Row[];
-  changed: Row[];
-  /** Those in which some of the changed rows differ. */
-  changedColumns: Set<string>;
-  /** Stored, and no longer there. */
-  gone: Row[];
-}
-
-function compare(
-  wanted: readonly Row[],
-  stored: readonly SqlRow[],
-  keys: readonly string[],
-  columns: string[],
-) {
-  const keyOf = (row: Row): string => keys.map((key) => cleanText(row[key])).join('::');
-  const found = new Map(stored.map((row) => [keyOf(row), row]));
-  const differences: Differences = { missing: [], changed: [], changedColumns: new Set(), gone: [] };
-  for (const row of wanted) {
-    const key = keyOf(row);
-    const before = found.get(key);
-    found.delete(key);
-    if (!before) {
-      differences.missing.push(row);
-      continue;
-    }
-    const differing = columns.filter((column) => differs(row[column], before[column]));
-    for (const column of differing) differences.changedColumns.add(column);
-    if (differing.length) differences.changed.push({ ...row, id: before.id });
-  }
-  differences.gone = [...found.values()];
-  return differences;
-}
-
-/** Amounts count as equal up to half of their last stored digit, or the last that the driver hands over. */
-function differs(wanted: unknown, stored: unknown, decimals = 10): boolean {
-  if (typeof wanted === 'number') {
-    const tolerance = Math.max(0.5 / 10 ** decimals, Math.abs(wanted) * 2 * Number.EPSILON);
-    return !(Math.abs(wanted - Number(stored)) <= tolerance);
-  }
-  return wanted == null ? stored != null : stored == null || String(wanted) !== String(stored);
-}
-
-/** More rows in one statement, and a server would lock the whole table. */
-const MOST_ROWS = 500;
-
+/** An earlier document moves these of all later rows, and nothing else. */
 const figures = [
   'quantity_delta',
   'unit_cost_base',
@@ -215,49 +176,6 @@ const figures = [
   'quantity',
   'inventory_value_base',
 ];
-
-const setAll = (columns: readonly string[]): string =>
-  [...columns.map((column) => `${column} = r.${column}`), 'rebuilt_at = SYSUTCDATETIME()'].join(', ');
-
-interface Writing {
-  statement: (parameter: string) => string;
-  rows: readonly Row[];
-  columns: readonly string[];
-}
-
-function writingOf(
-  table: Table,
-  keys: readonly string[],
-  columns: readonly string[],
-  rows: Differences,
-): Writing[] {
-  const matched = keys.map((key) => `s.${key} = r.${key}`).join(' AND ');
-  const list = columns.join(', ');
-  // An earlier document moves the figures of all later rows, and nothing else: that is quick, for no index has them.
-  const onlyFigures = [...rows.changedColumns].every((column) => figures.includes(column));
-  const written = columns.filter((column) => !onlyFigures || figures.includes(column));
-  const changing = [...new Set([...keys, ...written])];
-  return [
-    {
-      rows: rows.gone,
-      columns: keys,
-      statement: (parameter) =>
-        `DELETE s FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, keys)} AS r ON ${matched};`,
-    },
-    {
-      rows: rows.changed,
-      columns: changing,
-      statement: (parameter) =>
-        `UPDATE s SET ${setAll(written)} FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, changing)} AS r ON ${matched};`,
-    },
-    {
-      rows: rows.missing,
-      columns,
-      statement: (parameter) =>
-        `INSERT INTO dbo.${table.name} (${list}) SELECT ${list} FROM ${rowsFrom(parameter, table, columns)} AS r;`,
-    },
-  ];
-}
 
 const salesColumns = ['unit_cost', 'purchase_value', 'net_profit', 'profit_margin'];
 
@@ -283,13 +201,13 @@ export async function persistReplay(
   salesLines: ReadonlyMap<string, SqlRow>,
 ): Promise<WrittenCosts> {
   const differing = {
-    movements: compare(
+    movements: compareRows(
       movements.map((movement) => toMovementRow(movement, baseCurrencyName)),
       stored.movements,
       ['movement_key'],
       movementColumns,
     ),
-    balances: compare(
+    balances: compareRows(
       balances.map((balance) => toBalanceRow(balance, baseCurrencyName)),
       stored.balances,
       ['warehouse_key', 'material_key'],
@@ -305,13 +223,14 @@ export async function persistReplay(
         before && salesColumns.some((column) => differs(row[column as keyof typeof row], before[column], 6))
       );
     });
-  await write(client, [
-    ...writingOf(inventoryCostMovements, ['id'], movementColumns, differing.movements),
-    ...writingOf(
+  await writeRows(client, [
+    ...writingsOf(inventoryCostMovements, ['id'], movementColumns, differing.movements, figures),
+    ...writingsOf(
       inventoryCostBalances,
       ['warehouse_key', 'material_key'],
       balanceColumns,
       differing.balances,
+      figures,
     ),
     salesLineWriting(salesRows),
   ]);
@@ -323,22 +242,4 @@ export async function persistReplay(
     updatedSalesLines: salesRows.length,
     changedOperationIds: normalizeMaterialIdList(ofOperations.map((row) => row.source_id)),
   };
-}
-
-/** In one request, unless there are very many rows. */
-async function write(client: ReadingClient, writings: readonly Writing[]): Promise<void> {
-  const parts = writings.flatMap(({ rows, columns, statement }) =>
-    Array.from({ length: Math.ceil(rows.length / MOST_ROWS) }, (_, part) => ({
-      statement,
-      json: jsonRows(rows.slice(part * MOST_ROWS, (part + 1) * MOST_ROWS), columns),
-    })),
-  );
-  const AT_ONCE = 10;
-  for (let first = 0; first < parts.length; first += AT_ONCE) {
-    const together = parts.slice(first, first + AT_ONCE);
-    await client.query(
-      together.map(({ statement }, index) => statement(`$${index + 1}`)).join('\n'),
-      together.map(({ json }) => json),
-    );
-  }
 }

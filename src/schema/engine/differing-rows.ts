@@ -1,0 +1,130 @@
+/**
+ * Brings stored rows in line with those that were worked out. What is the same stays untouched: a written row costs time,
+ * counts as a change, and makes others wait.
+ *
+ *   const differences = compareRows(wanted, stored, ['invoice_id'], columns);
+ *   await writeRows(client, writingsOf(invoiceBalances, ['invoice_id'], columns, differences));
+ */
+import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import { cleanText } from '../../shared/values.ts';
+import type { Table } from './form.ts';
+import { jsonRows, rowsFrom } from './json-rows.ts';
+
+export type Row = Record<string, unknown>;
+
+export interface Differences {
+  missing: Row[];
+  /** As wanted, each with the id of its stored row. */
+  changed: Row[];
+  /** Those in which some of the changed rows differ. */
+  changedColumns: Set<string>;
+  /** Stored, and no longer there. */
+  gone: Row[];
+}
+
+export function compareRows(
+  wanted: readonly Row[],
+  stored: readonly SqlRow[],
+  keys: readonly string[],
+  columns: readonly string[],
+): Differences {
+  const keyOf = (row: Row): string => keys.map((key) => cleanText(row[key])).join('::');
+  const found = new Map(stored.map((row) => [keyOf(row), row]));
+  const differences: Differences = { missing: [], changed: [], changedColumns: new Set(), gone: [] };
+  for (const row of wanted) {
+    const key = keyOf(row);
+    const before = found.get(key);
+    found.delete(key);
+    if (!before) {
+      differences.missing.push(row);
+      continue;
+    }
+    const differing = columns.filter((column) => differs(row[column], before[column]));
+    for (const column of differing) differences.changedColumns.add(column);
+    if (differing.length) differences.changed.push({ ...row, id: before.id });
+  }
+  differences.gone = [...found.values()];
+  return differences;
+}
+
+/** Amounts count as equal up to half of their last stored digit, or the last that the driver hands over. */
+export function differs(wanted: unknown, stored: unknown, decimals = 10): boolean {
+  if (typeof wanted === 'number') {
+    const tolerance = Math.max(0.5 / 10 ** decimals, Math.abs(wanted) * 2 * Number.EPSILON);
+    return !(Math.abs(wanted - Number(stored)) <= tolerance);
+  }
+  return wanted == null ? stored != null : stored == null || String(wanted) !== String(stored);
+}
+
+// ── writing ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface Writing {
+  /** Gets the name of the parameter that brings the rows. */
+  statement: (parameter: string) => string;
+  rows: readonly Row[];
+  columns: readonly string[];
+}
+
+/** Says when a derived row was last written. */
+const stampOf = ({ columns }: Table): string[] =>
+  ['rebuilt_at', 'updated_at'].filter((name) => name in columns).map((name) => `${name} = SYSUTCDATETIME()`);
+
+/** `figures` are columns that often change alone; no index has them, so they are written more quickly. */
+export function writingsOf(
+  table: Table,
+  keys: readonly string[],
+  columns: readonly string[],
+  rows: Differences,
+  figures: readonly string[] = [],
+): Writing[] {
+  const matched = keys.map((key) => `s.${key} = r.${key}`).join(' AND ');
+  const list = columns.join(', ');
+  const onlyFigures = [...rows.changedColumns].every((column) => figures.includes(column));
+  const written = columns.filter((column) => !onlyFigures || figures.includes(column));
+  const changing = [...new Set([...keys, ...written])];
+  const set = [...written.map((column) => `${column} = r.${column}`), ...stampOf(table)].join(', ');
+  return [
+    {
+      rows: rows.gone,
+      columns: keys,
+      statement: (parameter) =>
+        `DELETE s FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, keys)} AS r ON ${matched};`,
+    },
+    {
+      rows: rows.changed,
+      columns: changing,
+      statement: (parameter) =>
+        `UPDATE s SET ${set} FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, changing)} AS r ON ${matched};`,
+    },
+    {
+      rows: rows.missing,
+      columns,
+      statement: (parameter) =>
+        `INSERT INTO dbo.${table.name} (${list}) SELECT ${list} FROM ${rowsFrom(parameter, table, columns)} AS r;`,
+    },
+  ];
+}
+
+/** More rows in one statement, and a server would lock the whole table. */
+const MOST_ROWS = 500;
+const STATEMENTS_AT_ONCE = 10;
+
+/** In one request, unless there are very many rows. */
+export async function writeRows(
+  client: Pick<SqlServerClient, 'query'>,
+  writings: readonly Writing[],
+): Promise<void> {
+  const parts = writings.flatMap(({ rows, columns, statement }) =>
+    Array.from({ length: Math.ceil(rows.length / MOST_ROWS) }, (_, part) => ({
+      statement,
+      json: jsonRows(rows.slice(part * MOST_ROWS, (part + 1) * MOST_ROWS), columns),
+    })),
+  );
+  for (let first = 0; first < parts.length; first += STATEMENTS_AT_ONCE) {
+    const together = parts.slice(first, first + STATEMENTS_AT_ONCE);
+    await client.query(
+      together.map(({ statement }, index) => statement(`$${index + 1}`)).join('\n'),
+      together.map(({ json }) => json),
+    );
+  }
+}
