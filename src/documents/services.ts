@@ -1,11 +1,11 @@
 /** How documents are saved and deleted, on the one road that all of them take. */
-import type { InvoiceForm } from '../contract/invoice-records.ts';
+import type { SaveForm } from '../contract/saved-documents.ts';
 import type { DocumentServices } from '../data/saving/document-services.ts';
 import type { InvoiceKindName } from './invoices/invoice-kinds.ts';
 import { deleteInvoice, saveInvoice } from './invoices/save-invoice.ts';
 
-const invoiceService = (kind: InvoiceKindName) => ({
-  save: (form: InvoiceForm) => saveInvoice(kind, form),
+const invoiceService = <Kind extends InvoiceKindName>(kind: Kind) => ({
+  save: (form: SaveForm<Kind>) => saveInvoice(kind, form),
   delete: (id: string | number) => deleteInvoice(kind, id),
 });
 

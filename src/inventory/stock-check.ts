@@ -10,7 +10,8 @@ import type { SqlServerClient } from '../data/server/client.ts';
 import { getActiveDatabaseName, session } from '../data/session.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { namesOf, type DocumentKind } from '../shared/documents/document-kinds.ts';
-import { cleanText, wholeNumber } from '../shared/values.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 import { rebuildInventoryCosting, type CostingRebuildResult } from './costing.ts';
 import { getDateColumn, listed } from './stock-documents.ts';
 

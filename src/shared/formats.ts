@@ -54,6 +54,3 @@ export function formatInverseRate10(value: unknown, fallback = '0.00000'): strin
   const rate = parseRate(value);
   return rate > 0 ? show(1 / rate, 10, 10, false) : fallback;
 }
-
-// Their former place.
-export { parseAmount, parseEntryDecimal, parseNumberOrZero, parseRate } from './numbers.ts';

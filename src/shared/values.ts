@@ -58,6 +58,3 @@ export const compareTexts = (left: string, right: string): number =>
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date);
-
-// Their former place.
-export { cleanNumber, storedNumber as plainNumber, wholeNumber } from './numbers.ts';
