@@ -30,7 +30,7 @@ export function checkJsonTable(source: JsonTable, scope: Scope): { sql: string; 
     return { type, nullable: true, sql: declaredSql(cell, type) };
   });
   // The limit makes SQLite read the text once and keep the rows, with an index where they are looked up.
-  const rows = `json_each(json_rows(${text.sql}, ${textSql(JSON.stringify(rule))})) limit -1`;
+  const rows = `jsonb_each(json_rows(${text.sql}, ${textSql(JSON.stringify(rule))})) limit -1`;
   return {
     sql: `select ${listSql(values, columns)} from ${rows}`,
     columns: namedColumns(columns, null, source.alias ?? 'OPENJSON'),

@@ -43,7 +43,7 @@ export function wayOf(sql: string, values: Values, { sqlite, catalogue }: OpenDa
   }
   const steps = sqlite.prepare<[Values], Step>(`explain query plan ${sql}`).safeIntegers(false).all(values);
 
-  const takesList = / in \(|json_each/.test(sql);
+  const takesList = / in \(|jsonb?_each/.test(sql);
   const below = (parent: number): Way => {
     const way: Way = { loops: [], inner: [], takesList };
     for (const { id, detail } of steps.filter((step) => step.parent === parent)) {

@@ -1,5 +1,5 @@
 /**
- * OPENJSON … WITH: the rows of a JSON text as one list for SQLite's json_each, with every value in the stored form of
+ * OPENJSON … WITH: the rows of a JSON text as one list for SQLite's jsonb_each, with every value in the stored form of
  * its column. A list of lists, or of plain values where there is one column.
  */
 import { SqlError, type SqlType, type StoredValue } from '../types.ts';
@@ -26,8 +26,8 @@ export function jsonRowsReader({ path, columns }: JsonRowsRule): ReadRows {
 /** A list gives a row for each of its items, an object one row. */
 function rowsAt(json: Json, path: Path): Json[] {
   const found = findJson(json, path);
-  if (found?.kind === 'array') return found.items;
-  if (found?.kind === 'object') return [found];
+  if (Array.isArray(found)) return found;
+  if (found instanceof Map) return [found];
   if (!path.strict) return [];
   throw new SqlError(
     13611,

@@ -1,15 +1,17 @@
 /** JSON texts and the paths into them. Numbers come out as they were written, so an amount keeps its digits. */
 import { SqlError } from '../types.ts';
 
-export type Json =
-  | { kind: 'object'; members: Map<string, Json> }
-  | { kind: 'array'; items: Json[] }
-  | { kind: 'scalar'; text: string | null };
+/** An object, a list, or a single value as its text. */
+export type Json = Map<string, Json> | Json[] | string | null;
 
 const scalarPattern =
   /"(?:[^"\\\u0000-\u001f]|\\(?:["\\/bfnrt]|u[0-9a-fA-F]{4}))*"|-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?|true|false|null/y;
 
 const deepest = 128;
+const quote = 34;
+
+const textOf = (written: string): string =>
+  written.includes('\\') ? (JSON.parse(written) as string) : written.slice(1, -1);
 
 class JsonReader {
   private at = 0;
@@ -35,7 +37,11 @@ class JsonReader {
   }
 
   private skipBlanks(): void {
-    while (' \t\r\n'.includes(this.text[this.at] ?? 'x')) this.at += 1;
+    for (;;) {
+      const code = this.text.charCodeAt(this.at);
+      if (code !== 32 && code !== 10 && code !== 13 && code !== 9) return;
+      this.at += 1;
+    }
   }
 
   private fail(): never {
@@ -60,18 +66,19 @@ class JsonReader {
 
   private scalar(): string {
     this.skipBlanks();
-    scalarPattern.lastIndex = this.at;
-    const found = scalarPattern.exec(this.text)?.[0] ?? this.fail();
-    this.at += found.length;
-    return found;
+    const start = this.at;
+    scalarPattern.lastIndex = start;
+    if (!scalarPattern.test(this.text)) this.fail();
+    this.at = scalarPattern.lastIndex;
+    return this.text.slice(start, this.at);
   }
 
   private value(): Json {
     if (this.accept('{')) return this.nested(() => this.object());
     if (this.accept('[')) return this.nested(() => this.array());
     const written = this.scalar();
-    if (written.startsWith('"')) return { kind: 'scalar', text: JSON.parse(written) as string };
-    return { kind: 'scalar', text: written === 'null' ? null : written };
+    if (written.charCodeAt(0) === quote) return textOf(written);
+    return written === 'null' ? null : written;
   }
 
   private nested(read: () => Json): Json {
@@ -84,26 +91,26 @@ class JsonReader {
 
   private object(): Json {
     const members = new Map<string, Json>();
-    if (this.accept('}')) return { kind: 'object', members };
+    if (this.accept('}')) return members;
     do {
       this.skipBlanks();
       if (this.text[this.at] !== '"') this.fail();
-      const name = JSON.parse(this.scalar()) as string;
+      const name = textOf(this.scalar());
       this.expect(':');
       const value = this.value();
       if (!members.has(name)) members.set(name, value); // the server finds the first of two equal names
     } while (this.accept(','));
     this.expect('}');
-    return { kind: 'object', members };
+    return members;
   }
 
   private array(): Json {
     const items: Json[] = [];
-    if (this.accept(']')) return { kind: 'array', items };
+    if (this.accept(']')) return items;
     do items.push(this.value());
     while (this.accept(','));
     this.expect(']');
-    return { kind: 'array', items };
+    return items;
   }
 }
 
@@ -153,17 +160,17 @@ export function readPath(written: string): Path {
 export function findJson(json: Json, { strict, steps }: Path): Json | undefined {
   let found: Json | undefined = json;
   for (const step of steps) {
-    if (typeof step === 'number') found = found?.kind === 'array' ? found.items[step] : undefined;
-    else found = found?.kind === 'object' ? found.members.get(step) : undefined;
+    if (typeof step === 'number') found = Array.isArray(found) ? found[step] : undefined;
+    else found = found instanceof Map ? found.get(step) : undefined;
   }
-  if (found || !strict) return found;
+  if (found !== undefined || !strict) return found;
   throw new SqlError(13608, 'Property cannot be found on the specified JSON path.');
 }
 
 /** The text of a single value; an object or a list is none. */
 export function findSingle(json: Json, path: Path): string | null {
   const found = findJson(json, path);
-  if (found?.kind === 'scalar') return found.text;
+  if (found === null || typeof found === 'string') return found;
   if (!path.strict) return null;
   throw new SqlError(13623, 'Scalar value cannot be found in the specified JSON path.');
 }
