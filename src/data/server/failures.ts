@@ -65,6 +65,9 @@ export function nameLostConnection(error: unknown): void {
 export const isDuplicateKeyError = (error: unknown): boolean =>
   [2601, 2627].includes(Number(fieldsOf(error).number));
 
+/** Another row refers to this one, or one that this row refers to is gone. */
+export const isReferenceError = (error: unknown): boolean => Number(fieldsOf(error).number) === 547;
+
 /** Without the server's answer nobody knows whether it committed. Whoever simply saves again may have the document twice. */
 export function describeFailedCommit(error: unknown): unknown {
   const wasSent = fieldsOf(error).code !== 'EINVALIDSTATE';

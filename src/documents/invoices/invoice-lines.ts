@@ -1,11 +1,7 @@
 /** The lines of an invoice as they are stored: what the calculation gave, with the cards that they name. */
 import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
-import {
-  resolveMaterialRows,
-  resolveRequiredWarehouse,
-  type ResolvedMaterialLine,
-} from '../../masters/resolve-references.ts';
+import { resolveRequiredWarehouse } from '../../masters/resolve-references.ts';
 import type { CalculatedLine } from '../../shared/documents/invoice-calculation.ts';
 import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
@@ -80,18 +76,13 @@ const getOwnColumns: Readonly<
   }),
 };
 
-export type ResolvedInvoiceLine = ResolvedMaterialLine<CalculatedLine<InvoiceLineForm>> & {
+export type ResolvedInvoiceLine = CalculatedLine<InvoiceLineForm> & {
+  materialId: number;
+  itemName: string;
+  unitName: string;
   lineWarehouseId: number | null;
   lineWarehouseName: string;
 };
-
-export async function resolveInvoiceLines(
-  client: SqlServerClient,
-  lines: readonly CalculatedLine<InvoiceLineForm>[],
-  ofDocument: StockPlace,
-): Promise<ResolvedInvoiceLine[]> {
-  return resolveInvoiceLineWarehouses(client, await resolveMaterialRows(client, lines), ofDocument);
-}
 
 export const toStoredLine = (kind: InvoiceKindName, line: ResolvedInvoiceLine) => ({
   line_no: line.lineNo,

@@ -6,26 +6,30 @@ import { getActiveDatabaseName } from '../../data/session.ts';
 import { jsonRows, rowsFrom } from '../../schema/engine/json-rows.ts';
 import { invoicePriceObservations, materialCustomerPrices } from '../../schema/invoices.ts';
 import type { InvoicePatternPolicy } from '../../shared/documents/invoice-calculation.ts';
+import type { InvoiceSourceType } from '../../shared/documents/posting-rules.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
 import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
 
 interface ObservedDocument {
-  invoiceType: 'purchase_invoice' | 'sales_invoice' | 'beginning_inventory';
+  /** Returns leave no prices. */
+  invoiceType: InvoiceSourceType | 'beginning_inventory';
   invoiceId: number;
   partyAccountId: number | null;
   currencyName: string;
   exchangeRate: number;
   invoiceDate: string;
-  policy: InvoicePatternPolicy;
+  calculation: { policy: InvoicePatternPolicy };
   lines: readonly { materialId: number | null; unitName: string; price: number }[];
 }
 
 type Observation = 'customer_price' | 'last_purchase_price';
 
-function getObservationType({ policy, invoiceType }: ObservedDocument): Observation | null {
-  if (invoiceType === 'sales_invoice') return policy.affectsCustomerPrice ? 'customer_price' : null;
-  return policy.affectsLastPurchasePrice ? 'last_purchase_price' : null;
+function getObservationType({ calculation, invoiceType }: ObservedDocument): Observation | null {
+  const { affectsCustomerPrice, affectsLastPurchasePrice } = calculation.policy;
+  if (invoiceType === 'sales_invoice') return affectsCustomerPrice ? 'customer_price' : null;
+  const brings = invoiceType === 'purchase_invoice' || invoiceType === 'beginning_inventory';
+  return brings && affectsLastPurchasePrice ? 'last_purchase_price' : null;
 }
 
 /** Of several lines with one key the last counts. */
@@ -75,7 +79,7 @@ export async function appendInvoicePriceObservations(
     currencyName,
     exchangeRate,
     invoiceDate,
-    document.policy.snapshot.id,
+    document.calculation.policy.snapshot.id,
   ]);
   const known = seen.filter((row) => row.material_id);
   if (type === 'last_purchase_price') {

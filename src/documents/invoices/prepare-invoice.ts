@@ -1,0 +1,154 @@
+/** From the form that a window sent to the rows of an invoice. What needs no card is worked out before the transaction. */
+import type { InvoiceForm, InvoiceLineForm } from '../../contract/invoice-records.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { getBaseCurrencyName } from '../../data/session.ts';
+import { resolveInvoiceRatesFromBulletin } from '../../masters/currency-bulletins.ts';
+import { resolveMaterialRows } from '../../masters/resolve-references.ts';
+import {
+  buildInvoiceCurrencyLock,
+  isTypedRatePairReciprocal,
+  type InvoiceCurrencyLock,
+} from '../../shared/currencies/currency-rates.ts';
+import { getDocumentDateValue } from '../../shared/dates.ts';
+import type { InvoiceCalculation } from '../../shared/documents/invoice-calculation.ts';
+import { parseRate, wholeNumber } from '../../shared/numbers.ts';
+import { cleanText, round } from '../../shared/values.ts';
+import { getInvoiceAccountTotals, prepareInvoiceAccountLines } from '../invoice-account-lines.ts';
+import { getInvoicePatternCalculation, requireInvoiceParty } from '../invoice-rules.ts';
+import { resolveInvoiceAccounts } from './invoice-accounts.ts';
+import type { InvoiceKind } from './invoice-kinds.ts';
+import {
+  resolveInvoiceLineWarehouses,
+  resolveInvoicePolicyWarehouse,
+  toStoredLine,
+  type ResolvedInvoiceLine,
+} from './invoice-lines.ts';
+import { resolveReturnSourceRows } from './return-source.ts';
+import { getInvoicePolicyHeaderValues } from './stored-invoices.ts';
+import type { InvoiceRows } from './write-invoice.ts';
+
+/** What the invoice comes to, or the sentence why it can't be saved. */
+function workOut<Line extends InvoiceLineForm>(form: Omit<InvoiceForm, 'rows'> & { rows: readonly Line[] }) {
+  const calculation = getInvoicePatternCalculation<Line>(form);
+  if (!calculation.rows.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية والسعر');
+  const accountLines = prepareInvoiceAccountLines(form, calculation.generalBases);
+  const { discount, addition } = getInvoiceAccountTotals(accountLines);
+  if (round(discount - addition - calculation.subtotal) > 0) {
+    throw new Error('إجمالي الحسم لا يمكن أن يتجاوز قيمة الفاتورة مع الإضافات');
+  }
+  return { calculation, accountLines, totals: { discount_total: discount, charge_total: addition } };
+}
+
+/** Windows show rates with few decimals, but the two must belong together. */
+export function getInvoicePayloadRates(record: { equivalentRate?: unknown; exchangeRate?: unknown }) {
+  const rates = {
+    equivalentRate: parseRate(record.equivalentRate),
+    exchangeRate: parseRate(record.exchangeRate),
+  };
+  if (!isTypedRatePairReciprocal(rates.equivalentRate, rates.exchangeRate)) {
+    throw new Error('سعر التعادل وسعر المكافئ يجب أن يكون كل منهما مقلوب الآخر');
+  }
+  return rates;
+}
+
+/** Without a look at the company file. */
+export function prepareInvoice(kind: InvoiceKind, form: InvoiceForm) {
+  const sent = workOut(form);
+  const hasParty = !sent.calculation.policy.has('hideCustomerAccount');
+  const partyName = hasParty
+    ? requireInvoiceParty(form, 'الزبون/المورد')
+    : cleanText(form.supplier) || kind.party.withoutAccount;
+  const baseCurrencyName = getBaseCurrencyName();
+  return {
+    ...sent,
+    party: hasParty ? { reference: partyName, label: kind.party.label } : null,
+    partyName,
+    invoiceDate: getDocumentDateValue(form.invoiceDate),
+    baseCurrencyName,
+    currencyName: cleanText(form.currencyName) || baseCurrencyName,
+    ...getInvoicePayloadRates(form),
+  };
+}
+
+export interface ResolvedInvoice {
+  calculation: InvoiceCalculation;
+  lines: ResolvedInvoiceLine[];
+  partyAccountId: number | null;
+  invoiceDate: string;
+  currencyName: string;
+  exchangeRate: number;
+  lock: InvoiceCurrencyLock;
+  rows: InvoiceRows;
+}
+
+/** With the cards, the rates and the source that the invoice names. Reads, and writes nothing. */
+export async function resolveInvoice(
+  client: SqlServerClient,
+  kind: InvoiceKind,
+  form: InvoiceForm,
+  prepared: ReturnType<typeof prepareInvoice>,
+): Promise<ResolvedInvoice> {
+  const { currencyName, baseCurrencyName, invoiceDate, partyName } = prepared;
+  const rates = await resolveInvoiceRatesFromBulletin(client, prepared);
+  const { partyAccountId, accountLines } = await resolveInvoiceAccounts(
+    client,
+    prepared.party,
+    prepared.accountLines,
+  );
+  const { inventoryMode } = prepared.calculation.policy;
+  const warehouse = await resolveInvoicePolicyWarehouse(client, form.warehouseName, inventoryMode);
+  const named = await resolveMaterialRows(client, prepared.calculation.rows);
+
+  const { source } = kind;
+  const sourceInvoiceId = wholeNumber(form.sourceInvoiceId);
+  const header = {
+    sourceInvoiceId,
+    returnId: wholeNumber(form.id),
+    partyAccountId,
+    currencyName,
+    invoiceDate,
+  };
+  const { calculation, totals } = source
+    ? workOut({ ...form, rows: await resolveReturnSourceRows(client, { ...kind, source }, header, named) })
+    : { ...prepared, calculation: { ...prepared.calculation, rows: named } };
+
+  const lines = await resolveInvoiceLineWarehouses(client, calculation.rows, warehouse);
+  const nativeTotal = calculation.total;
+  const lock = buildInvoiceCurrencyLock({ ...rates, nativeTotal, currencyName, baseCurrencyName });
+  const rows: InvoiceRows = {
+    header: {
+      ...(source && { source_invoice_id: sourceInvoiceId }),
+      [kind.party.column]: partyName,
+      party_account_id: partyAccountId,
+      currency_name: currencyName,
+      equivalent_rate: rates.equivalentRate,
+      exchange_rate: rates.exchangeRate,
+      payment_type: cleanText(form.paymentType) || 'نقدي',
+      invoice_date: invoiceDate,
+      warehouse_name: warehouse.name,
+      warehouse_id: warehouse.id,
+      notes: cleanText(form.notes),
+      subtotal: calculation.subtotal,
+      total: calculation.total,
+      ...totals,
+      net_total: calculation.total,
+      base_currency_name: lock.baseCurrencyName,
+      total_foreign: lock.totalForeign,
+      total_base: lock.totalBase,
+      pattern_id: cleanText(form.patternId),
+      ...getInvoicePolicyHeaderValues(form, calculation),
+    },
+    lines: lines.map((line) => toStoredLine(kind.kind, line)),
+    accountLines,
+  };
+  return {
+    calculation,
+    lines,
+    partyAccountId,
+    invoiceDate,
+    currencyName,
+    exchangeRate: rates.exchangeRate,
+    lock,
+    rows,
+  };
+}

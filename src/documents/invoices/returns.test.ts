@@ -1,0 +1,116 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
+import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../testing/invoices.ts';
+import { readInvoices } from './read-invoices.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await prepareInvoices();
+  await saveInvoiceOf('purchase-invoice', { rows: [line('شاي', 100, 3), line('سكر', 100, 2)] });
+});
+afterAll(() => company.close());
+
+const readReturn = async (id: number) =>
+  (await readInvoices(company.databaseName, 'return-sales-invoice', { show: { id: String(id) } }))
+    .invoices[0];
+
+const returnOf = (sourceInvoiceId: number, quantity: number, form: InvoiceOfTest = {}) =>
+  saveInvoiceOf('return-sales-invoice', { sourceInvoiceId, rows: [line('شاي', quantity, 1)], ...form });
+
+test('parts come back with their share of price, discount and gifts, and together make the whole', async () => {
+  const sale = await saveInvoiceOf('sales-invoice', {
+    rows: [line('شاي', 3, 10, { discountValue: 10, giftQuantity: 1 })],
+  });
+  const totals: number[] = [];
+  for (const giftQuantity of [0.333333, 0.333333, 0.333334]) {
+    // As a window that copies the whole line would send it.
+    const { id, total } = await returnOf(sale.id, 1, {
+      rows: [line('شاي', 1, 99, { discountValue: 10, giftQuantity: 1, unitCost: 50 })],
+    });
+    totals.push(total);
+    expect(await readReturn(id)).toMatchObject({
+      sourceInvoiceId: sale.id,
+      rows: [{ item: 'شاي', quantity: '1', price: '10', giftQuantity, unitCost: 3 }],
+    });
+  }
+  expect(sale.total).toBe(3 * 10 - 10);
+  expect(totals.reduce((sum, total) => sum + total, 0)).toBeCloseTo(sale.total, 4);
+  await expect(returnOf(sale.id, 1)).rejects.toThrow('الفاتورة الأصلية (0)');
+});
+
+test('what is left counts, whatever return is changed or deleted', async () => {
+  const sale = await saveInvoiceOf('sales-invoice', { rows: [line('شاي', 5, 10)] });
+  const first = await returnOf(sale.id, 3);
+  await expect(returnOf(sale.id, 3)).rejects.toThrow(
+    'كمية المرتجع للمادة شاي تتجاوز الكمية المتبقية في الفاتورة الأصلية (2)',
+  );
+  expect(await returnOf(sale.id, 4, { id: first.id })).toMatchObject({ total: 40 });
+  const twice = { rows: [line('شاي', 1, 10), line('شاي', 0.5, 10)] };
+  await expect(returnOf(sale.id, 0, twice)).rejects.toThrow('(0)');
+  await deleteSqlServerDocument('return-sales-invoice', first.id);
+  expect(await returnOf(sale.id, 5.00005)).toMatchObject({ total: 50.0005 });
+});
+
+test('an invoice stays as long as a return points to it', async () => {
+  const sale = await saveInvoiceOf('sales-invoice');
+  const { invoiceNumber } = await returnOf(sale.id, 1);
+  const message = `لهذه الفاتورة مرتجع محفوظ (${invoiceNumber})`;
+  await expect(deleteSqlServerDocument('sales-invoice', sale.id)).rejects.toThrow(message);
+  await expect(saveInvoiceOf('sales-invoice', { id: sale.id })).rejects.toThrow(message);
+  const { invoices } = await readInvoices(company.databaseName, 'sales-invoice', {
+    show: { id: String(sale.id) },
+  });
+  expect(invoices).toMatchObject([{ rows: [{ item: 'شاي', quantity: '10' }] }]);
+});
+
+const refusals: { name: string; form: InvoiceOfTest; message: string }[] = [
+  { name: 'without an invoice', form: { sourceInvoiceId: '' }, message: 'اختر الفاتورة الأصلية للمرتجع' },
+  { name: 'of an unknown invoice', form: { sourceInvoiceId: 99 }, message: 'الفاتورة الأصلية غير موجودة' },
+  {
+    name: 'by somebody else',
+    form: { supplier: 'شركة الغذاء' },
+    message: 'يجب أن يكون المرتجع لنفس حساب الفاتورة الأصلية',
+  },
+  {
+    name: 'by nobody',
+    form: { supplier: '', properties: ['hideCustomerAccount'] },
+    message: 'يجب أن يكون المرتجع لنفس حساب الفاتورة الأصلية',
+  },
+  {
+    name: 'in another currency',
+    form: { currencyName: 'TRY', equivalentRate: 40, exchangeRate: 0.025 },
+    message: 'يجب أن يكون المرتجع بعملة الفاتورة الأصلية',
+  },
+  {
+    name: 'before it was sold',
+    form: { invoiceDate: '2026-05-13' },
+    message: 'تاريخ المرتجع لا يمكن أن يسبق تاريخ الفاتورة الأصلية',
+  },
+  {
+    name: 'of what was never sold',
+    form: { rows: [line('سكر', 1, 2)] },
+    message: 'المادة سكر ليست مرتبطة بسطر واضح في الفاتورة الأصلية',
+  },
+];
+
+test('refused: a return that its invoice contradicts', async () => {
+  const sale = await saveInvoiceOf('sales-invoice');
+  for (const { name, form, message } of refusals) {
+    await expect(returnOf(sale.id, 1, form), name).rejects.toThrow(message);
+  }
+  expect(await returnOf(sale.id, 1)).toMatchObject({ total: 3 });
+});
+
+test('of two lines with the same material the return has to name one', async () => {
+  const sale = await saveInvoiceOf('sales-invoice', { rows: [line('شاي', 1, 10), line('شاي', 1, 20)] });
+  await expect(returnOf(sale.id, 1)).rejects.toThrow('ليست مرتبطة بسطر واضح');
+  const { invoices } = await readInvoices(company.databaseName, 'sales-invoice', {
+    show: { id: String(sale.id) },
+  });
+  const sourceLineId = invoices[0]!.rows[1]!.sourceLineId;
+  expect(await returnOf(sale.id, 0, { rows: [line('شاي', 1, 1, { sourceLineId })] })).toMatchObject({
+    total: 20,
+  });
+});

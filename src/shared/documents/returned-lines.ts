@@ -1,0 +1,40 @@
+/** What comes back with a part of an invoiced line: the same part of its gifts, its discount and its addition. */
+import { QUANTITY_DECIMALS } from './invoice-calculation.ts';
+import { MONEY_DECIMALS, round } from '../values.ts';
+
+export interface ReturnableAmounts {
+  quantity: number;
+  giftQuantity: number;
+  discountValue: number;
+  additionValue: number;
+}
+
+export const NOTHING_RETURNED: ReturnableAmounts = {
+  quantity: 0,
+  giftQuantity: 0,
+  discountValue: 0,
+  additionValue: 0,
+};
+
+/** Whoever types a quantity with few decimals may still return the whole. */
+export const RETURN_TOLERANCE = 0.0001;
+
+export const getReturnableQuantity = (line: ReturnableAmounts, returned = NOTHING_RETURNED): number =>
+  round(line.quantity - returned.quantity, QUANTITY_DECIMALS);
+
+/** The last return takes what is left, so that all of them together come to the whole line. */
+export function getReturnedShare(
+  line: ReturnableAmounts,
+  quantity: number,
+  returned = NOTHING_RETURNED,
+): ReturnableAmounts {
+  const isRest = quantity >= getReturnableQuantity(line, returned) - RETURN_TOLERANCE;
+  const share = (key: keyof ReturnableAmounts, decimals = MONEY_DECIMALS) =>
+    round(Math.max(isRest ? line[key] - returned[key] : (line[key] * quantity) / line.quantity, 0), decimals);
+  return {
+    quantity,
+    giftQuantity: share('giftQuantity', QUANTITY_DECIMALS),
+    discountValue: share('discountValue'),
+    additionValue: share('additionValue'),
+  };
+}
