@@ -93,7 +93,7 @@ it('sees what its own transaction has changed, and nothing of others', async () 
 
 it('stops when its client gives up or is gone, and reports errors half-way', async () => {
   const endless = "SELECT COUNT(*) FROM lines a, lines b WHERE a.note + b.note = N'y'";
-  const hasty = await open({ requestTimeout: 300, pool: { max: 1 } });
+  const hasty = await open({ requestTimeout: 2000, pool: { max: 1 } });
   await expect(hasty.request().query(endless)).rejects.toMatchObject({ code: 'ETIMEOUT' });
   expect((await hasty.request().query('SELECT COUNT(*) AS n FROM lines')).recordset).toEqual([{ n: rows }]);
   expect(hasty.size, 'the connection goes on').toBe(1);

@@ -220,10 +220,10 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
       }
     },
 
-    /** Before a file is removed: no thread keeps it open after its last reader. */
+    /** Before a file is removed: no thread keeps it open after its last reader, or the last transaction that reads there. */
     async letGo(path: string): Promise<void> {
       for (const thread of threads) {
-        if (thread.path !== path) continue;
+        if (thread.path !== path || thread.keeper) continue;
         await thread.settling;
         if (!thread.hear && threads.has(thread)) await settle(thread, { kind: 'close' });
       }

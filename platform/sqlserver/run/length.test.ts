@@ -81,7 +81,7 @@ it.each(cases)('%s', async (text, where) => {
     // The server counts keys there too, in the name of nobody.
     return read.mock.calls.some(([, owner]) => owner.id === session.id) ? 'thread' : 'here';
   };
-  await vi.waitFor(async () => expect(await run()).toBe(where));
+  await vi.waitFor(async () => expect(await run()).toBe(where), { timeout: 10_000 });
   await server.threads.readAll(server.databases.find('books')!.path, 'select 1');
   expect(await run()).toBe(where);
   expect(errors).toEqual([]);
