@@ -92,7 +92,7 @@ function makeDocument(random: Random, kind: DocumentKind, saved: readonly Saved[
           exchange_rate: random.pick([1, 1, 0.3333333333]),
           affects_average_cost: random.pick([1, 1, 0]),
         },
-        lines: random.list(few, () => ({ ...moved(), [price]: amount(90_000_000) })),
+        lines: random.list(few, () => ({ ...moved(4 * quantity()), [price]: amount(90_000_000) })),
       };
     }
     case 'sales-invoice':
@@ -183,7 +183,6 @@ async function makeHistory(random: Random, changes: number): Promise<{ done: num
       // Returns keep their invoices.
       if (code !== NEGATIVE_STOCK && number !== 547) throw error;
       refused += 1;
-      console.log(kind, (error as Error).message.slice(0, 120));
     }
   }
   return { done: changes - refused, refused };
@@ -229,5 +228,50 @@ describe('costs that saves have kept up', () => {
       { unit_cost_base: 4 },
     ]);
     await expectFullReplay();
+  });
+});
+
+describe('a run over the whole company', () => {
+  beforeAll(() =>
+    company.query(`INSERT INTO purchase_invoices (invoice_number, currency_name, payment_type, invoice_date, warehouse_name)
+      VALUES (N'قديمة', N'USD', N'نقدي', '2020-01-01', N'حلب');
+      INSERT INTO purchase_invoice_lines (invoice_id, line_no, item_name, unit_name, quantity, stock_quantity, price)
+      SELECT id, 1, N' ملح', N'', 3, 3, 2 FROM purchase_invoices WHERE invoice_number = N'قديمة' UNION ALL
+      SELECT id, 2, N'فلفل', N'غ', 5, 5, 1 FROM purchase_invoices WHERE invoice_number = N'قديمة'`),
+  );
+  const readOld = () =>
+    company.query(`SELECT material_key, warehouse_key, quantity FROM inventory_cost_balances
+      WHERE warehouse_key = N'name:حلب' ORDER BY quantity`);
+
+  test('finds materials that old lines only name, and keeps apart what no card knows', async () => {
+    const before = await rebuild();
+    expect(before).toMatchObject({ scoped: false, affectedMaterialIds: [] });
+    expect(await readOld()).toEqual([
+      { material_key: 'id:4', warehouse_key: 'name:حلب', quantity: 3 },
+      { material_key: 'name:فلفل::unit:غ', warehouse_key: 'name:حلب', quantity: 5 },
+    ]);
+    await company.query('UPDATE inventory_cost_movements SET unit_cost_base = 7 WHERE material_id = 4');
+    expect(
+      await withActiveCompanyClient((client) => rebuildInventoryCosting(client, { materialIds: ['4', 4] })),
+    ).toMatchObject({ scoped: true, affectedMaterialIds: [4] });
+    expect(await rebuild()).toEqual(before);
+  });
+
+  test.each([
+    ['without any material', {}],
+    [
+      'for a key that may mean any material',
+      { materialIds: [1], materialKeys: ['id:2', 'name:فلفل::unit:غ'] },
+    ],
+  ])('is made %s', async (_, options) => {
+    expect(await withActiveCompanyClient((client) => rebuildInventoryCosting(client, options))).toMatchObject(
+      { scoped: false },
+    );
+  });
+
+  test('forgets what has no documents any more', async () => {
+    await company.query("DELETE FROM purchase_invoices WHERE invoice_number = N'قديمة'");
+    await rebuild();
+    expect(await readOld()).toEqual([]);
   });
 });

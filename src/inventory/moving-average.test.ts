@@ -65,6 +65,11 @@ describe('replayMovingWeightedAverage', () => {
       ],
     },
     {
+      name: 'goods that cost nothing leave for nothing, whatever they were sold for',
+      events: [buy(1, 10, 0), event('sale', 2, 4, { fallbackUnitCostBase: 9 })],
+      last: [{ unitCostBase: 0, balanceQuantity: 6, balanceValueBase: 0 }],
+    },
+    {
       name: 'a transfer arrives at the cost at which it left',
       events: [
         buy(1, 10, 5),

@@ -204,7 +204,9 @@ function chooseUnitCost(
   if (event.hasExplicitUnitCost) {
     return [Math.max(event.explicitUnitCostBase, 0), event.explicitCostSource || 'document-cost'];
   }
-  return getRunningCost(balance, Math.max(event.fallbackUnitCostBase, 0));
+  // A sale may name its price for a cost. Goods that came for nothing still leave for nothing.
+  const isWorthNothing = event.direction === 'out' && balance.quantity > EPSILON;
+  return getRunningCost(balance, isWorthNothing ? 0 : Math.max(event.fallbackUnitCostBase, 0));
 }
 
 /** An output's share of what its operation consumed and spent: by percentage, or by quantity where no output has one. */
