@@ -3,6 +3,7 @@ import { applicationRequests } from './application.ts';
 import { bridgeMembers, requests } from './bridge.ts';
 import { companyRequests } from './company.ts';
 import { invoiceRequests } from './invoices.ts';
+import { journalRequests } from './journal.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { openingRequests } from './window-openings.ts';
@@ -13,6 +14,7 @@ const families = [
   { name: 'openings of windows', requests: openingRequests, count: 65 },
   { name: 'company files, sign-in and users', requests: companyRequests, count: 22 },
   { name: 'invoices', requests: invoiceRequests, count: 15 },
+  { name: 'journal entries and vouchers', requests: journalRequests, count: 16 },
 ];
 /** Those that still grow. A finished one moves up. */
 const unfinished = [masterDataRequests, offlineRequests];

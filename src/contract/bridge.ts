@@ -5,6 +5,7 @@ import { companyRequests } from './company.ts';
 import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
 import { invoiceRequests } from './invoices.ts';
+import { journalRequests } from './journal.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import type { RequestsOfKinds } from './saved-documents.ts';
@@ -14,6 +15,7 @@ export const requests = {
   ...applicationRequests,
   ...companyRequests,
   ...invoiceRequests,
+  ...journalRequests,
   ...masterDataRequests,
   ...offlineRequests,
   ...openingRequests,

@@ -10,6 +10,7 @@ import type {
 } from '../shared/documents/document-kinds.ts';
 import { withArgument, type BridgeResult } from './forms.ts';
 import type { DeletedInvoice, InvoiceForm, SavedInvoice } from './invoice-records.ts';
+import type { DeletedEntry, JournalEntryForm, OpeningEntryForm, SavedEntry } from './journal-records.ts';
 import type {
   AccountCard,
   CardForm,
@@ -91,8 +92,8 @@ export type SavedDocuments = EveryKind<{
   'return-purchase-invoice': SavingOfInvoices;
   'return-sales-invoice': SavingOfInvoices;
 
-  'journal-entry': NotYet;
-  'opening-entry': NotYet;
+  'journal-entry': { form: JournalEntryForm; saved: SavedEntry; deleted: DeletedEntry };
+  'opening-entry': { form: OpeningEntryForm; saved: SavedEntry; deleted: DeletedEntry };
 
   'transfer-operation': NotYet;
   'beginning-inventory': NotYet;
@@ -140,10 +141,6 @@ export type RequestsOfKinds = {
   [Kind in DeletedKind as Named<'deletes', Kind>]: ReturnType<typeof deletes<Kind>>;
 } & RequestsOfVouchers;
 
-/** Nothing until journal entries are saved. */
-type Voucher = Extract<'journal-entry', SavedKind>;
-type VoucherRequest<Column extends 'saves' | 'deletes'> = Voucher extends never
-  ? never
-  : (typeof voucherTypes)[JournalVoucherType][Column];
-type RequestsOfVouchers = Record<VoucherRequest<'saves'>, ReturnType<typeof saves<Voucher>>> &
-  Record<VoucherRequest<'deletes'>, ReturnType<typeof deletes<Extract<Voucher, DeletedKind>>>>;
+type VoucherRequest<Column extends 'saves' | 'deletes'> = (typeof voucherTypes)[JournalVoucherType][Column];
+type RequestsOfVouchers = Record<VoucherRequest<'saves'>, ReturnType<typeof saves<'journal-entry'>>> &
+  Record<VoucherRequest<'deletes'>, ReturnType<typeof deletes<'journal-entry'>>>;

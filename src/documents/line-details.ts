@@ -1,5 +1,6 @@
 /** What lines of documents keep beside their own columns, as one JSON object each. Keys and their order are fixed. */
 import type { InvoiceLineDetails } from '../contract/invoice-records.ts';
+import type { VoucherLineDetails } from '../contract/journal-records.ts';
 
 export const VOUCHER_LINE_DETAIL_KEYS = [
   'category',
@@ -10,9 +11,7 @@ export const VOUCHER_LINE_DETAIL_KEYS = [
   'originalInvoiceNumber',
   'documentaryCredit',
   'paymentLink',
-] as const;
-
-export type VoucherLineDetails = Record<(typeof VOUCHER_LINE_DETAIL_KEYS)[number], string>;
+] as const satisfies readonly (keyof VoucherLineDetails)[];
 
 export const INVOICE_LINE_DETAIL_KEYS = [
   'giftQuantity',

@@ -3,6 +3,12 @@ import type { SaveForm } from '../contract/saved-documents.ts';
 import type { DocumentServices } from '../data/saving/document-services.ts';
 import type { InvoiceKindName } from './invoices/invoice-kinds.ts';
 import { deleteInvoice, saveInvoice } from './invoices/save-invoice.ts';
+import {
+  deleteJournalEntry,
+  deleteOpeningEntry,
+  saveJournalEntry,
+  saveOpeningEntry,
+} from './journal/save-entry.ts';
 
 const invoiceService = <Kind extends InvoiceKindName>(kind: Kind) => ({
   save: (form: SaveForm<Kind>) => saveInvoice(kind, form),
@@ -14,4 +20,6 @@ export const documentServices = {
   'sales-invoice': invoiceService('sales-invoice'),
   'return-purchase-invoice': invoiceService('return-purchase-invoice'),
   'return-sales-invoice': invoiceService('return-sales-invoice'),
+  'journal-entry': { save: saveJournalEntry, delete: deleteJournalEntry },
+  'opening-entry': { save: saveOpeningEntry, delete: deleteOpeningEntry },
 } satisfies Partial<DocumentServices>;

@@ -9,7 +9,6 @@ import type {
   PostingMode,
 } from '../../contract/invoice-records.ts';
 import type { SqlRow } from '../../data/server/client.ts';
-import { RATE_DECIMALS } from '../../shared/currencies/currency-rates.ts';
 import { formatDatabaseDate, toIsoTimestamp } from '../../shared/dates.ts';
 import {
   normalizeInvoicePatternSnapshot,
@@ -19,6 +18,7 @@ import {
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, isSetFlag, parseStoredJsonObject, round } from '../../shared/values.ts';
 import { INVOICE_LINE_DETAIL_KEYS } from '../line-details.ts';
+import { cellText, idOrEmpty, rateText } from '../stored-cells.ts';
 
 // ── header ───────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -116,9 +116,6 @@ export const invoiceHeaderColumns = [
   'created_at',
 ];
 
-const idOrEmpty = (value: unknown): number | '' => wholeNumber(value) || '';
-const rateText = (value: unknown): string => (storedNumber(value) || 1).toFixed(RATE_DECIMALS);
-
 export const mapStoredInvoice = (
   row: SqlRow,
   partyColumn: string,
@@ -164,12 +161,6 @@ export const invoiceLineColumns = [
   'tax_amount',
   'line_details',
 ];
-
-/** Numbers stand in cells that people type into: a zero is an empty cell. */
-const cellText = (value: unknown): string => {
-  const number = storedNumber(value);
-  return number ? String(number) : '';
-};
 
 function readLineDetails(value: unknown): InvoiceLineDetails {
   const stored = parseStoredJsonObject(value);

@@ -1,9 +1,9 @@
 /** Writes the rows of one invoice in one request, each list of rows in one parameter. */
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { jsonRows, rowsFrom } from '../../schema/engine/json-rows.ts';
-import type { Table } from '../../schema/engine/form.ts';
 import { invoiceAccountLines } from '../../schema/invoices.ts';
 import { cleanText } from '../../shared/values.ts';
+import { insertOwned } from '../owned-rows.ts';
 import type { StoredAccountLine } from './invoice-accounts.ts';
 import type { InvoiceKind } from './invoice-kinds.ts';
 
@@ -13,21 +13,6 @@ export interface InvoiceRows {
   header: Row;
   lines: Row[];
   accountLines: StoredAccountLine[];
-}
-
-/** The rows take the id of their invoice from `@written`, and theirs in the order of the lines. */
-function insertOwned(
-  parameter: string,
-  table: Table,
-  owner: string,
-  rows: readonly object[],
-  fixed: Record<string, string> = {},
-): string {
-  if (!rows[0]) return '';
-  const names = Object.keys(rows[0]);
-  return `INSERT INTO dbo.${table.name} (${[owner, ...Object.keys(fixed), ...names].join(', ')})
-SELECT ${['w.id', ...Object.values(fixed), ...names.map((name) => `r.${name}`)].join(', ')}
-FROM @written AS w CROSS JOIN ${rowsFrom(parameter, table, names)} AS r ORDER BY r.line_no;`;
 }
 
 const insertLines = (kind: InvoiceKind, { lines, accountLines }: InvoiceRows): string =>

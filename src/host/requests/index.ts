@@ -7,6 +7,7 @@ import { documentPatternHandlers } from './document-patterns.ts';
 import { answerAs } from './faults.ts';
 import type { Handlers } from './handlers.ts';
 import { invoiceHandlers } from './invoices.ts';
+import { journalHandlers } from './journal.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { popupHandlers } from './popups.ts';
@@ -17,6 +18,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...popupHandlers,
   ...companyHandlers,
   ...invoiceHandlers,
+  ...journalHandlers,
   ...masterDataHandlers,
   ...documentPatternHandlers,
   ...offlineHandlers,

@@ -1,0 +1,148 @@
+/** Stored entries as windows ask for them: one by one, or a whole list with its lines. */
+import type { DocumentListExtras } from '../../contract/document-lists.ts';
+import type { EntryListOptions } from '../../contract/journal.ts';
+import type { JournalEntry, OpeningEntry } from '../../contract/journal-records.ts';
+import { withCompanyClient } from '../../data/clients.ts';
+import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
+import { cleanText, compareTexts } from '../../shared/values.ts';
+import { groupRows } from '../owned-rows.ts';
+import { findShownDocument } from '../shown-document.ts';
+import { entryKinds, type EntryKind } from './entry-kinds.ts';
+import { findInJournal, findShownInJournal, type PlaceInJournal } from './journal-order.ts';
+import { mapEntryLine, mapJournalEntry, mapOpeningEntry, mapPosting } from './stored-entries.ts';
+
+type EntryList<Entry> = { count: number; entries: Entry[] } & DocumentListExtras;
+
+const listOf = <Entry>(entries: Entry[]): EntryList<Entry> => ({ count: entries.length, entries });
+
+/** Entries and vouchers of all types, and the postings of invoices, in the order in which they were made. */
+export function readJournal(
+  databaseName: string,
+  { show }: EntryListOptions = {},
+): Promise<EntryList<JournalEntry>> {
+  return withEntries(databaseName, async (client) => {
+    if (!show) return listOf(await readWholeJournal(client));
+    const { found, ...place } = await findShownInJournal(client, show);
+    return { ...place, entries: found ? await readFromJournal(client, found) : [] };
+  });
+}
+
+/** The id wins over the number. */
+export async function getJournalEntry(
+  databaseName: string,
+  { entryId, entryNumber }: { entryId?: string | number; entryNumber?: string },
+): Promise<JournalEntry | null> {
+  if (!cleanText(entryId) && !cleanText(entryNumber)) return null;
+  return withEntries(databaseName, async (client) => {
+    const found = await findInJournal(client, { id: cleanText(entryId), number: cleanText(entryNumber) });
+    return found ? ((await readFromJournal(client, found))[0] ?? null) : null;
+  });
+}
+
+export const readVouchers = (
+  databaseName: string,
+  type: JournalVoucherType,
+  options?: EntryListOptions,
+): Promise<EntryList<JournalEntry>> =>
+  readKind(databaseName, entryKinds[type], options, (row, lines) =>
+    mapJournalEntry(row, lines.map(mapEntryLine), false),
+  );
+
+export const readOpeningEntriesFromDatabase = (
+  databaseName: string,
+  options?: EntryListOptions,
+): Promise<EntryList<OpeningEntry>> =>
+  readKind(databaseName, entryKinds.opening, options, (row, lines) =>
+    mapOpeningEntry(row, lines.map(mapEntryLine)),
+  );
+
+// ── from the tables ──────────────────────────────────────────────────────────────────────────────────────────
+
+function withEntries<Result>(
+  databaseName: string,
+  work: (client: SqlServerClient) => Promise<Result>,
+): Promise<Result> {
+  if (!cleanText(databaseName)) return Promise.reject(new Error('No open database'));
+  return withCompanyClient(databaseName, work);
+}
+
+type MapEntry<Entry> = (row: SqlRow, lines: readonly SqlRow[]) => Entry;
+
+const readKind = <Entry>(
+  databaseName: string,
+  kind: EntryKind,
+  { show }: EntryListOptions = {},
+  map: MapEntry<Entry>,
+): Promise<EntryList<Entry>> =>
+  withEntries(databaseName, async (client) => {
+    if (!show) return listOf(await readRecords(client, kind, kind.where, [], map));
+    const documents = { table: kind.entries.name, numberColumn: 'entry_number', where: kind.where };
+    const { id, ...place } = await findShownDocument(client, documents, show);
+    return { ...place, entries: id ? await readRecords(client, kind, 'id = $1', [id], map) : [] };
+  });
+
+/** Lines find their entries by joining, however many there are. Both come in one request. */
+async function readRecords<Entry>(
+  client: SqlServerClient,
+  { entries, lines }: Pick<EntryKind, 'entries' | 'lines'>,
+  where: string,
+  values: readonly unknown[],
+  map: MapEntry<Entry>,
+): Promise<Entry[]> {
+  const chosen = `(SELECT id FROM dbo.${entries.name} WHERE ${where})`;
+  const { recordsets } = await client.query(
+    `SELECT * FROM dbo.${entries.name} WHERE ${where} ORDER BY id;
+SELECT l.*, c.center_code, c.center_name
+FROM ${chosen} AS e JOIN dbo.${lines.name} AS l ON l.entry_id = e.id
+  LEFT JOIN dbo.cost_centers AS c ON c.id = l.cost_center_id
+ORDER BY l.entry_id, l.line_no, l.id`,
+    [...values],
+  );
+  return mapWithLines(recordsets, 'entry_id', map);
+}
+
+function mapWithLines<Entry>(
+  [headers = [], lines = []]: readonly SqlRow[][],
+  owner: string,
+  map: MapEntry<Entry>,
+): Entry[] {
+  const linesOf = groupRows(lines, owner);
+  return headers.map((row) => map(row, linesOf.get(String(row.id)) ?? []));
+}
+
+const readEntriesOfJournal = (client: SqlServerClient, where: string, values: readonly unknown[]) =>
+  readRecords(client, entryKinds.journal, where, values, (row, lines) =>
+    mapJournalEntry(row, lines.map(mapEntryLine), true),
+  );
+
+async function readPostings(
+  client: SqlServerClient,
+  where: string,
+  values: readonly unknown[],
+): Promise<JournalEntry[]> {
+  const { recordsets } = await client.query(
+    `SELECT id, source_type, source_id, source_number, posting_date, description, currency_name, exchange_rate, created_at
+FROM dbo.accounting_auto_postings WHERE ${where} ORDER BY id;
+SELECT l.posting_id, l.account_id, l.account_number, l.account_name, l.description, l.foreign_debit, l.foreign_credit
+FROM (SELECT id FROM dbo.accounting_auto_postings WHERE ${where}) AS p
+  JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id = p.id
+ORDER BY l.posting_id, l.line_no`,
+    [...values],
+  );
+  return mapWithLines(recordsets, 'posting_id', mapPosting);
+}
+
+const readFromJournal = (
+  client: SqlServerClient,
+  { isPosting, id }: PlaceInJournal,
+): Promise<JournalEntry[]> => (isPosting ? readPostings : readEntriesOfJournal)(client, 'id = $1', [id]);
+
+async function readWholeJournal(client: SqlServerClient): Promise<JournalEntry[]> {
+  const entries = await readEntriesOfJournal(client, '1 = 1', []);
+  const postings = await readPostings(client, '1 = 1', []);
+  return [...entries, ...postings].sort(
+    (one, other) =>
+      compareTexts(one.createdAt, other.createdAt) || one.databaseSequence - other.databaseSequence,
+  );
+}
