@@ -202,6 +202,13 @@ it('leaves the keyboard in its field when a title bar, empty paper or a disabled
     await surface.keyboard.type('1');
   }
   expect([await valueOf(frame, '#second'), await frame.title()]).toEqual(['111', 'صفحة']);
+
+  // Another window's title bar turns to it, and back to its own field.
+  const other = await open2('other', { x: 700, y: 100 });
+  await surface.keyboard.type('2');
+  await surface.mouse.click(300, 130);
+  await surface.keyboard.type('3');
+  expect([await valueOf(frame, '#second'), await valueOf(other.frame)]).toEqual(['1113', '2']);
 });
 
 it('gives a window that opens the keys that were typed meanwhile', async () => {

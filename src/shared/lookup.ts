@@ -11,6 +11,15 @@ export const normalizeKeyText = (value: unknown): string => normalizeKey(value).
 export const cardLabel = (number: unknown, name: unknown): string =>
   [cleanText(number), cleanText(name)].filter(Boolean).join(' - ');
 
+/** Letters that people write for one another. */
+const letters: Partial<Record<string, string>> = {
+  ...{ أ: 'ا', إ: 'ا', آ: 'ا', ٱ: 'ا' },
+  ...{ ؤ: 'و', ئ: 'ي', ى: 'ي', ة: 'ه' },
+};
+const VARIANTS = /[أإآٱؤئىة٠-٬۰-۹\u064B-\u0652\u0670\u0640]/g;
+/** Vowels, and the line that stretches a word. */
+const MARK = /[\p{M}\u0640]/u;
+const FOREIGN = /[^ -~\u0600-\u06FF]/;
 const MOST_FOLDED_TEXTS = 200_000;
 const foldedTexts = new Map<string, string>();
 
@@ -23,10 +32,9 @@ export function foldText(value: unknown): string {
   const known = foldedTexts.get(text);
   if (known !== undefined) return known;
   if (foldedTexts.size >= MOST_FOLDED_TEXTS) foldedTexts.clear();
-  const letters = normalizeKeyText(text)
-    .normalize('NFKD') // "أ" becomes "ا" and a mark
-    .replace(/[\p{M}ـ]/gu, '');
-  const folded = toLatinDigits(letters).replaceAll('ة', 'ه').replaceAll('ى', 'ي');
+  let key = normalizeKey(text).replace(/\s\s+/g, ' ');
+  if (FOREIGN.test(key)) key = key.normalize('NFKD').replace(/\p{M}/gu, ''); // "é" is an "e" with a mark
+  const folded = key.replace(VARIANTS, (sign) => letters[sign] ?? toLatinDigits(sign).replace(MARK, ''));
   foldedTexts.set(text, folded);
   return folded;
 }

@@ -80,7 +80,9 @@ export function guardKeyboard(place: Place) {
   );
 
   addEventListener('mousedown', (event) => {
-    if (!takesFocus(event.target as Element)) event.preventDefault();
+    if (takesFocus(event.target as Element)) return;
+    event.preventDefault();
+    if (document.activeElement === document.body) restore(); // the window was not active before
   });
   // What is disabled gets no mousedown, but would empty the focus all the same.
   addEventListener('pointerdown', (event) => {
