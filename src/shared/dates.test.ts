@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatDatabaseDate, getDocumentDateValue } from './dates.ts';
+import { formatDatabaseDate, getDocumentDateValue, readTypedDate } from './dates.ts';
 
 const today = '2026-03-01';
 
@@ -27,4 +27,16 @@ test.each([
   ['', ''],
 ])('stored %j reads as %j', (value, expected) => {
   expect(formatDatabaseDate(value)).toBe(expected);
+});
+
+test.each([
+  ['15/5/2026', '2026-05-15'],
+  ['15.5.26', '2026-05-15'],
+  ['15052026', '2026-05-15'],
+  ['1-2', '2030-02-01'],
+  ['2026-5-1', '2026-05-01'],
+  ['31/2/2026', ''],
+  ['غداً', ''],
+])('the typed day %s is %s', (typed, day) => {
+  expect(readTypedDate(typed, '2030-12-31')).toBe(day);
 });

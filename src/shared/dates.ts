@@ -13,6 +13,28 @@ export function isoToDisplayDate(value: unknown): string {
   return parts ? `${parts[3]}/${parts[2]}/${parts[1]}` : text;
 }
 
+/**
+ * A typed day in the order in which dates are shown, with any mark between its parts or none, and without a year this
+ * year's: "15/5/2026", "15.5.26", "15052026", "15/5". What is no day of the calendar gives the empty text.
+ */
+export function readTypedDate(typed: string, today = todayIsoDate()): string {
+  const text = cleanText(typed);
+  const iso = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(text);
+  const parts = iso
+    ? [iso[3], iso[2], iso[1]]
+    : (
+        /^(\d{1,2})\D+(\d{1,2})(?:\D+(\d{2}|\d{4}))?$/.exec(text) ?? /^(\d\d)(\d\d)(\d{4}|\d\d)?$/.exec(text)
+      )?.slice(1);
+  if (!parts) return '';
+  const [day = '', month = '', year = today.slice(0, 4)] = parts;
+  const value = `${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  try {
+    return getDocumentDateValue(value);
+  } catch {
+    return '';
+  }
+}
+
 /** The day of a document, today where none is given. Only real days of the calendar pass. */
 export function getDocumentDateValue(value: unknown, today = todayIsoDate()): string {
   const text = cleanText(value) || today;

@@ -1,6 +1,8 @@
 /** What the host tells a window in its address. */
 
 import { todayIsoDate } from '../shared/dates.ts';
+import type { DocumentPattern } from '../shared/documents/document-patterns.ts';
+import { parseStoredJsonObject } from '../shared/values.ts';
 
 const address = new URLSearchParams(globalThis.location?.search);
 
@@ -14,6 +16,15 @@ const readParams = <Name extends string>(...names: Name[]) =>
 export const readSearchParam = () => readWindowParam('search');
 
 export const readWarehouseParams = () => readParams('warehouseId', 'warehouseNumber', 'warehouseName');
+
+export const readInvoiceWindowParams = () =>
+  readParams('invoiceId', 'invoiceNumber', 'invoicePosition', 'patternId', 'salesOrderId', 'purchaseOrderId');
+
+/** The pattern that the host hands to a document's window, so that its first picture waits for nothing. */
+export function readInitialPatternParam(): DocumentPattern | null {
+  const pattern = parseStoredJsonObject(readWindowParam('initialPattern'), null);
+  return pattern as DocumentPattern | null;
+}
 
 export const readEntryWindowParams = () => readParams('entryId', 'entryNumber', 'patternId');
 

@@ -126,7 +126,8 @@ export interface OpenDocument<Form> extends State<Form> {
   /** False when the user wants to go on with what he has typed. */
   mayLeave: () => Promise<boolean>;
   goTo: (position: string | number) => Promise<void>;
-  startNew: () => Promise<void>;
+  /** `prepare` runs once nothing typed is in the way. */
+  startNew: (prepare?: () => Promise<void>) => Promise<void>;
   /** Shows a record that something else names, or a new one when it isn't found. */
   open: (target: DocumentTarget, notFound?: string) => Promise<void>;
   /** Keeps the form and makes a new record of it: a copy, a converted quotation. */
@@ -233,9 +234,10 @@ export function useDocument<Item, Form extends object>(
     place(item, position, count, item || !notFound ? status : failed(notFound));
   };
 
-  const startNew = async () => {
+  const startNew = async (prepare?: () => Promise<void>) => {
     if (!(await mayLeave())) return update({ positionText: String(latest.current.position) });
     reads.current += 1;
+    await prepare?.();
     const { count } = latest.current;
     place(null, count + 1, count);
   };

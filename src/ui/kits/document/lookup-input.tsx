@@ -1,0 +1,46 @@
+/**
+ * A record of the company in the head of a document: typed by a part of its name or number, or taken from its picker. A
+ * text is looked up when it has changed, so that walking through the fields asks nothing.
+ */
+
+import { useRef, type KeyboardEvent } from 'react';
+import { PickerInput } from '../../controls/picker-input.tsx';
+
+interface LookupInputProps {
+  value: string;
+  onText: (text: string) => void;
+  /** Takes the record that the text can only mean, or opens the picker with it. */
+  onFind: (text: string) => void;
+  /** The button and the arrow down. */
+  onPick: (search: string) => void;
+  /** Needed outside a `Field`. */
+  'aria-label'?: string;
+  placeholder?: string;
+  pickLabel?: string;
+  readOnly?: boolean;
+  'data-field'?: string;
+}
+
+export function LookupInput({ value, onText, onFind, onPick, ...rest }: LookupInputProps) {
+  const known = useRef(value);
+  const find = () => {
+    if (value.trim() === '' || value === known.current) return;
+    known.current = value;
+    onFind(value.trim());
+  };
+  return (
+    <PickerInput
+      value={value}
+      onChange={({ target }) => onText(target.value)}
+      onFocus={() => (known.current = value)}
+      onBlur={({ target }) => document.activeElement !== target && find()}
+      onKeyDown={(event: KeyboardEvent) => {
+        if (event.key !== 'Enter') return;
+        known.current = '';
+        find();
+      }}
+      onPick={() => onPick(value.trim())}
+      {...rest}
+    />
+  );
+}

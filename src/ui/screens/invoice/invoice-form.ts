@@ -1,0 +1,329 @@
+/** An invoice while it is typed: from the stored record to the form, and from the form to what is saved. */
+
+import type {
+  InvoiceAdjustmentForm,
+  InvoiceAdjustmentLine,
+  InvoiceForm,
+  InvoiceLine,
+  InvoiceLineDetails,
+  InvoiceRecord,
+} from '../../../contract/invoice-records.ts';
+import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
+import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
+import { INVOICE_OPTIONAL_COLUMNS } from '../../../shared/documents/document-vocabulary.ts';
+import { invoiceFormSignature } from '../../../shared/documents/form-signatures.ts';
+import {
+  computeInvoiceTotals,
+  type InvoicePatternSnapshot,
+  type InvoiceTotals,
+} from '../../../shared/documents/invoice-calculation.ts';
+import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
+import { snapshotInvoicePattern } from '../../../shared/documents/pattern-snapshots.ts';
+import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
+import { todayIsoDate } from '../../../shared/dates.ts';
+import { formatInverseRate10, formatRate10, formatRateText } from '../../../shared/formats.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
+import { cleanText } from '../../../shared/values.ts';
+
+/** The pattern of the company, or the copy that a stored invoice was saved with. */
+export type InvoicePattern = DocumentPattern | InvoicePatternSnapshot;
+
+export const INVOICE_GRID_ROW_LIMIT = 999;
+export const INVOICE_ACCOUNT_LINE_LIMIT = 900;
+
+/** All cells are texts, as typed. */
+export interface GridLine extends Record<Exclude<keyof InvoiceLineDetails, never>, string> {
+  id: number;
+  item: string;
+  unit: string;
+  quantity: string;
+  price: string;
+  materialId: string;
+  sourceLineId: string;
+  /** What the line cost when it was sold. Only stored lines know. */
+  unitCost?: number;
+}
+
+export interface AccountLine {
+  id: number;
+  account: string;
+  accountId: string;
+  discount: string;
+  discountPercent: string;
+  addition: string;
+  additionPercent: string;
+  statement: string;
+  currencyName: string;
+  equivalentRate: string;
+  exchangeRate: string;
+  category: string;
+  counterAccount: string;
+  counterAccountId: string;
+}
+
+export interface InvoiceState {
+  pattern: InvoicePattern | null;
+  /** Of returns: the record that comes back, and its place among the invoices of its kind as typed. */
+  sourceInvoiceId: string;
+  sourceNumber: string;
+  supplier: string;
+  currencyName: string;
+  equivalentRate: string;
+  exchangeRate: string;
+  paymentType: string;
+  invoiceDate: string;
+  warehouseName: string;
+  address: string;
+  branch: string;
+  distributor: string;
+  seller: string;
+  costCenter: string;
+  costCenterId: string;
+  paymentTerms: string;
+  dueDate: string;
+  documentStatus: string;
+  electronicPaymentReference: string;
+  printCount: number;
+  notes: string;
+  lines: readonly GridLine[];
+  accountLines: readonly AccountLine[];
+}
+
+export const hasProperty = (pattern: InvoicePattern | null, property: InvoicePropertyId): boolean =>
+  (pattern?.invoiceProperties as readonly string[] | undefined)?.includes(property) ?? false;
+
+// ── lines ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const DETAILS = [
+  ...Object.values(INVOICE_OPTIONAL_COLUMNS).map(({ key }) => key),
+  'warehouseId',
+  'costCenterId',
+  'barcode',
+] as const;
+
+const blankDetails = Object.fromEntries(DETAILS.map((key) => [key, ''])) as Record<
+  keyof InvoiceLineDetails,
+  string
+>;
+
+export const blankLine = (id: number): GridLine => ({
+  id,
+  item: '',
+  unit: '',
+  quantity: '',
+  price: '',
+  materialId: '',
+  sourceLineId: '',
+  ...blankDetails,
+});
+
+const blankLines: readonly GridLine[] = Array.from({ length: INVOICE_GRID_ROW_LIMIT }, (_, index) =>
+  blankLine(index + 1),
+);
+
+const textOf = (value: unknown): string => (value === 0 ? '' : cleanText(value));
+
+const gridLine = (line: InvoiceLine): GridLine => ({
+  ...(Object.fromEntries(DETAILS.map((key) => [key, textOf(line[key])])) as typeof blankDetails),
+  id: line.id,
+  item: line.item,
+  unit: line.unit,
+  quantity: formatRateText(line.quantity),
+  price: formatRateText(line.price, 10),
+  materialId: cleanText(line.materialId),
+  sourceLineId: cleanText(line.sourceLineId),
+  unitCost: line.unitCost,
+});
+
+export const gridLines = (lines: readonly InvoiceLine[]): readonly GridLine[] =>
+  mergeWithBlankRows(lines.map(gridLine), blankLines);
+
+export const isComplete = ({
+  item,
+  quantity,
+  price,
+}: Pick<GridLine, 'item' | 'quantity' | 'price'>): boolean =>
+  cleanText(item) !== '' && cleanNumber(quantity) > 0 && cleanNumber(price) > 0;
+
+export const isBegun = ({ item, unit, quantity, price }: GridLine): boolean =>
+  [item, unit, quantity, price].some((text) => cleanText(text) !== '');
+
+// ── discounts and additions of the whole invoice ─────────────────────────────────────────────────────────────
+
+export const blankAccountLine = (id: number): AccountLine => ({
+  id,
+  account: '',
+  accountId: '',
+  discount: '',
+  discountPercent: '',
+  addition: '',
+  additionPercent: '',
+  statement: '',
+  currencyName: '',
+  equivalentRate: '',
+  exchangeRate: '',
+  category: '',
+  counterAccount: '',
+  counterAccountId: '',
+});
+
+/** On which accounts discounts and additions stand where the pattern says nothing. */
+const DEFAULT_ADJUSTMENT_LINES = {
+  sales: ['43 - الحسم الممنوح', '601 - ايرادات مختلفة'],
+  purchase: ['33 - مصاريف نقل المشتريات', '34 - الحسم المكتسب'],
+} as const;
+
+export function blankAccountLines(pattern: InvoicePattern | null, isCustomerSide: boolean): AccountLine[] {
+  const own = [pattern?.accounts.discount, pattern?.accounts.addition].map(cleanText).filter(Boolean);
+  const accounts = own.length ? own : DEFAULT_ADJUSTMENT_LINES[isCustomerSide ? 'sales' : 'purchase'];
+  return Array.from({ length: INVOICE_ACCOUNT_LINE_LIMIT }, (_, index) => ({
+    ...blankAccountLine(index + 1),
+    account: accounts[index] ?? '',
+  }));
+}
+
+const accountLine = (line: InvoiceAdjustmentLine): AccountLine => ({
+  id: line.id,
+  account: line.account,
+  accountId: cleanText(line.accountId),
+  discount: formatRateText(line.discount),
+  discountPercent: formatRateText(line.discountPercent, 2),
+  addition: formatRateText(line.addition),
+  additionPercent: formatRateText(line.additionPercent, 2),
+  statement: line.statement,
+  currencyName: line.currencyName,
+  equivalentRate: formatRate10(line.equivalentRate, ''),
+  exchangeRate: formatRate10(line.exchangeRate, ''),
+  category: line.category,
+  counterAccount: line.counterAccount,
+  counterAccountId: cleanText(line.counterAccountId),
+});
+
+const amountFields = ['discount', 'discountPercent', 'addition', 'additionPercent'] as const;
+
+export const hasAmount = (line: AccountLine): boolean =>
+  amountFields.some((field) => cleanNumber(line[field]) > 0);
+
+/** The default accounts stand in their lines without meaning anything yet. */
+export const isHalfFilled = (line: AccountLine): boolean =>
+  hasAmount(line)
+    ? cleanText(line.account) === ''
+    : [line.counterAccount, line.statement, line.category, ...amountFields.map((field) => line[field])].some(
+        (text) => cleanText(text) !== '',
+      );
+
+export const accountLinesToSend = (lines: readonly AccountLine[]): AccountLine[] =>
+  lines.filter((line) => cleanText(line.account) !== '' && hasAmount(line));
+
+// ── the whole form ───────────────────────────────────────────────────────────────────────────────────────────
+
+export const totalsOf = ({
+  lines,
+  accountLines,
+  pattern,
+}: Pick<InvoiceState, 'lines' | 'accountLines' | 'pattern'>): InvoiceTotals<GridLine> =>
+  computeInvoiceTotals(lines, accountLinesToSend(accountLines), pattern ?? undefined);
+
+export function blankInvoice(
+  pattern: InvoicePattern | null,
+  isCustomerSide: boolean,
+  currencyName: string,
+): InvoiceState {
+  const isPosted = hasProperty(pattern, 'autoJournalEntry') || hasProperty(pattern, 'autoWarehouseTransfer');
+  return {
+    pattern,
+    sourceInvoiceId: '',
+    sourceNumber: '',
+    supplier: '',
+    currencyName: cleanText(pattern?.defaultCurrency) || currencyName,
+    equivalentRate: '1.00000',
+    exchangeRate: '1.00000',
+    paymentType: cleanText(pattern?.defaultPaymentType) || 'نقدي',
+    invoiceDate: todayIsoDate(),
+    warehouseName: cleanText(pattern?.defaultWarehouse),
+    address: '',
+    branch: '',
+    distributor: '',
+    seller: '',
+    costCenter: cleanText(pattern?.defaultCostCenter),
+    costCenterId: cleanText(pattern?.defaultCostCenterId),
+    paymentTerms: '',
+    dueDate: '',
+    documentStatus: hasProperty(pattern, 'showPriceOffer') ? 'quotation' : isPosted ? 'posted' : 'draft',
+    electronicPaymentReference: '',
+    printCount: 0,
+    notes: '',
+    lines: blankLines,
+    accountLines: blankAccountLines(pattern, isCustomerSide),
+  };
+}
+
+export function invoiceState(
+  invoice: InvoiceRecord,
+  ownPattern: InvoicePattern | null,
+  isCustomerSide: boolean,
+): InvoiceState {
+  const pattern = invoice.patternSnapshot.id ? invoice.patternSnapshot : ownPattern;
+  const { equivalentRate, exchangeRate } = invoice;
+  const blank = blankAccountLines(pattern, isCustomerSide);
+  return {
+    pattern,
+    sourceInvoiceId: cleanText(invoice.sourceInvoiceId),
+    sourceNumber: '',
+    supplier: invoice.supplier,
+    currencyName: invoice.currencyName,
+    equivalentRate: formatRate10(equivalentRate, formatInverseRate10(exchangeRate, '1.00000')),
+    exchangeRate: formatRate10(exchangeRate, formatInverseRate10(equivalentRate, '1.00000')),
+    paymentType: invoice.paymentType || 'نقدي',
+    invoiceDate: invoice.invoiceDate || todayIsoDate(),
+    warehouseName: invoice.warehouseName,
+    address: invoice.address,
+    branch: invoice.branch,
+    distributor: invoice.distributor,
+    seller: invoice.seller,
+    costCenter: invoice.costCenter,
+    costCenterId: invoice.costCenterId,
+    paymentTerms: invoice.paymentTerms,
+    dueDate: invoice.dueDate,
+    documentStatus: invoice.documentStatus || 'posted',
+    electronicPaymentReference: invoice.electronicPaymentReference,
+    printCount: invoice.printCount,
+    notes: invoice.notes,
+    lines: gridLines(invoice.rows),
+    accountLines: mergeWithBlankRows(invoice.adjustmentRows.map(accountLine), blank),
+  };
+}
+
+export const signatureOf = ({ lines, accountLines, ...header }: InvoiceState): string =>
+  invoiceFormSignature({ ...header, rows: lines, adjustmentRows: accountLines });
+
+/** The rows that are saved, with what the window has worked out for each. */
+function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
+  const isCash = isCashPayment(state.paymentType);
+  return totalsOf(state)
+    .rows.filter(isComplete)
+    .map(({ taxAmount: _, ...line }) => ({
+      ...line,
+      remainingValue: isCash ? 0 : line.itemTaxNet,
+      remainingValuePercent: isCash ? 0 : 100,
+    }));
+}
+
+export function invoiceToSave(
+  state: InvoiceState,
+  isReturn: boolean,
+): Omit<InvoiceForm, 'id' | 'invoiceNumber'> {
+  const { pattern, lines: _, accountLines, sourceNumber: __, printCount: ___, ...header } = state;
+  return {
+    ...header,
+    supplier: header.supplier.trim(),
+    sourceInvoiceId: isReturn ? header.sourceInvoiceId : '',
+    equivalentRate: formatRate10(header.equivalentRate, ''),
+    exchangeRate: formatRate10(header.exchangeRate, ''),
+    patternId: cleanText(pattern?.id),
+    patternSnapshot: snapshotInvoicePattern(pattern as DocumentPattern) as InvoicePatternSnapshot,
+    taxRate: cleanNumber(pattern?.taxRate),
+    rows: rowsToSend(state),
+    adjustmentRows: accountLinesToSend(accountLines) satisfies InvoiceAdjustmentForm[],
+  };
+}

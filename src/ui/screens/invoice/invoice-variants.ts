@@ -1,0 +1,80 @@
+/** What differs between the four kinds of invoice that one window shows. */
+
+import type { DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
+
+export type InvoiceVariant = 'purchase' | 'sales' | 'returnPurchase' | 'returnSales';
+
+export interface VariantTraits {
+  kind: 'purchase-invoice' | 'sales-invoice' | 'return-purchase-invoice' | 'return-sales-invoice';
+  /** In the host's notices. */
+  notice: 'purchase-invoice' | 'sales-invoice' | 'purchase-return' | 'sales-return';
+  title: string;
+  party: string;
+  patternType: DocumentPatternType;
+  /** Sold, or taken back from a customer. */
+  isCustomerSide: boolean;
+  /** Goods leave the warehouse. */
+  takesStock: boolean;
+  lists: 'getPurchaseInvoices' | 'getSalesInvoices' | 'getReturnPurchaseInvoices' | 'getReturnSalesInvoices';
+  saves: 'savePurchaseInvoice' | 'saveSalesInvoice' | 'saveReturnPurchaseInvoice' | 'saveReturnSalesInvoice';
+  deletes:
+    | 'deletePurchaseInvoice'
+    | 'deleteSalesInvoice'
+    | 'deleteReturnPurchaseInvoice'
+    | 'deleteReturnSalesInvoice';
+  /** What a return gives back: the list of its source. */
+  source?: 'getPurchaseInvoices' | 'getSalesInvoices';
+}
+
+export const invoiceVariants: Record<InvoiceVariant, VariantTraits> = {
+  purchase: {
+    kind: 'purchase-invoice',
+    notice: 'purchase-invoice',
+    title: 'فاتورة شراء',
+    party: 'المورد',
+    patternType: 'purchase',
+    isCustomerSide: false,
+    takesStock: false,
+    lists: 'getPurchaseInvoices',
+    saves: 'savePurchaseInvoice',
+    deletes: 'deletePurchaseInvoice',
+  },
+  sales: {
+    kind: 'sales-invoice',
+    notice: 'sales-invoice',
+    title: 'فاتورة مبيعات',
+    party: 'العميل',
+    patternType: 'sales',
+    isCustomerSide: true,
+    takesStock: true,
+    lists: 'getSalesInvoices',
+    saves: 'saveSalesInvoice',
+    deletes: 'deleteSalesInvoice',
+  },
+  returnPurchase: {
+    kind: 'return-purchase-invoice',
+    notice: 'purchase-return',
+    title: 'مردود شراء',
+    party: 'المورد',
+    patternType: 'purchaseReturn',
+    isCustomerSide: false,
+    takesStock: true,
+    lists: 'getReturnPurchaseInvoices',
+    saves: 'saveReturnPurchaseInvoice',
+    deletes: 'deleteReturnPurchaseInvoice',
+    source: 'getPurchaseInvoices',
+  },
+  returnSales: {
+    kind: 'return-sales-invoice',
+    notice: 'sales-return',
+    title: 'مردود مبيعات',
+    party: 'العميل',
+    patternType: 'salesReturn',
+    isCustomerSide: true,
+    takesStock: false,
+    lists: 'getReturnSalesInvoices',
+    saves: 'saveReturnSalesInvoice',
+    deletes: 'deleteReturnSalesInvoice',
+    source: 'getSalesInvoices',
+  },
+};

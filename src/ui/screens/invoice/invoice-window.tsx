@@ -1,0 +1,123 @@
+/** One window for purchase and sales invoices and their returns. */
+
+import './invoice.css';
+import { useEffect, useEffectEvent, useMemo, type ReactNode } from 'react';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { accountLabel, toAccountRef } from '../../../shared/accounts/accounts.ts';
+import { Button } from '../../controls/button.tsx';
+import { DocumentWindow } from '../../kits/document/document-window.tsx';
+import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
+import { pick } from '../../pick.ts';
+import type { ScreenProps } from '../../routes.ts';
+import { accountLineColumns, followSubtotal, type InvoiceRates } from './invoice-account-lines.ts';
+import { blankAccountLine, blankLine, hasProperty, totalsOf, type AccountLine } from './invoice-form.ts';
+import { InvoiceHeader, PartyField } from './invoice-header.tsx';
+import { findMaterialOfLine, lineColumns } from './invoice-lines.ts';
+import { invoiceVariants, type InvoiceVariant } from './invoice-variants.ts';
+import { useInvoice } from './use-invoice.ts';
+
+async function pickCounterAccount(_: AccountLine, search: string): Promise<Partial<AccountLine> | undefined> {
+  const account = await pick('account-picker', { search: search.trim() });
+  if (!account) return undefined;
+  return { counterAccount: accountLabel(account), counterAccountId: toAccountRef(account).accountId };
+}
+
+export default function InvoiceWindow({
+  onClose,
+  variant = 'purchase',
+}: ScreenProps & { variant?: InvoiceVariant }) {
+  const traits = invoiceVariants[variant];
+  const invoice = useInvoice(variant);
+  const { document: shown, materials, findMaterial } = invoice;
+  const { form, set, problem } = shown;
+  const { pattern, lines, accountLines, currencyName, equivalentRate, exchangeRate } = form;
+  const has = (property: Parameters<typeof hasProperty>[1]) => hasProperty(pattern, property);
+
+  const totals = useMemo(() => totalsOf({ lines, accountLines, pattern }), [lines, accountLines, pattern]);
+  const { subtotal } = totals;
+  const follow = useEffectEvent(() =>
+    shown.fill({ accountLines: followSubtotal(shown.latest().form.accountLines, subtotal) }),
+  );
+  useEffect(() => follow(), [subtotal]);
+
+  // Only these columns show what the other lines have a part in; all others keep their rows from being drawn anew.
+  const showsNets = pattern?.visibleFields.some((field) => field === 'itemNet' || field === 'itemTaxNet');
+  const nets = showsNets ? totals.rows : null;
+  const columns = useMemo(() => {
+    const byId = new Map(nets?.map((row) => [row.id, row]));
+    return lineColumns(pattern, {
+      findMaterial,
+      materialOf: (line) => findMaterialOfLine(materials, line),
+      netsOf: ({ id }) => byId.get(id),
+    });
+  }, [pattern, materials, nets]); // eslint-disable-line react-hooks/exhaustive-deps
+  const rates: InvoiceRates = useMemo(
+    () => ({ currencyName, equivalentRate, exchangeRate }),
+    [currencyName, equivalentRate, exchangeRate],
+  );
+  const accountColumns = useMemo(
+    () => accountLineColumns({ subtotal: () => subtotal, rates, pickCounterAccount }),
+    [subtotal, rates],
+  );
+
+  const total = (label: string, value: ReactNode, isTotal = false) => (
+    <p className={`sum__row ${isTotal ? 'sum__row--total' : ''}`}>
+      {label} <span className="num">{value}</span>
+    </p>
+  );
+  const isCellAt = (grid: string) => (problem?.grid === grid ? problem.cell : null);
+  return (
+    <DocumentWindow
+      document={shown}
+      title={traits.title}
+      navigatorLabel="التنقل بين الفواتير"
+      onClose={() => void shown.mayLeave().then((isFree) => isFree && onClose())}
+      lead={<PartyField invoice={invoice} traits={traits} />}
+      tools={
+        has('showPriceOffer') &&
+        !shown.isNew && <Button onClick={() => void invoice.convert()}>تحويل إلى فاتورة</Button>
+      }
+    >
+      <InvoiceHeader invoice={invoice} traits={traits} />
+      <section className="panel panel--grow" aria-label="مواد الفاتورة">
+        <EntryGrid
+          key={shown.shown}
+          ref={invoice.lineGrid}
+          label="مواد الفاتورة"
+          columns={columns}
+          rows={lines}
+          onRows={(change) => set((latest) => ({ lines: change(latest.lines) }))}
+          blank={blankLine}
+          deletes="row"
+          removesRows
+          problem={isCellAt('lines')}
+        />
+      </section>
+      <div className="row invoice__foot" data-compact={has('compactInvoice') || undefined}>
+        <section className="panel panel--grow" aria-label="حسابات الحسم والإضافات">
+          <EntryGrid
+            key={shown.shown}
+            ref={invoice.accountGrid}
+            label="حسابات الحسم والإضافات"
+            columns={accountColumns}
+            rows={accountLines}
+            onRows={(change) => set((latest) => ({ accountLines: change(latest.accountLines) }))}
+            blank={blankAccountLine}
+            deletes="row"
+            removesRows
+            problem={isCellAt('accountLines')}
+          />
+        </section>
+        <section className="panel sum invoice__totals" aria-label="إجماليات الفاتورة">
+          {total('المجموع', formatAmountFixed2(subtotal))}
+          {totals.discountTotal > 0 && total('الحسم', formatAmountFixed2(totals.discountTotal))}
+          {totals.additionTotal > 0 && total('الإضافة', formatAmountFixed2(totals.additionTotal))}
+          {totals.taxTotal > 0 && total('الضريبة', formatAmountFixed2(totals.taxTotal))}
+          {has('showItemCount') && total('عدد الأقلام', totals.itemCount)}
+          {has('showQuantityTotal') && total('مجموع الكميات', totals.quantityTotal)}
+          {total('النهائي', formatAmountFixed2(totals.total), true)}
+        </section>
+      </div>
+    </DocumentWindow>
+  );
+}
