@@ -42,10 +42,10 @@ const windows = {
   'currency-bulletin': 'ready',
   'currency-picker': 'ready',
 
-  'purchase-invoice': 'planned',
-  'sales-invoice': 'planned',
-  'return-purchase-invoice': 'planned',
-  'return-sales-invoice': 'planned',
+  'purchase-invoice': 'ready',
+  'sales-invoice': 'ready',
+  'return-purchase-invoice': 'ready',
+  'return-sales-invoice': 'ready',
   'sales-order-inbox': 'planned',
   'document-patterns': 'ready',
 

@@ -56,7 +56,7 @@ export interface SavedIdentity {
 /** Which record is meant, as routes, open requests and the navigator name it. */
 export type DocumentTarget = NonNullable<DocumentListOptions['show']>;
 
-export type ListReply<Item> = Reply<readonly Item[]> & { count?: number; position?: number };
+export type ListReply<Item> = Reply<readonly Item[]> & { count?: number | null; position?: number | null };
 
 export interface DocumentDescription<Item, Form> {
   texts: DocumentTexts;
@@ -229,9 +229,9 @@ export function useDocument<Item, Form extends object>(
     if (!reply) return;
     if (!reply.ok)
       return update({ working: null, status: failed(describeFailure(reply.error, texts.readFailed)) });
-    const { value, count = 0, position = count + 1 } = reply;
-    const item = value?.[0] ?? null;
-    place(item, position, count, item || !notFound ? status : failed(notFound));
+    const count = reply.count ?? 0;
+    const item = reply.value?.[0] ?? null;
+    place(item, reply.position ?? count + 1, count, item || !notFound ? status : failed(notFound));
   };
 
   const startNew = async (prepare?: () => Promise<void>) => {
@@ -259,8 +259,8 @@ export function useDocument<Item, Form extends object>(
     const reply = await read(id === null ? {} : { id, position });
     const now = latest.current;
     if (!reply?.ok || now.shown !== shown || now.working || isChanged()) return;
-    const { value, count = 0 } = reply;
-    const item = value?.[0];
+    const count = reply.count ?? 0;
+    const item = reply.value?.[0];
     // A new record stays new: at its old position now stands what another desktop has just saved.
     if (id === null) return update({ count, position: count + 1, positionText: String(count + 1) });
     if (!item) return place(null, count + 1, count);
@@ -302,7 +302,7 @@ export function useDocument<Item, Form extends object>(
     const reply = await read({});
     if (!reply) return;
     if (!reply.ok) return update({ status: failed(describeFailure(reply.error, texts.readFailed)) });
-    const { count = 0 } = reply;
+    const count = reply.count ?? 0;
     if (latest.current.id === null) update({ count, position: count + 1, positionText: String(count + 1) });
   });
   useEffect(() => void start(), []);

@@ -7,6 +7,8 @@ import { useVirtualizer, type Range } from '@tanstack/react-virtual';
 import {
   Fragment,
   memo,
+  useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -84,7 +86,7 @@ interface EntryGridProps<Row extends EntryRow> {
   /** Rows can be removed, by their button too. Elsewhere they are only emptied. */
   removesRows: boolean;
   isReadOnly?: boolean;
-  /** The cell at fault, marked until the lines change. */
+  /** The cell at fault gets the cursor, and is marked until the lines change. */
   problem?: CellPlace | null;
   ref?: Ref<EntryGridHandle>;
 }
@@ -315,6 +317,14 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     setTypedNow(null);
     take({ ...place, step }, column.open(row, text));
   };
+
+  /** Once the page has been drawn: the cell may not be among the rows in view. */
+  const showProblem = useEffectEvent((place: CellPlace) => focusPlace(place));
+  useEffect(() => {
+    if (!problem) return;
+    const timer = setTimeout(() => showProblem(problem));
+    return () => clearTimeout(timer);
+  }, [problem]);
 
   useImperativeHandle(ref, () => ({
     focus: focusPlace,
