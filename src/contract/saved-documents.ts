@@ -8,7 +8,7 @@ import type {
   JournalVoucherType,
   voucherTypes,
 } from '../shared/documents/document-kinds.ts';
-import { withArgument, type BridgeResult } from './forms.ts';
+import { withArgument, type BridgeResult, type RequestForm } from './forms.ts';
 import type { DeletedInvoice, InvoiceForm, SavedInvoice } from './invoice-records.ts';
 import type { DeletedEntry, JournalEntryForm, OpeningEntryForm, SavedEntry } from './journal-records.ts';
 import type {
@@ -139,8 +139,14 @@ export type RequestsOfKinds = {
   [Kind in SavedKind as Named<'saves', Kind>]: ReturnType<typeof saves<Kind>>;
 } & {
   [Kind in DeletedKind as Named<'deletes', Kind>]: ReturnType<typeof deletes<Kind>>;
-} & RequestsOfVouchers;
+} & {
+  [Kind in SavedKind as Named<'lists', Kind>]: AnyRequest;
+} & RequestsOfVouchers &
+  Record<Opening, AnyRequest>;
 
-type VoucherRequest<Column extends 'saves' | 'deletes'> = (typeof voucherTypes)[JournalVoucherType][Column];
-type RequestsOfVouchers = Record<VoucherRequest<'saves'>, ReturnType<typeof saves<'journal-entry'>>> &
-  Record<VoucherRequest<'deletes'>, ReturnType<typeof deletes<'journal-entry'>>>;
+type AnyRequest = RequestForm<never, unknown>;
+type VoucherNames = (typeof voucherTypes)[JournalVoucherType];
+type Opening = (Extract<(typeof documentKinds)[DocumentKind], { opens: string }> | VoucherNames)['opens'];
+
+type RequestsOfVouchers = Record<VoucherNames['saves'], ReturnType<typeof saves<'journal-entry'>>> &
+  Record<VoucherNames['deletes'], ReturnType<typeof deletes<'journal-entry'>>>;
