@@ -1,4 +1,5 @@
 /** Accounts and warehouses through the whole program: cards, directories and pickers against a real company file. */
+import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { newCompany } from './desktop.ts';
 import { startProgram, type TestProgram } from './program.ts';
@@ -56,6 +57,22 @@ test('an account is entered under another, moved with the picker, and the parent
   await shot('program-account-picker');
   await keyboard.type('221001');
   await expect.poll(() => card.getByLabel('الحساب الرئيسي', { exact: true }).inputValue()).toBe('مورد رقم 1');
+
+  // Another card calls the picker away from this one: the choice reaches it alone.
+  await card.getByRole('button', { name: 'اختيار حساب رئيسي' }).click();
+  await program.window('account-picker');
+  await program.ask('openAccountCardWindow', { accountNumber: '132' });
+  const findOther = () => program.surface.frames().find((frame) => frame.url().includes('accountNumber=132'));
+  await expect.poll(findOther).toBeDefined();
+  const other = findOther()!;
+  await other.getByRole('button', { name: 'اختيار حساب رئيسي' }).click();
+  const called = await program.window('account-picker');
+  await called.waitForFunction(() => document.hasFocus());
+  await keyboard.type('131');
+  const parentOf = (frame: Frame) => frame.getByLabel('الحساب الرئيسي', { exact: true }).inputValue();
+  await expect.poll(() => parentOf(other)).toBe('الصندوق');
+  expect(await parentOf(card)).toBe('مورد رقم 1');
+  await other.getByRole('button', { name: 'إغلاق' }).click();
 
   // The number decides over the chosen parent.
   await card.getByRole('button', { name: 'تعديل' }).click();
