@@ -75,6 +75,7 @@ function post(
     currencyLock: {
       documentType: sourceType,
       documentId: 7,
+      documentDate: '2026-05-14',
       currencyName: 'EUR',
       baseCurrencyName: 'USD',
       rateToBase,

@@ -62,12 +62,12 @@ export interface AutomaticPosting {
 export interface DocumentCurrencyLock {
   documentType: string;
   documentId: string | number;
+  documentDate: string;
   currencyName: string;
   baseCurrencyName: string;
   rateToBase: number;
   foreignTotal: number;
   baseTotal: number;
-  lockedAt?: string;
 }
 
 /** A discount or addition that is posted beside the invoice's total. */

@@ -8,12 +8,13 @@ import type { MutationContext } from '../data/saving/mutation-context.ts';
 import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { getActiveDatabaseName, session } from '../data/session.ts';
+import { listed } from '../schema/engine/json-rows.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { namesOf, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 import { rebuildInventoryCosting, type CostingRebuildResult } from './costing.ts';
-import { getDateColumn, listed } from './stock-documents.ts';
+import { getDateColumn } from './stock-documents.ts';
 
 /** What the refresh of manufacturing costs answers; `operationResults` by the ids of the operations. */
 export interface ManufacturingCostRefreshResult {

@@ -3,6 +3,7 @@
  * warehouse, and what they say of their cost. All kinds come in one request, for the materials and days that are asked for.
  */
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { listed } from '../schema/engine/json-rows.ts';
 import { rateToBaseFromStored } from '../shared/currencies/currency-rates.ts';
 import { readLockedRate } from '../shared/currencies/dated-rates.ts';
 import { toIsoDate, toIsoTimestamp } from '../shared/dates.ts';
@@ -214,10 +215,6 @@ export function getDateColumn(kind: DocumentKind): string {
 }
 
 // ── statements ───────────────────────────────────────────────────────────────────────────────────────────────
-
-/** Whole lists travel in one parameter. */
-export const listed = (parameter: string, type = 'BIGINT'): string =>
-  `(SELECT value FROM OPENJSON(${parameter}) WITH (value ${type} '$'))`;
 
 const lineFields = ['l.id AS source_line_id', 'l.line_no', 'l.item_name', 'l.material_id', 'l.unit_name'];
 

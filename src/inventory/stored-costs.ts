@@ -9,13 +9,13 @@ import {
   type Row,
   type Writing,
 } from '../schema/engine/differing-rows.ts';
-import { rowsFrom } from '../schema/engine/json-rows.ts';
+import { listed, rowsFrom } from '../schema/engine/json-rows.ts';
 import { inventoryCostBalances, inventoryCostMovements } from '../schema/costing.ts';
 import { salesInvoiceLines } from '../schema/invoices.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { cleanText } from '../shared/values.ts';
 import type { StockCostBalance, StockCostMovement, StockReplay } from './moving-average.ts';
-import { FIRST_DAY, listed, type CostingMaterialScope } from './stock-documents.ts';
+import { FIRST_DAY, type CostingMaterialScope } from './stock-documents.ts';
 import {
   COSTING_EPSILON as EPSILON,
   getSequenceKey,

@@ -3,11 +3,12 @@
  * is costed and checked by the save path, right before COMMIT.
  */
 import type { DeletedInvoice, InvoiceForm, SavedInvoice } from '../../contract/invoice-records.ts';
+import { rebuildUnifiedPostingForDocument } from '../../accounting/invoice-postings.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyJournalEntriesChanged, notifyWarehouseStockChanged } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { isReferenceError } from '../../data/server/failures.ts';
-import { requireActiveDatabaseName } from '../../data/session.ts';
+import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
@@ -26,6 +27,7 @@ export async function saveInvoice(kindName: InvoiceKindName, form: InvoiceForm):
     const invoice = await resolveInvoice(client, kind, form, prepared);
     const { id, invoiceNumber } = await write(client, databaseName, kind, form, invoice.rows);
     await appendInvoicePriceObservations(client, { invoiceType: kind.posting, invoiceId: id, ...invoice });
+    await post(client, kind, id);
     announce(client, databaseName, kind, 'save', id, invoiceNumber);
     const { total } = invoice.calculation;
     const { baseCurrencyName, totalForeign, totalBase } = invoice.lock;
@@ -55,6 +57,13 @@ async function write(
     (await getNextDocumentNumber(client, databaseName, DOCUMENT_NUMBERS[kind.kind]));
   return { id: await insertInvoice(client, kind, invoiceNumber, rows), invoiceNumber };
 }
+
+const post = (client: SqlServerClient, { posting }: InvoiceKind, id: number) =>
+  rebuildUnifiedPostingForDocument(client, {
+    sourceType: posting,
+    sourceId: id,
+    baseCurrencyName: getBaseCurrencyName(),
+  });
 
 /** What returns point to can neither be changed nor deleted. */
 async function nameReturns(
@@ -106,6 +115,7 @@ export async function deleteInvoice(
       .catch((error: unknown) => nameReturns(client, kind, id, error));
     if (!rows[0]) throw new Error(kind.messages.notFound);
     const invoiceNumber = cleanText(rows[0].invoice_number);
+    await post(client, kind, id);
     announce(client, databaseName, kind, 'delete', id, invoiceNumber);
     return { invoiceNumber, count: (await countUpTo(client, { table: kind.table.name }, id)).count };
   });

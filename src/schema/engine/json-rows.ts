@@ -7,6 +7,7 @@
  *   );
  */
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
+import type { SqlRow } from '../../data/server/client.ts';
 import { typeText, type Table } from './form.ts';
 
 export function rowsFrom(parameter: string, { name, columns }: Table, names: readonly string[]): string {
@@ -24,3 +25,19 @@ const valueText = (value: unknown): unknown =>
 
 export const jsonRows = (rows: readonly object[], names: readonly string[]): string =>
   JSON.stringify(rows.map((row) => names.map((name) => valueText((row as Record<string, unknown>)[name]))));
+
+/** A whole list in one parameter: `WHERE id IN ${listed('$1')}`, with `JSON.stringify(ids)`. */
+export const listed = (parameter: string, type = 'BIGINT'): string =>
+  `(SELECT value FROM OPENJSON(${parameter}) WITH (value ${type} '$'))`;
+
+/** By the id of their document, in the order in which they came. */
+export function groupRows(rows: readonly SqlRow[], owner: string): Map<string, SqlRow[]> {
+  const groups = new Map<string, SqlRow[]>();
+  for (const row of rows) {
+    const key = String(row[owner]);
+    const group = groups.get(key);
+    if (group) group.push(row);
+    else groups.set(key, [row]);
+  }
+  return groups;
+}

@@ -100,6 +100,10 @@ export function resolveCashAccount(accounts: AccountDirectory, setting: unknown)
 export const isPosted = (documentStatus: unknown): boolean =>
   (cleanText(documentStatus) || 'posted') === 'posted';
 
+/** What a party owes or has paid stays so when the document is closed. */
+export const isBinding = (documentStatus: unknown): boolean =>
+  isPosted(documentStatus) || cleanText(documentStatus) === 'closed';
+
 /** Whether an invoice has an automatic entry: its pattern may make none. */
 export const hasAutomaticPosting = (invoice: { journalMode: unknown; documentStatus: unknown }): boolean =>
   (cleanText(invoice.journalMode) || 'automatic') === 'automatic' && isPosted(invoice.documentStatus);
