@@ -6,6 +6,7 @@ import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
+import { orderInboxRequests } from './order-inbox.ts';
 import { openingRequests } from './window-openings.ts';
 
 /** The finished families and how many requests each must have. */
@@ -17,7 +18,7 @@ const families = [
   { name: 'journal entries and vouchers', requests: journalRequests, count: 16 },
 ];
 /** Those that still grow. A finished one moves up. */
-const unfinished = [masterDataRequests, offlineRequests];
+const unfinished = [masterDataRequests, offlineRequests, orderInboxRequests];
 
 test.each(families)('$name: $count requests', (family) => {
   expect(Object.keys(family.requests)).toHaveLength(family.count);

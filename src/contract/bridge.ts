@@ -8,6 +8,7 @@ import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
+import { orderInboxRequests } from './order-inbox.ts';
 import type { RequestsOfKinds } from './saved-documents.ts';
 import { openingRequests } from './window-openings.ts';
 
@@ -18,6 +19,7 @@ export const requests = {
   ...journalRequests,
   ...masterDataRequests,
   ...offlineRequests,
+  ...orderInboxRequests,
   ...openingRequests,
 } satisfies RequestsOfKinds;
 export const events = hostEvents;

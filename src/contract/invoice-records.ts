@@ -184,6 +184,7 @@ export interface SavedInvoice {
 }
 
 export interface DeletedInvoice {
-  invoiceNumber: string;
+  /** Null where there was nothing to delete any more. */
+  invoiceNumber: string | null;
   count: number;
 }

@@ -1,5 +1,5 @@
 /** Orders that wait for the accountant's review, typed in here or sent by the phone app. */
-import { identity, longText, now, table, text, timestamp } from './engine/form.ts';
+import { identity, longText, moreColumns, now, table, text, timestamp, type Table } from './engine/form.ts';
 
 const review = {
   currency_code: text(30).required(),
@@ -43,3 +43,29 @@ export const purchaseOrderInbox = table(
   },
   { indexes: indexesOf('purchase_order_inbox') },
 );
+
+/**
+ * The invoice that was made of an order, as the order's payload has it too. Every save of an invoice looks for its order,
+ * and payloads hold photos: they are no place to search in.
+ */
+const linkOf = (inbox: Table): Table =>
+  moreColumns(
+    inbox,
+    { linked_invoice_id: text(80) },
+    {
+      indexes: {
+        [`ix_${inbox.name}_invoice`]: {
+          columns: ['linked_invoice_id'],
+          where: 'linked_invoice_id IS NOT NULL',
+        },
+      },
+      fill: [
+        `UPDATE dbo.${inbox.name} SET linked_invoice_id = CASE WHEN ISJSON(order_payload) = 1
+  THEN NULLIF(LEFT(JSON_VALUE(order_payload, N'$.invoiceId'), 80), N'') END
+WHERE linked_invoice_id IS NULL AND order_payload LIKE N'%"invoiceId"%';`,
+      ],
+    },
+  );
+
+export const salesOrderLinks = linkOf(salesOrderInbox);
+export const purchaseOrderLinks = linkOf(purchaseOrderInbox);

@@ -1,4 +1,5 @@
 /** The four kinds of invoices share their tables' form and their steps. Here stands what differs. */
+import type { OrderInboxKind } from '../../contract/order-inbox.ts';
 import {
   purchaseInvoiceLines,
   purchaseInvoices,
@@ -22,6 +23,8 @@ export interface InvoiceKind {
   /** Purchases and sales returns bring stock in, the others take it out. */
   stockSign: 1 | -1;
   party: { column: 'supplier_name' | 'customer_name'; label: string; withoutAccount: string };
+  /** Orders become invoices, never returns. */
+  orders?: OrderInboxKind;
   /** Of returns: what is returned. */
   source?: InvoiceKind;
   messages: { vanished: string; nothingToDelete: string; notFound: string };
@@ -44,6 +47,7 @@ const purchaseInvoice: InvoiceKind = {
   lines: purchaseInvoiceLines,
   stockSign: 1,
   party: supplier,
+  orders: 'purchase',
   messages: {
     ...messages('purchase invoice'),
     nothingToDelete: 'لا توجد فاتورة محفوظة لحذفها',
@@ -57,6 +61,7 @@ const salesInvoice: InvoiceKind = {
   lines: salesInvoiceLines,
   stockSign: -1,
   party: customer,
+  orders: 'sales',
   messages: messages('sales invoice'),
 };
 

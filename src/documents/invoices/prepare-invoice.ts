@@ -73,6 +73,7 @@ export function prepareInvoice(kind: InvoiceKind, form: InvoiceForm) {
 export interface ResolvedInvoice {
   calculation: InvoiceCalculation;
   lines: ResolvedInvoiceLine[];
+  partyName: string;
   partyAccountId: number | null;
   invoiceDate: string;
   currencyName: string;
@@ -144,6 +145,7 @@ export async function resolveInvoice(
   return {
     calculation,
     lines,
+    partyName,
     partyAccountId,
     invoiceDate,
     currencyName,

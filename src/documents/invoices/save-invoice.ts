@@ -13,10 +13,11 @@ import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
+import { markOrderInvoiceDeleted, updateOrderInboxFromInvoice } from '../order-invoice-link.ts';
 import { countUpTo } from '../shown-document.ts';
 import { appendInvoicePriceObservations } from './invoice-prices.ts';
 import { invoiceKinds, type InvoiceKind, type InvoiceKindName } from './invoice-kinds.ts';
-import { prepareInvoice, resolveInvoice } from './prepare-invoice.ts';
+import { prepareInvoice, resolveInvoice, type ResolvedInvoice } from './prepare-invoice.ts';
 import { insertInvoice, replaceInvoice, type InvoiceRows } from './write-invoice.ts';
 
 export async function saveInvoice(kindName: InvoiceKindName, form: InvoiceForm): Promise<SavedInvoice> {
@@ -31,8 +32,25 @@ export async function saveInvoice(kindName: InvoiceKindName, form: InvoiceForm):
     announce(client, databaseName, kind, 'save', id, invoiceNumber);
     const { total } = invoice.calculation;
     const { baseCurrencyName, totalForeign, totalBase } = invoice.lock;
+    await followInOrder(client, kind, form, id, invoice);
     const place = await countUpTo(client, { table: kind.table.name }, id);
     return { id, invoiceNumber, total, baseCurrencyName, totalForeign, totalBase, ...place };
+  });
+}
+
+async function followInOrder(
+  client: SqlServerClient,
+  { orders }: InvoiceKind,
+  form: InvoiceForm,
+  id: number,
+  { partyName, currencyName, lock, lines }: ResolvedInvoice,
+): Promise<void> {
+  if (!orders) return;
+  const rows = lines.map((line) => ({ ...line, item: line.itemName }));
+  const { totalForeign } = lock;
+  await updateOrderInboxFromInvoice(client, orders, {
+    ...(form.orderId && { orderId: form.orderId }),
+    invoice: { ...form, id, supplier: partyName, currencyName, totalForeign, rows },
   });
 }
 
@@ -97,9 +115,20 @@ function announce(
   });
 }
 
+/** For whoever deletes an invoice as a part of something else. */
+export interface InvoiceDeletion {
+  /** One that is gone already is no error. */
+  allowMissingInvoice?: boolean;
+  /** The order that the invoice must have been made of. */
+  expectedOrderId?: number;
+  /** In the same transaction, last of all. */
+  beforeCommit?: (client: SqlServerClient) => Promise<unknown>;
+}
+
 export async function deleteInvoice(
   kindName: InvoiceKindName,
   invoiceId: string | number,
+  { allowMissingInvoice, expectedOrderId, beforeCommit }: InvoiceDeletion = {},
 ): Promise<DeletedInvoice> {
   const databaseName = requireActiveDatabaseName();
   const kind = invoiceKinds[kindName];
@@ -113,10 +142,15 @@ export async function deleteInvoice(
     const { rows } = await client
       .query(`DELETE FROM ${kind.table.name} WHERE id = $1 RETURNING invoice_number`, [id])
       .catch((error: unknown) => nameReturns(client, kind, id, error));
-    if (!rows[0]) throw new Error(kind.messages.notFound);
-    const invoiceNumber = cleanText(rows[0].invoice_number);
+    if (!rows[0] && !allowMissingInvoice) throw new Error(kind.messages.notFound);
+    const invoiceNumber = cleanText(rows[0]?.invoice_number) || null;
+    const orderId = kind.orders ? await markOrderInvoiceDeleted(client, kind.orders, id) : null;
+    if (expectedOrderId && orderId !== expectedOrderId) {
+      throw new Error('تغير ارتباط الفاتورة بالطلب. حدّث الطلب وحاول مجددًا');
+    }
     await post(client, kind, id);
-    announce(client, databaseName, kind, 'delete', id, invoiceNumber);
+    await beforeCommit?.(client);
+    announce(client, databaseName, kind, 'delete', id, invoiceNumber ?? '');
     return { invoiceNumber, count: (await countUpTo(client, { table: kind.table.name }, id)).count };
   });
 }

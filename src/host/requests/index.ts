@@ -10,6 +10,7 @@ import { invoiceHandlers } from './invoices.ts';
 import { journalHandlers } from './journal.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
+import { orderInboxHandlers } from './order-inbox.ts';
 import { popupHandlers } from './popups.ts';
 import { openingHandlers } from './window-openings.ts';
 
@@ -22,6 +23,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...masterDataHandlers,
   ...documentPatternHandlers,
   ...offlineHandlers,
+  ...orderInboxHandlers,
   ...openingHandlers,
 };
 

@@ -31,7 +31,7 @@ import * as assets from '../fixed-assets.ts';
 import { int, moreColumns, now, someColumns, table, text, timestamp, type Table } from '../engine/form.ts';
 import { manufacturingOperations, splitWarehouse } from '../manufacturing.ts';
 import { operationalColumns } from '../operational-columns.ts';
-import { purchaseOrderInbox, salesOrderInbox } from '../order-inbox.ts';
+import { purchaseOrderInbox, purchaseOrderLinks, salesOrderInbox, salesOrderLinks } from '../order-inbox.ts';
 import * as parties from '../party-records.ts';
 import * as taxes from '../prices-and-taxes.ts';
 import * as production from '../production-control.ts';
@@ -159,6 +159,8 @@ export const COMPANY_SCHEMA_MIGRATIONS: readonly Migration[] = [
   ]),
   migration(14, 'derived-row-markers', 'Know without looking whether derived rows agree with their documents',
     [derivedParts, derivedPartTables], [derivedCountersSql]),
+  migration(15, 'order-links', 'Find the order of an invoice without reading all of them',
+    [salesOrderLinks, purchaseOrderLinks]),
 ];
 
 /** Indexes over a column with a filter are accepted under these options only. */

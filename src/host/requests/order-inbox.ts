@@ -1,0 +1,25 @@
+/** Orders that become invoices. */
+import type {
+  OrderInboxKind,
+  OrderInvoiceLinkRequest,
+  orderInboxRequests,
+} from '../../contract/order-inbox.ts';
+import { withCompanyTransaction } from '../../data/clients.ts';
+import { requireActiveDatabaseName } from '../../data/session.ts';
+import { updateOrderInboxFromInvoice } from '../../documents/order-invoice-link.ts';
+import { answer, type Handlers } from './handlers.ts';
+
+const linksOrder = (kind: OrderInboxKind, fallback: string) =>
+  answer(
+    async (request: OrderInvoiceLinkRequest) => ({
+      id: await withCompanyTransaction(requireActiveDatabaseName(), (client) =>
+        updateOrderInboxFromInvoice(client, kind, request),
+      ),
+    }),
+    fallback,
+  );
+
+export const orderInboxHandlers: Handlers<typeof orderInboxRequests> = {
+  updateSalesOrderInboxFromInvoice: linksOrder('sales', 'تعذر تحديث طلب البيع من الفاتورة'),
+  updatePurchaseOrderInboxFromInvoice: linksOrder('purchase', 'تعذر تحديث طلب الشراء من الفاتورة'),
+};
