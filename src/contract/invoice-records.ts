@@ -184,7 +184,6 @@ export interface SavedInvoice {
 }
 
 export interface DeletedInvoice {
-  /** Null where there was nothing to delete any more. */
-  invoiceNumber: string | null;
+  invoiceNumber: string;
   count: number;
 }

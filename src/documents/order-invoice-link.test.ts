@@ -113,6 +113,6 @@ test('an invoice that was saved before can be linked later, and goes only with i
   expect(await readOrder(orderId)).toMatchObject({ invoiceId: String(id) });
   expect(await deleteInvoice('sales-invoice', id, { expectedOrderId: orderId })).toBeTruthy();
   expect(await deleteInvoice('sales-invoice', id, { allowMissingInvoice: true })).toMatchObject({
-    invoiceNumber: null,
+    invoiceNumber: '',
   });
 });

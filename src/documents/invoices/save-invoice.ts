@@ -143,14 +143,14 @@ export async function deleteInvoice(
       .query(`DELETE FROM ${kind.table.name} WHERE id = $1 RETURNING invoice_number`, [id])
       .catch((error: unknown) => nameReturns(client, kind, id, error));
     if (!rows[0] && !allowMissingInvoice) throw new Error(kind.messages.notFound);
-    const invoiceNumber = cleanText(rows[0]?.invoice_number) || null;
+    const invoiceNumber = cleanText(rows[0]?.invoice_number);
     const orderId = kind.orders ? await markOrderInvoiceDeleted(client, kind.orders, id) : null;
     if (expectedOrderId && orderId !== expectedOrderId) {
       throw new Error('تغير ارتباط الفاتورة بالطلب. حدّث الطلب وحاول مجددًا');
     }
     await post(client, kind, id);
     await beforeCommit?.(client);
-    announce(client, databaseName, kind, 'delete', id, invoiceNumber ?? '');
+    announce(client, databaseName, kind, 'delete', id, invoiceNumber);
     return { invoiceNumber, count: (await countUpTo(client, { table: kind.table.name }, id)).count };
   });
 }
