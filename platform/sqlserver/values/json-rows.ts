@@ -12,15 +12,20 @@ export interface JsonRowsRule {
   columns: { path: string; type: SqlType }[];
 }
 
-type ReadRows = (text: string) => string;
-
-export function jsonRowsReader({ path, columns }: JsonRowsRule): ReadRows {
+/** The rows as values. */
+export function jsonValuesReader({ path, columns }: JsonRowsRule): (text: string) => StoredValue[][] {
   const place = readPath(path);
   const cells = columns.map((column) => cellReader(readPath(column.path), column.type));
-  const [only] = cells;
-  const readRow =
-    cells.length === 1 ? only! : (row: Json) => `[${cells.map((readCell) => readCell(row)).join()}]`;
-  return (text) => `[${rowsAt(readJsonList(text), place).map(readRow).join()}]`;
+  return (text) => rowsAt(readJsonList(text), place).map((row) => cells.map((readCell) => readCell(row)));
+}
+
+export function jsonRowsReader(rule: JsonRowsRule): (text: string) => string {
+  const readValues = jsonValuesReader(rule);
+  const write =
+    rule.columns.length === 1
+      ? ([only]: StoredValue[]) => cellText(only!)
+      : (row: StoredValue[]) => `[${row.map(cellText).join()}]`;
+  return (text) => `[${readValues(text).map(write).join()}]`;
 }
 
 /** A list gives a row for each of its items, an object one row. */
@@ -35,16 +40,16 @@ function rowsAt(json: Json, path: Path): Json[] {
   );
 }
 
-function cellReader(path: Path, type: SqlType): (row: Json) => string {
+function cellReader(path: Path, type: SqlType): (row: Json) => StoredValue {
   const from: SqlType = { name: 'nvarchar', length: 'max' };
   const convert = converter({ from, to: type, style: null, storing: null, try: false });
   const longest = isText(type) && type.length !== 'max' ? type.length : Infinity;
   return (row) => {
     const written = findSingle(row, path);
-    if (written === null) return 'null';
+    if (written === null) return null;
     // A real server would put NULL here without a word.
     if (written.length > longest) throw tooLongInJson();
-    return cellText(convert(written));
+    return convert(written);
   };
 }
 

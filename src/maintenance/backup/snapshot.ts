@@ -6,7 +6,7 @@ import type { SqlServerClient } from '../../data/server/client.ts';
 import { tableExists } from '../../data/server/probes.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
 import {
-  encodeCell,
+  writeCell,
   stableStringify,
   type SnapshotColumn,
   type SnapshotForeignKey,
@@ -221,8 +221,18 @@ async function readRows(
   const start = spool.size;
   let count = 0;
   let text = '';
+  // Most cells are like the one above them.
+  const last = columns.map(() => ({ value: null as unknown, written: writeCell(null) }));
+  const write = (value: unknown, place: number): string => {
+    const above = last[place]!;
+    if (value !== above.value) {
+      above.value = value;
+      above.written = writeCell(value);
+    }
+    return above.written;
+  };
   await client.readRows(`SELECT ${fields.join(', ')} FROM [dbo].${quote(name)}`, (row) => {
-    text += (count ? ',' : '') + JSON.stringify(row.map(encodeCell));
+    text += `${count ? ',' : ''}[${row.map(write).join()}]`;
     count += 1;
     if (text.length < PIECE) return;
     spool.append(Buffer.from(text));

@@ -12,6 +12,7 @@ import { assertWritable } from './options.ts';
 import { giveIdentities, identityColumn, namedColumns, newRowSql, wrongColumnCount } from './new-rows.ts';
 import { planOutput } from './output.ts';
 import { reader } from '../reader.ts';
+import { planJsonRows } from './json-rows.ts';
 import { finishWriting, startWriting } from './effects.ts';
 import { insertRows } from './rows.ts';
 import { endStatement, writableTable } from './statement.ts';
@@ -24,7 +25,8 @@ export function planInsert(statement: Insert, context: CompileContext): Plan {
     : table.columns.filter((column) => !column.identity);
   const sql = sourceSql(statement, table, columns, scope);
   const output = statement.output && planOutput(statement.output, table, ['insert'], context);
-  const read = reader(sql);
+  const { source } = statement;
+  const read = (source.kind === 'query' && planJsonRows(source.query, table, columns, scope)) || reader(sql);
   const givesIdentity =
     statement.source.kind !== 'default-values' && columns.some((column) => column.identity);
 
