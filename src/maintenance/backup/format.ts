@@ -131,13 +131,6 @@ export function encodeCell(value: unknown): BackupCell {
   return { type: 'json', value: stableValue(JSON.parse(JSON.stringify(value))) };
 }
 
-/** The same as it is written. Texts and numbers, which are most, need no cell for that. */
-export function writeCell(value: unknown): string {
-  if (typeof value === 'string') return `{"type":"string","value":${JSON.stringify(value)}}`;
-  if (Number.isFinite(value)) return `{"type":"number","value":${String(value)}}`;
-  return JSON.stringify(encodeCell(value));
-}
-
 /** What is bound as a parameter: the server turns texts into dates and exact numbers by itself. */
 export function decodeCell(cell: BackupCell): unknown {
   const value = 'value' in cell ? cell.value : undefined;

@@ -6,7 +6,7 @@ import type { SqlServerClient } from '../../data/server/client.ts';
 import { tableExists } from '../../data/server/probes.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
 import {
-  writeCell,
+  encodeCell,
   stableStringify,
   type SnapshotColumn,
   type SnapshotForeignKey,
@@ -205,8 +205,6 @@ function writeEmptyRows(count: number, spool: Spool): TableRows {
 /** As numbers their last digits would get lost on the way. */
 const EXACT_NUMBERS = new Set(['numeric', 'decimal', 'money', 'smallmoney']);
 
-const PIECE = 256 * 1024;
-
 async function readRows(
   client: SqlServerClient,
   name: string,
@@ -220,27 +218,54 @@ async function readRows(
   );
   const start = spool.size;
   let count = 0;
-  let text = '';
-  // Most cells are like the one above them.
-  const last = columns.map(() => ({ value: null as unknown, written: writeCell(null) }));
-  const write = (value: unknown, place: number): string => {
-    const above = last[place]!;
-    if (value !== above.value) {
-      above.value = value;
-      above.written = writeCell(value);
-    }
-    return above.written;
-  };
+  const write = rowWriter(columns.length, spool);
   await client.readRows(`SELECT ${fields.join(', ')} FROM [dbo].${quote(name)}`, (row) => {
-    text += `${count ? ',' : ''}[${row.map(write).join()}]`;
+    write.row(row);
     count += 1;
-    if (text.length < PIECE) return;
-    spool.append(Buffer.from(text));
-    text = '';
   });
-  spool.append(Buffer.from(text));
+  write.end();
   return { start, end: spool.size, count };
 }
+
+const PIECE = 256 * 1024;
+const [COMMA, OPEN, CLOSE] = [0x2c, 0x5b, 0x5d];
+
+/** Most cells are like the one above them, so their bytes are kept. To join texts and encode them takes ten times as long. */
+function rowWriter(width: number, spool: Spool) {
+  const piece = Buffer.allocUnsafe(PIECE);
+  const above = Array.from({ length: width }, () => ({ value: null as unknown, bytes: cellBytes(null) }));
+  let at = 0;
+  let isFirst = true;
+  const end = (): void => {
+    spool.append(piece.subarray(0, at));
+    at = 0;
+  };
+  return {
+    end,
+    row(values: readonly unknown[]): void {
+      if (!isFirst) piece[at++] = COMMA;
+      isFirst = false;
+      for (let place = 0; place < width; place += 1) {
+        const cell = above[place]!;
+        if (values[place] !== cell.value) {
+          cell.value = values[place];
+          cell.bytes = cellBytes(cell.value);
+        }
+        piece[at++] = place ? COMMA : OPEN;
+        // Three bytes more: what may stand before the next cell.
+        if (at + cell.bytes.length + 3 > PIECE) end();
+        if (cell.bytes.length + 3 > PIECE) spool.append(cell.bytes);
+        else {
+          piece.set(cell.bytes, at);
+          at += cell.bytes.length;
+        }
+      }
+      piece[at++] = CLOSE;
+    },
+  };
+}
+
+const cellBytes = (value: unknown): Buffer => Buffer.from(JSON.stringify(encodeCell(value)));
 
 async function readForeignKeys(client: SqlServerClient): Promise<SnapshotForeignKey[]> {
   const { rows } = await client.query<{
