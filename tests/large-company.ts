@@ -1,7 +1,7 @@
 /**
  * The company file in which budgets are measured: 50,000 invoices of 10 lines with their postings, 500,000 stock
- * movements, 5,000 materials and 2,000 accounts. It is made once, in about two minutes, kept in the user's cache folder,
- * and made anew when the tables have changed. In a bench:
+ * movements, 15,000 payments and receipts, 5,000 materials and 2,000 accounts. It is made once, in about two minutes, kept
+ * in the user's cache folder, and made anew when the tables have changed. In a bench:
  *
  *   const company = await openTestCompany({ large: true });   // a copy, free to be changed
  *   await company.close();
@@ -186,7 +186,38 @@ FROM (
   FROM dbo.inventory_cost_movements
 ) AS m WHERE place = 1`;
 
-const steps: readonly string[] = [...masters, ...invoices, ...movements, balances, 'DROP TABLE dbo.counted'];
+/** Customers pay in cash what they owe for some of their invoices, and suppliers are paid. */
+const vouchers = (
+  [
+    { type: 'receipt', prefix: 'RV', count: 12000, party: ['121', CUSTOMERS], isCashFirst: true },
+    { type: 'payment', prefix: 'PV', count: 3000, party: ['221', 300], isCashFirst: false },
+  ] as const
+).flatMap(({ type, prefix, count, party, isCashFirst }) => [
+  `INSERT INTO dbo.journal_entries (entry_number, voucher_type, entry_date, description, cash_account_name, cash_account_id)
+SELECT CONCAT(N'${prefix}-', CASE WHEN n < 999 THEN RIGHT(CONCAT(N'000', n + 1), 4) ELSE CAST(n + 1 AS NVARCHAR(10)) END),
+  N'${type}', DATEADD(DAY, 70 + n * 430 / ${count}, CAST(N'2025-01-01' AS DATE)), N'', N'131 - الصندوق', cash.id
+FROM dbo.counted INNER JOIN dbo.account_cards AS cash ON cash.account_number = N'131'
+WHERE n < ${count} ORDER BY n`,
+  `INSERT INTO dbo.journal_entry_lines (entry_id, line_no, account_name, account_id, description, debit, credit)
+SELECT e.id, s.line_no, CONCAT(a.account_number, N' - ', a.account_name), a.id, N'',
+  CASE WHEN s.line_no = 1 THEN 500 ELSE 0 END, CASE WHEN s.line_no = 2 THEN 500 ELSE 0 END
+FROM dbo.journal_entries AS e
+  INNER JOIN dbo.counted AS c ON c.n = e.id - (SELECT MIN(id) FROM dbo.journal_entries WHERE voucher_type = N'${type}')
+  CROSS JOIN (VALUES (1), (2)) AS s (line_no)
+  INNER JOIN dbo.account_cards AS a ON a.account_number =
+    CASE WHEN s.line_no = ${isCashFirst ? 1 : 2} THEN N'131' ELSE CONCAT(N'${party[0]}', 1001 + c.n % ${party[1]}) END
+WHERE e.voucher_type = N'${type}'
+ORDER BY e.id, s.line_no`,
+]);
+
+const steps: readonly string[] = [
+  ...masters,
+  ...invoices,
+  ...movements,
+  balances,
+  ...vouchers,
+  'DROP TABLE dbo.counted',
+];
 
 export const restoreLargeCompany = (server: TestServer, databaseName: string): Promise<void> =>
   restoreKeptCompany(server, databaseName, {

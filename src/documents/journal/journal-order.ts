@@ -1,7 +1,7 @@
 /** The journal lists entries and postings together, by the time at which they were made. Here one of them is found in it. */
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
-import { voucherTypes } from '../../shared/documents/document-kinds.ts';
+import { getLinkedVoucherJournalConfig } from '../../shared/documents/document-kinds.ts';
 import { cleanText } from '../../shared/values.ts';
 import type { FoundDocument, ShownDocument } from '../shown-document.ts';
 import { linkedVoucherTypes } from './entry-kinds.ts';
@@ -20,42 +20,62 @@ const journal = `(
 
 const isLinkedRow = `voucher_type IN (${linkedVoucherTypes.map((type) => `N'${type}'`).join(', ')})`;
 
-/** Which stored entry bears this id in the journal. `$1` is the number in the id, `$2` its source type. */
-function entryWithId(id: string): string {
+const linkedVoucher = (sourceType: string) =>
+  linkedVoucherTypes.find((type) => getLinkedVoucherJournalConfig(type)?.sourceType === sourceType);
+
+const entries = (where: string): string =>
+  `SELECT id, 0 AS is_posting FROM dbo.journal_entries WHERE ${where}`;
+const postings = (where: string): string =>
+  `SELECT id, 1 AS is_posting FROM dbo.accounting_auto_postings WHERE ${where}`;
+
+type Search = [statements: string[], values: unknown[]];
+
+/** Whoever bears this id in the journal. */
+function searchId(id: string): Search | null {
+  if (/^\d+$/.test(id)) return [[entries(`id = $1 AND NOT ${isLinkedRow} AND ${isEditableRow}`)], [id]];
   const automatic = parseAutomaticEntryId(id);
-  if (!automatic) return `id = $1 AND NOT ${isLinkedRow} AND ${isEditableRow}`;
-  const linked = linkedVoucherTypes.find((type) => getPosting(type) === automatic.sourceType);
-  if (linked) return `id = $1 AND voucher_type = N'${linked}'`;
-  return `COALESCE(source_id, id) = $1 AND COALESCE(source_type, N'') = $2 AND NOT ${isLinkedRow}
-    AND NOT (${isEditableRow})`;
+  if (!automatic) return null;
+  const { sourceType, sourceId } = automatic;
+  const linked = linkedVoucher(sourceType);
+  if (linked) return [[entries(`id = $1 AND voucher_type = $2`)], [sourceId, linked]];
+  const ofSource = `COALESCE(source_type, N'') = $2 AND NOT ${isLinkedRow}`;
+  return [
+    [
+      entries(`source_id = $1 AND ${ofSource}`),
+      entries(`id = $1 AND source_id IS NULL AND ${ofSource} AND NOT (${isEditableRow})`),
+      postings('source_id = $1 AND source_type = $2'),
+    ],
+    [sourceId, sourceType],
+  ];
 }
 
-const getPosting = (type: (typeof linkedVoucherTypes)[number]): string => {
-  const voucher = voucherTypes[type];
-  return 'posting' in voucher ? voucher.posting : '';
-};
+function searchNumber(number: string): Search {
+  const unnumbered = number.startsWith(unnumberedPosting) && number.slice(unnumberedPosting.length);
+  return [
+    [
+      entries('entry_number = $1'),
+      postings('source_number = $1'),
+      ...(unnumbered ? [postings("id = $2 AND COALESCE(source_number, N'') = N''")] : []),
+    ],
+    [number, ...(unnumbered ? [wholeNumber(unnumbered)] : [])],
+  ];
+}
 
 /** The id wins over the number. */
 export async function findInJournal(
   client: SqlServerClient,
   { id, number }: { id: string; number: string },
 ): Promise<PlaceInJournal | null> {
-  const automatic = parseAutomaticEntryId(id);
-  const { rows } = await client.query(
-    `SELECT TOP (1) is_posting, id FROM (
-  SELECT 0 AS place, 0 AS is_posting, id FROM dbo.journal_entries WHERE ${entryWithId(id)}
-  UNION ALL SELECT 0, 1, id FROM dbo.accounting_auto_postings WHERE source_type = $2 AND source_id = $1
-  UNION ALL SELECT 1, 0, id FROM dbo.journal_entries WHERE entry_number = $3
-  UNION ALL SELECT 1, 1, id FROM dbo.accounting_auto_postings
-    WHERE COALESCE(NULLIF(source_number, N''), CONCAT(N'${unnumberedPosting}', id)) = $3
-) AS found ORDER BY place, is_posting, id`,
-    [
-      automatic?.sourceId ?? (/^\d+$/.test(id) ? Number(id) : 0),
-      automatic?.sourceType ?? null,
-      number || null,
-    ],
-  );
-  return toPlace(rows[0]);
+  for (const search of [searchId(id), number ? searchNumber(number) : null]) {
+    if (!search) continue;
+    const [statements, values] = search;
+    const { rows } = await client.query(
+      `SELECT TOP (1) id, is_posting FROM (${statements.join('\nUNION ALL ')}) AS found ORDER BY is_posting, id`,
+      values,
+    );
+    if (rows[0]) return toPlace(rows[0]);
+  }
+  return null;
 }
 
 const toPlace = (row?: Record<string, unknown>): PlaceInJournal | null =>
@@ -77,19 +97,21 @@ export async function findShownInJournal(
 ): Promise<Omit<FoundDocument, 'id'> & { found: PlaceInJournal | null }> {
   const counted = await client.query(`SELECT COUNT(*) AS count FROM ${journal} AS journal`);
   const count = storedNumber(counted.rows[0]?.count);
+  const named = await findInJournal(client, { id: cleanText(show.id), number: cleanText(show.number) });
+  if (named) return { count, position: await countUpToEntry(client, named), found: named };
   const position = wholeNumber(show.position);
-  const named = { id: cleanText(show.id), number: cleanText(show.number) };
-  const found =
-    ((named.id || named.number) && (await findInJournal(client, named))) ||
-    (position > 0 && position <= count ? await findByPosition(client, position) : null);
-  if (!found) return { count, position: count + 1, found: null };
+  if (position < 1 || position > count) return { count, position: count + 1, found: null };
+  return { count, position, found: await findByPosition(client, position) };
+}
+
+async function countUpToEntry(client: SqlServerClient, { isPosting, id }: PlaceInJournal): Promise<number> {
   const { rows } = await client.query(
     `SELECT COUNT(*) AS position FROM ${journal} AS journal CROSS JOIN (
-  SELECT created_at FROM dbo.${found.isPosting ? 'accounting_auto_postings' : 'journal_entries'} WHERE id = $1
+  SELECT created_at FROM dbo.${isPosting ? 'accounting_auto_postings' : 'journal_entries'} WHERE id = $1
 ) AS shown
 WHERE journal.created_at < shown.created_at OR (journal.created_at = shown.created_at
   AND (journal.id < $1 OR (journal.id = $1 AND journal.is_posting <= $2)))`,
-    [found.id, found.isPosting ? 1 : 0],
+    [id, isPosting ? 1 : 0],
   );
-  return { count, position: storedNumber(rows[0]?.position), found };
+  return storedNumber(rows[0]?.position);
 }
