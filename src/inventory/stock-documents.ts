@@ -58,7 +58,8 @@ interface EventContext {
   currencies: CurrencyContext;
 }
 
-const POSTED = `COALESCE(NULLIF(d.inventory_mode, N''), N'automatic') IN (N'automatic', N'manual')
+/** Of a document (d) that follows a pattern. */
+export const POSTED = `COALESCE(NULLIF(d.inventory_mode, N''), N'automatic') IN (N'automatic', N'manual')
   AND COALESCE(NULLIF(d.document_status, N''), N'posted') = N'posted'`;
 
 const pricedFields = [
