@@ -219,25 +219,26 @@ export function getDateColumn(kind: DocumentKind): string {
 
 const lineFields = ['l.id AS source_line_id', 'l.line_no', 'l.item_name', 'l.material_id', 'l.unit_name'];
 
+const OF_MATERIALS = `l.material_id IN ${listed('$1')}`;
+const OF_NAMES = `l.material_id IS NULL AND COALESCE(l.item_name, N'') IN ${listed('$3', 'NVARCHAR(255)')}`;
+
 const readLines = (
   { table, lines, owner, date, number, fields, joins = '', condition }: LineSource & { table: string },
-  hasNames: boolean,
+  which: string,
 ): string => `SELECT d.id AS document_id, d.${number} AS source_number, d.${date} AS posting_date, d.created_at,
   ${[...lineFields, ...fields].join(', ')}
 FROM dbo.${lines} AS l INNER JOIN dbo.${table} AS d ON d.id = l.${owner}${joins}
-WHERE ${
-  hasNames
-    ? `(l.material_id IN ${listed('$1')} OR (l.material_id IS NULL AND COALESCE(l.item_name, N'') IN ${listed('$3', 'NVARCHAR(255)')}))`
-    : `l.material_id IN ${listed('$1')}`
-}
-  AND d.${date} >= $2${condition ? ` AND ${condition}` : ''};`;
+WHERE ${which} AND d.${date} >= $2${condition ? ` AND ${condition}` : ''}`;
 
-const readAllLines = (hasNames: boolean): string =>
-  lineSources.map((source) => readLines(source, hasNames)).join('\n');
-const LINES_BY_ID = readAllLines(false);
-const LINES_BY_ID_OR_NAME = readAllLines(true);
+/** Two reads, each along its index: with one OR the server would go through all lines. */
+const readAllLines = (...which: string[]): string =>
+  lineSources
+    .map((source) => `${which.map((lines) => readLines(source, lines)).join('\nUNION ALL ')};`)
+    .join('\n');
+const LINES_BY_ID = readAllLines(OF_MATERIALS);
+const LINES_BY_ID_OR_NAME = readAllLines(OF_MATERIALS, OF_NAMES);
 
-/** The documents come before any other: a DATE of the server begins there. */
+/** No document is older: a DATE of the server begins there. */
 export const FIRST_DAY = '0001-01-01';
 
 const UNLINKED_NAMES = lineSources
