@@ -95,7 +95,7 @@ async function costMaterials(
 }
 
 /** So many at a time that neither the server nor the memory is busy with one piece for long. */
-const MATERIALS_AT_ONCE = 250;
+const MATERIALS_AT_ONCE = 50;
 
 /** Under the locks and with the counters held, so that the costing is proven afterwards. */
 async function costCompany(

@@ -70,7 +70,6 @@ const pricedFields = [
   'd.currency_name',
   'd.exchange_rate',
   'd.affects_average_cost',
-  'l.stock_quantity',
   'l.cost_unit_price',
   'l.line_total',
 ];
@@ -93,6 +92,7 @@ function invoiceSource(
     fields: [
       ...pricedFields,
       'd.equivalent_rate',
+      'l.stock_quantity AS quantity',
       'l.price',
       'l.tax_amount',
       'l.discount_amount',
@@ -113,7 +113,7 @@ function invoiceSource(
   }`,
     condition: POSTED,
     toEvents: (row, context) => [
-      createEventFromLine({ ...row, quantity: row.stock_quantity }, sourceType, context, lineWarehouse(row), {
+      createEventFromLine(row, sourceType, context, lineWarehouse(row), {
         enteredUnitCost: sourceType === 'sale' ? row.price : storedUnitCost(row),
         storedUnitCost: storedUnitCost(row),
       }),
@@ -153,7 +153,7 @@ const lineSources: readonly (LineSource & { table: string })[] = [
     owner: 'entry_id',
     date: 'entry_date',
     number: 'entry_number',
-    fields: [...pricedFields, 'l.quantity', 'l.cost AS price'],
+    fields: [...pricedFields, 'l.quantity', 'l.stock_quantity', 'l.cost AS price'],
     condition: POSTED,
     toEvents: (row, context) => [
       createEventFromLine(
