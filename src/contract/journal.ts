@@ -8,8 +8,31 @@ import { deletes, saves } from './saved-documents.ts';
 /** Entries move no stock. */
 export type EntryListOptions = Pick<DocumentListOptions, 'force' | 'show'>;
 
+/** For reports: no entry, but what the posted ones come to for each account. Empty days leave the period open. */
+export interface AccountSumsOptions {
+  as: 'sums';
+  fromDate?: string;
+  toDate?: string;
+  force?: boolean;
+}
+
+/** What one account moved in one currency. Lines without a card are told apart by their text. */
+export interface AccountSum {
+  accountId: number | '';
+  account: string;
+  currencyName: string;
+  debit: number;
+  credit: number;
+  /** In base currency, each line at its own rate. */
+  baseDebit: number;
+  baseCredit: number;
+}
+
+type EntryListResult<Entry> = DocumentListResult<'entries', Entry> & { sums?: AccountSum[] };
+
+const listsVouchers = withArgument<EntryListOptions | void, DocumentListResult<'entries', JournalEntry>>();
 const listsEntries = <Entry>() =>
-  withArgument<EntryListOptions | void, DocumentListResult<'entries', Entry>>();
+  withArgument<EntryListOptions | AccountSumsOptions | void, EntryListResult<Entry>>();
 
 const savesVoucher = saves<'journal-entry'>();
 const deletesVoucher = withArgument<
@@ -29,9 +52,9 @@ export const journalRequests = {
 
   /** The whole journal: entries and vouchers of all types, and the postings of invoices, in the order of their creation. */
   getJournalEntries: listsEntries<JournalEntry>(),
-  getPaymentVouchers: listsEntries<JournalEntry>(),
-  getReceiptVouchers: listsEntries<JournalEntry>(),
-  getDailyVouchers: listsEntries<JournalEntry>(),
+  getPaymentVouchers: listsVouchers,
+  getReceiptVouchers: listsVouchers,
+  getDailyVouchers: listsVouchers,
   /** From the whole journal. The id wins over the number; null where nothing is found. */
   getJournalEntry: withArgument<
     { entryId?: string | number; entryNumber?: string },

@@ -100,8 +100,8 @@ export async function findShownInJournal(
   const named = await findInJournal(client, { id: cleanText(show.id), number: cleanText(show.number) });
   if (named) return { count, position: await countUpToEntry(client, named), found: named };
   const position = wholeNumber(show.position);
-  if (position < 1 || position > count) return { count, position: count + 1, found: null };
-  return { count, position, found: await findByPosition(client, position) };
+  const found = position > 0 && position <= count ? await findByPosition(client, position) : null;
+  return { count, position: found ? position : count + 1, found };
 }
 
 async function countUpToEntry(client: SqlServerClient, { isPosting, id }: PlaceInJournal): Promise<number> {

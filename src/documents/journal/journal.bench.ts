@@ -17,6 +17,8 @@ export default async function bench(
     await measureAsync(() => getJournalEntry(company.databaseName, { entryId })),
     '20 ms',
   );
+  const sums = () => readJournal(company.databaseName, { as: 'sums', toDate: '2026-12-31' });
+  row('Sums of all accounts', await measureAsync(sums), '500 ms');
   row('Journal entry of 2 lines, saved', await measureAsync(() => saveEntry()), '60 ms');
   const rows = [debit('131', 998), ...Array.from({ length: 998 }, () => credit('121001', 1))];
   row('… of 999 lines', await measureAsync(() => saveEntry({ rows })), '200 ms');

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { EntryListOptions } from '../../contract/journal.ts';
+import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
+import { computeTrialBalance, type TrialBalanceFilter } from '../../shared/accounts/trial-balance.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../testing/entries.ts';
 import { getJournalEntry, readJournal, readVouchers } from './read-entries.ts';
 
@@ -105,4 +107,26 @@ test.each([
   { asked: {}, id: undefined },
 ])('finds one entry: $asked', async ({ asked, id }) => {
   expect((await getJournalEntry(company.databaseName, asked))?.id).toBe(id);
+});
+
+test('sums of accounts make the same trial balance as the entries', async () => {
+  const { databaseName } = company;
+  const accounts = await readAccountCardsFromDatabase(databaseName);
+  const balance = async (asked: object, filter: TrialBalanceFilter) =>
+    computeTrialBalance(filter, accounts, await readJournal(databaseName, asked), null).rows;
+  for (const filter of [{}, { fromDate: '2026-01-01' }, { toDate: '2025-12-31' }, { currencyName: 'TRY' }]) {
+    const rows = await balance({}, filter);
+    expect(rows).not.toEqual([]);
+    expect(await balance({ as: 'sums', ...filter }, filter)).toEqual(rows);
+  }
+  const { sums } = await readJournal(databaseName, { as: 'sums' });
+  expect(sums).toContainEqual({
+    accountId: '',
+    account: '41 - المبيعات',
+    currencyName: 'TRY',
+    debit: 0,
+    credit: 40,
+    baseDebit: 0,
+    baseCredit: 40 * 0.025,
+  });
 });

@@ -1,6 +1,6 @@
 /** Stored entries as windows ask for them: one by one, or a whole list with its lines. */
 import type { DocumentListExtras } from '../../contract/document-lists.ts';
-import type { EntryListOptions } from '../../contract/journal.ts';
+import type { AccountSum, AccountSumsOptions, EntryListOptions } from '../../contract/journal.ts';
 import type { JournalEntry, OpeningEntry } from '../../contract/journal-records.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
@@ -8,20 +8,24 @@ import type { JournalVoucherType } from '../../shared/documents/document-kinds.t
 import { cleanText, compareTexts } from '../../shared/values.ts';
 import { groupRows } from '../owned-rows.ts';
 import { findShownDocument } from '../shown-document.ts';
+import { readJournalSums, readOpeningSums } from './account-sums.ts';
 import { entryKinds, type EntryKind } from './entry-kinds.ts';
 import { findInJournal, findShownInJournal, type PlaceInJournal } from './journal-order.ts';
 import { mapEntryLine, mapJournalEntry, mapOpeningEntry, mapPosting } from './stored-entries.ts';
 
-type EntryList<Entry> = { count: number; entries: Entry[] } & DocumentListExtras;
+type EntryList<Entry> = { count: number; entries: Entry[]; sums?: AccountSum[] } & DocumentListExtras;
 
 const listOf = <Entry>(entries: Entry[]): EntryList<Entry> => ({ count: entries.length, entries });
+const onlySums = (sums: AccountSum[]) => ({ count: 0, entries: [], sums });
 
 /** Entries and vouchers of all types, and the postings of invoices, in the order in which they were made. */
 export function readJournal(
   databaseName: string,
-  { show }: EntryListOptions = {},
+  options: EntryListOptions | AccountSumsOptions = {},
 ): Promise<EntryList<JournalEntry>> {
   return withEntries(databaseName, async (client) => {
+    if ('as' in options) return onlySums(await readJournalSums(client, options));
+    const { show } = options;
     if (!show) return listOf(await readWholeJournal(client));
     const { found, ...place } = await findShownInJournal(client, show);
     return { ...place, entries: found ? await readFromJournal(client, found) : [] };
@@ -51,11 +55,13 @@ export const readVouchers = (
 
 export const readOpeningEntriesFromDatabase = (
   databaseName: string,
-  options?: EntryListOptions,
+  options: EntryListOptions | AccountSumsOptions = {},
 ): Promise<EntryList<OpeningEntry>> =>
-  readKind(databaseName, entryKinds.opening, options, (row, lines) =>
-    mapOpeningEntry(row, lines.map(mapEntryLine)),
-  );
+  'as' in options
+    ? withEntries(databaseName, async (client) => onlySums(await readOpeningSums(client, options)))
+    : readKind(databaseName, entryKinds.opening, options, (row, lines) =>
+        mapOpeningEntry(row, lines.map(mapEntryLine)),
+      );
 
 // ── from the tables ──────────────────────────────────────────────────────────────────────────────────────────
 

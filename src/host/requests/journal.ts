@@ -30,18 +30,20 @@ const deletesVoucher = (voucherType: JournalVoucherType, fallback: string) =>
     return deleteSqlServerDocument('journal-entry', rawId || entryNumber, { voucherType });
   }, fallback);
 
-const listsEntries = <Entry>(
-  read: (databaseName: string, options?: EntryListOptions) => Promise<{ count: number; entries: Entry[] }>,
+const listsEntries = <Options, Entry>(
+  read: (databaseName: string, options?: Options) => Promise<{ count: number; entries: Entry[] }>,
   fallback: string,
 ) =>
-  answer(
-    (options: EntryListOptions | void) => read(requireActiveDatabaseName(), options ?? undefined),
-    fallback,
-    { count: 0, entries: [] },
-  );
+  answer((options: Options | void) => read(requireActiveDatabaseName(), options ?? undefined), fallback, {
+    count: 0,
+    entries: [],
+  });
 
 const listsVouchers = (type: JournalVoucherType, fallback: string) =>
-  listsEntries((databaseName, options) => readVouchers(databaseName, type, options), fallback);
+  listsEntries(
+    (databaseName, options?: EntryListOptions) => readVouchers(databaseName, type, options),
+    fallback,
+  );
 
 export const journalHandlers: Handlers<typeof journalRequests> = {
   saveJournalEntry: savesVoucher('journal', 'تعذر حفظ القيد'),

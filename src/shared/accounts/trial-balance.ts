@@ -162,11 +162,14 @@ export interface TrialBalanceResult {
 type Maybe<Value> = Value | null | undefined;
 type AccountsByKey = Map<string, AccountBalanceRow>;
 
+/** Whole entries, or the sums of their lines, which the host has limited to the period and to what is posted. */
+export type EntriesAnswer = SourceAnswer<'entries', LedgerEntry> & { sums?: readonly LedgerEntryLine[] };
+
 export function computeTrialBalance(
   filter: TrialBalanceFilter,
   accountsAnswer: Maybe<SourceAnswer<'accounts', AccountSource>>,
-  journalAnswer: Maybe<SourceAnswer<'entries', LedgerEntry>>,
-  openingAnswer: Maybe<SourceAnswer<'entries', LedgerEntry>>,
+  journalAnswer: Maybe<EntriesAnswer>,
+  openingAnswer: Maybe<EntriesAnswer>,
 ): TrialBalanceResult {
   const answers = [accountsAnswer, journalAnswer, openingAnswer];
   const failed = answers.find((answer) => answer?.ok === false);
@@ -184,17 +187,20 @@ export function computeTrialBalance(
     return account;
   };
 
+  const addLine = (line: LedgerEntryLine, currencyOfEntry?: unknown) => {
+    const debit = parseNumberOrZero(line.debit);
+    const credit = parseNumberOrZero(line.credit);
+    if (debit <= 0 && credit <= 0) return;
+    const lineCurrency = cleanText(line.currencyName) || cleanText(currencyOfEntry);
+    if (currency !== '' && normalizeCurrencyCode(lineCurrency) !== currency) return;
+    addToAccountTotals(findAccount(line), debit, credit);
+  };
+
   for (const answer of [journalAnswer, openingAnswer]) {
+    for (const sum of answer?.sums ?? []) addLine(sum);
     for (const entry of filterPostedEntries(answer?.entries ?? [])) {
       if (!isDateWithinRange(entry.entryDate, filter.fromDate, filter.toDate)) continue;
-      for (const line of entry.rows ?? []) {
-        const debit = parseNumberOrZero(line.debit);
-        const credit = parseNumberOrZero(line.credit);
-        if (debit <= 0 && credit <= 0) continue;
-        const lineCurrency = cleanText(line.currencyName) || cleanText(entry.currencyName);
-        if (currency !== '' && normalizeCurrencyCode(lineCurrency) !== currency) continue;
-        addToAccountTotals(findAccount(line), debit, credit);
-      }
+      for (const line of entry.rows ?? []) addLine(line, entry.currencyName);
     }
   }
   return {
