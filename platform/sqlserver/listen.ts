@@ -27,7 +27,8 @@ export interface ListeningServer {
   port: number;
   /** The password of the user `local`. */
   localKey: string;
-  stop(): Promise<void>;
+  /** False: what is left of a long read keeps the process alive. */
+  stop(): Promise<boolean>;
 }
 
 /** Locks live in memory, so one process alone may use a folder. The system frees this lock even after a kill. */
@@ -79,15 +80,16 @@ export async function startServer(options: ServerOptions): Promise<ListeningServ
     return listener;
   };
 
-  async function stop(): Promise<void> {
+  async function stop(): Promise<boolean> {
     const closed = listeners.map((listener) => new Promise<unknown>((resolve) => listener.close(resolve)));
     clearInterval(idleTimer);
     for (const session of [...server.sessions.values()]) session.drop();
     for (const socket of sockets) socket.destroy();
-    await server.threads.stop();
+    const isQuiet = await server.threads.stop();
     server.databases.closeAll();
     lock.close();
     await Promise.all(closed);
+    return isQuiet;
   }
 
   let port = 0;

@@ -33,7 +33,7 @@ let ending = false;
 async function end(): Promise<void> {
   if (ending) return;
   ending = true;
-  await server?.stop();
+  if (server && !(await server.stop())) process.kill(process.pid, 'SIGKILL'); // All files are closed.
   process.exit(0);
 }
 

@@ -1,12 +1,16 @@
 /** Long reads hold nobody up, see one moment of the books, and end when their client gives up. */
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import sql from 'mssql';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { startTestServer, type TestServer } from '../testing.ts';
-import { buildPrograms } from '../tests/process.ts';
+import { newTestFolder, startTestServer, type TestServer } from '../testing.ts';
+import { buildPrograms, startProcess } from '../tests/process.ts';
+import { openConnection } from '../tests/script.ts';
 
 const rows = 60_000;
 
+let program: string;
 let server: TestServer;
 let database: string;
 let pool: sql.ConnectionPool;
@@ -16,7 +20,7 @@ const open = (settings: Partial<sql.config> = {}): Promise<sql.ConnectionPool> =
 const run = async (text: string) => (await pool.request().query(text)).recordset as unknown;
 
 beforeAll(async () => {
-  const program = join(await buildPrograms(), 'long-reads.worker.js');
+  program = join(await buildPrograms(), 'long-reads.worker.js');
   server = await startTestServer({ program, longestHere: 1000 });
   database = await server.newDatabase();
   pool = await open();
@@ -109,4 +113,22 @@ it('stops when its client gives up or is gone, and reports errors half-way', asy
   const other = await server.newDatabase();
   await server.dropDatabase(other);
   expect(await slow.go()).toMatchObject({ count: rows });
+});
+
+it('does not keep a server alive that is to end', async () => {
+  const folder = newTestFolder(tmpdir(), 'sql-long-reads');
+  const other = await startProcess(join(dirname(program), 'sqlserver.js'), folder);
+  const connection = await openConnection(other.config());
+  await connection.run('CREATE DATABASE numbers');
+  const reader = await openConnection(other.config('numbers'));
+  await reader.run(
+    'CREATE TABLE numbers (n INT NOT NULL); INSERT INTO numbers VALUES (1), (2), (3), (4), (5), (6), (7), (8)',
+  );
+  for (let times = 0; times < 13; times++) await reader.run('INSERT INTO numbers SELECT n FROM numbers');
+  // SQLite counts by itself, and hears nothing before it is through.
+  void reader.run('SELECT COUNT(*) FROM numbers a, numbers b WHERE a.n > b.n');
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await connection.run('SELECT 1')).toMatchObject({ rows: ['1'] });
+  await other.kill('SIGTERM');
+  rmSync(folder, { recursive: true, force: true });
 });

@@ -12,6 +12,7 @@ const mostThreads = Math.max(4, availableParallelism());
 const idleTime = 30_000;
 /** Whoever sorts or sums doesn't hear that he is to stop: then the thread is ended. */
 const timeToStop = 250;
+const timeToEnd = 1000;
 
 export interface Reading {
   /** First that it has begun, then its rows. Null: the session has cancelled it. */
@@ -229,8 +230,13 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
       }
     },
 
-    async stop(): Promise<void> {
-      await Promise.all([...threads].map((thread) => thread.worker.terminate()));
+    /** False: a thread is in the middle of a long sum and doesn't hear. */
+    async stop(): Promise<boolean> {
+      const ended = Promise.all([...threads].map((thread) => thread.worker.terminate()));
+      let timer: NodeJS.Timeout | undefined;
+      await Promise.race([ended, new Promise((resolve) => (timer = setTimeout(resolve, timeToEnd)))]);
+      clearTimeout(timer);
+      return threads.size === 0;
     },
   };
   return self;

@@ -12,7 +12,7 @@ import { StartError } from '../../start-failures.ts';
 import { SqlError } from '../../types.ts';
 import { createStorage, openCatalogue } from '../storage.ts';
 import { isDamagedFile, sqliteFailure } from './failures.ts';
-import { fileNameOf, makeLasting, openFile } from './files.ts';
+import { emptyLog, fileNameOf, makeLasting, openFile } from './files.ts';
 import { isLogDamaged } from './log-damage.ts';
 import { openLogins, type Logins } from './logins.ts';
 import { registerServer } from './sql.ts';
@@ -256,7 +256,7 @@ function open(folder: string) {
     closeAll(): void {
       for (const { sqlite } of open.values()) {
         if (sqlite.inTransaction) sqlite.exec('rollback');
-        sqlite.pragma('wal_checkpoint(truncate)');
+        emptyLog(sqlite);
         sqlite.close();
       }
       open.clear();
