@@ -42,6 +42,7 @@ export interface CostingMaterialScope {
 // ── what each kind has ───────────────────────────────────────────────────────────────────────────────────────
 
 interface LineSource {
+  table: string;
   lines: string;
   owner: string;
   date: string;
@@ -85,6 +86,7 @@ function invoiceSource(
   } = documentKinds[kind];
   const { originalCostKind } = STOCK_SOURCE_TYPES[sourceType];
   return {
+    table,
     lines: `${table.slice(0, -1)}_lines`,
     owner: 'invoice_id',
     date: 'invoice_date',
@@ -139,14 +141,11 @@ const warehouseOf = (row: SqlRow, side: string): SqlRow =>
 const sides = (...names: string[]): string[] =>
   names.flatMap((side) => [`d.${side}_warehouse_id`, `d.${side}_warehouse_name`]);
 
-const lineSources: readonly (LineSource & { table: string })[] = [
-  { table: 'purchase_invoices', ...invoiceSource('purchase-invoice', 'l.unit_cost') },
-  {
-    table: 'sales_invoices',
-    ...invoiceSource('sales-invoice', 'l.unit_cost', 'l.purchase_value', 'l.net_profit', 'l.profit_margin'),
-  },
-  { table: 'return_purchase_invoices', ...invoiceSource('return-purchase-invoice') },
-  { table: 'return_sales_invoices', ...invoiceSource('return-sales-invoice', 'l.unit_cost') },
+const lineSources: readonly LineSource[] = [
+  invoiceSource('purchase-invoice', 'l.unit_cost'),
+  invoiceSource('sales-invoice', 'l.unit_cost', 'l.purchase_value', 'l.net_profit', 'l.profit_margin'),
+  invoiceSource('return-purchase-invoice'),
+  invoiceSource('return-sales-invoice', 'l.unit_cost'),
   {
     table: 'beginning_inventory_entries',
     lines: 'beginning_inventory_lines',
@@ -208,11 +207,11 @@ const lineSources: readonly (LineSource & { table: string })[] = [
   },
 ];
 
-/** The day on which documents of this kind move stock. */
-export function getDateColumn(kind: DocumentKind): string {
+/** Where documents of this kind keep their lines, number and day. */
+export function getLineSource(kind: DocumentKind): Pick<LineSource, 'lines' | 'owner' | 'date' | 'number'> {
   const source = lineSources.find(({ table }) => table === documentKinds[kind].table);
   if (!source) throw new Error(`${kind} moves no stock`);
-  return source.date;
+  return source;
 }
 
 // ── statements ───────────────────────────────────────────────────────────────────────────────────────────────
@@ -223,7 +222,7 @@ const OF_MATERIALS = `l.material_id IN ${listed('$1')}`;
 const OF_NAMES = `l.material_id IS NULL AND COALESCE(l.item_name, N'') IN ${listed('$3', 'NVARCHAR(255)')}`;
 
 const readLines = (
-  { table, lines, owner, date, number, fields, joins = '', condition }: LineSource & { table: string },
+  { table, lines, owner, date, number, fields, joins = '', condition }: LineSource,
   which: string,
 ): string => `SELECT d.id AS document_id, d.${number} AS source_number, d.${date} AS posting_date, d.created_at,
   ${[...lineFields, ...fields].join(', ')}

@@ -8,7 +8,8 @@ import * as savePath from '../../data/saving/save-path.ts';
 import { recordStockMutationMaterials } from '../../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
-import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
+import { namesOf, type DocumentKind } from '../../shared/documents/document-kinds.ts';
+import { getLineSource } from '../stock-documents.ts';
 
 export type Values = Record<string, string | number | null>;
 
@@ -28,46 +29,17 @@ export const deleteStockDocument = savePath.deleteSqlServerDocument as unknown a
   id: number,
 ) => Promise<DocumentRecord>;
 
-interface KindOfRows {
-  table: string;
-  lines: string;
-  owner: string;
-  number: string;
-  /** Columns that every header needs. */
-  fixed?: Values;
-}
+const invoice = { currency_name: 'USD', payment_type: 'آجل' };
 
-const invoices = (table: string, party: string): KindOfRows => ({
-  table,
-  lines: `${table.slice(0, -1)}_lines`,
-  owner: 'invoice_id',
-  number: 'invoice_number',
-  fixed: { [party]: 'طرف', currency_name: 'USD', payment_type: 'آجل' },
-});
-
-const kinds: Partial<Record<DocumentKind, KindOfRows>> = {
-  'purchase-invoice': invoices('purchase_invoices', 'supplier_name'),
-  'sales-invoice': invoices('sales_invoices', 'customer_name'),
-  'return-purchase-invoice': invoices('return_purchase_invoices', 'supplier_name'),
-  'return-sales-invoice': invoices('return_sales_invoices', 'customer_name'),
-  'transfer-operation': {
-    table: 'transfer_operations',
-    lines: 'transfer_operation_lines',
-    owner: 'operation_id',
-    number: 'operation_number',
-  },
-  'beginning-inventory': {
-    table: 'beginning_inventory_entries',
-    lines: 'beginning_inventory_lines',
-    owner: 'entry_id',
-    number: 'entry_number',
-  },
-  'manufacturing-operation': {
-    table: 'manufacturing_operations',
-    lines: 'manufacturing_operation_materials',
-    owner: 'operation_id',
-    number: 'operation_number',
-  },
+/** What the headers of each kind need beside their number. */
+const needed: Partial<Record<DocumentKind, Values>> = {
+  'purchase-invoice': invoice,
+  'sales-invoice': invoice,
+  'return-purchase-invoice': invoice,
+  'return-sales-invoice': invoice,
+  'transfer-operation': {},
+  'beginning-inventory': {},
+  'manufacturing-operation': {},
 };
 
 let lastNumber = 0;
@@ -83,8 +55,11 @@ async function insert(client: SqlServerClient, table: string, values: Values): P
 }
 
 export function registerStockServices(): void {
-  for (const [kind, { table, lines, owner, number, fixed }] of Object.entries(kinds)) {
-    replaceDocumentService(kind as DocumentKind, {
+  for (const [name, fixed] of Object.entries(needed)) {
+    const kind = name as DocumentKind;
+    const { table } = namesOf(kind);
+    const { lines, owner, number } = getLineSource(kind);
+    replaceDocumentService(kind, {
       save: (document: StockDocument) =>
         withCompanyTransaction(requireActiveDatabaseName(), async (client) => {
           let { id } = document;
