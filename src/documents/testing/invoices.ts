@@ -9,12 +9,17 @@ import { snapshotInvoicePattern } from '../../shared/documents/pattern-snapshots
 import type { InvoiceKindName } from '../invoices/invoice-kinds.ts';
 import { documentServices } from '../services.ts';
 
-/** Tea and sugar by the piece and by the carton of 12, two warehouses, a customer and a supplier. */
-export async function prepareInvoices(): Promise<void> {
+/** The services of documents, with the check of stock that each of their saves goes through. */
+export function startInvoices(): void {
   startStockChecks();
   for (const [kind, service] of Object.entries(documentServices)) {
     replaceDocumentService(kind as InvoiceKindName, service);
   }
+}
+
+/** Tea and sugar by the piece and by the carton of 12, two warehouses, a customer and a supplier. */
+export async function prepareInvoices(): Promise<void> {
+  startInvoices();
   await saveWarehouse({ warehouseNumber: '1', warehouseName: 'الرئيسي' });
   await saveWarehouse({ warehouseNumber: '2', warehouseName: 'المعرض' });
   for (const [index, materialName] of ['شاي', 'سكر'].entries()) {
