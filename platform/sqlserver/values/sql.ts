@@ -51,7 +51,9 @@ function calledConversion(value: string, from: SqlType, to: SqlType, options: Co
 
 /** What SQLite can do without being called back; null for everything that may fail or needs a rule. */
 function nativeConversion(value: string, from: SqlType, to: SqlType, options: ConvertOptions): string | null {
-  if (isText(to)) return isText(from) ? fittingText(value, from, to, options) : null;
+  if (isText(to)) {
+    return isText(from) ? fittingText(value, from, to, options) : numberText(value, from, to, options);
+  }
   if (fullTypeName(from) === fullTypeName(to)) return value;
   if (isWhole(from)) {
     if (to.name === 'bit') return `(${value} <> 0)`;
@@ -77,6 +79,18 @@ function nativeRescale(value: string, from: SqlType, to: SqlType): string | null
 }
 
 type Text = Extract<SqlType, { length: number | 'max' }>;
+
+/** A number with all its decimals, where it is sure to find room. */
+function numberText(value: string, from: SqlType, to: Text, { style }: ConvertOptions): string | null {
+  if (!isWhole(from) && from.name !== 'numeric') return null;
+  const { precision, scale } = asNumeric(from);
+  const hasRoom = to.length === 'max' || to.length >= precision + '-0.'.length;
+  if (!hasRoom || style !== undefined || (from.name === 'numeric' && !isNativeNumeric(from))) return null;
+  if (scale === 0) return `('' || ${value})`;
+  if (value.length > repeatable) return null;
+  const one = powerOfTen(scale);
+  return `(iif(${value} < 0, '-', '') || (abs(${value}) / ${one}) || '.' || substr(${one} + abs(${value}) % ${one}, 2))`;
+}
 
 function fittingText(value: string, from: Text, to: Text, options: ConvertOptions): string | null {
   if (to.length === 'max' || (from.length !== 'max' && from.length <= to.length)) return value;
