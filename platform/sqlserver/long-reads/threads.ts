@@ -62,6 +62,8 @@ function usualOptions(): ReadingOptions {
 
 export function newReadingThreads({ program, longestHere } = usualOptions()) {
   const threads = new Set<Thread>();
+  /** Also of those that have been dismissed. */
+  const workers = new Set<Worker>();
   const queue: Request[] = [];
   const cancels = new Map<Owner, () => void>();
 
@@ -70,18 +72,25 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
   function start(): Thread {
     const worker = new Worker(program!);
     const thread: Thread = { worker, path: null, hear: null, keeper: null, settling: null, idle: undefined };
-    const gone = (error: unknown): void => {
-      if (!threads.delete(thread)) return;
-      clearTimeout(thread.idle);
-      thread.hear?.({ kind: 'failed', failure: toFailure(error) });
-      serveQueue();
-    };
     worker.unref();
     worker.on('message', (told: Told) => thread.hear?.(told));
-    worker.on('error', gone);
-    worker.on('exit', () => gone(new Error('The thread of a long read has ended.')));
+    worker.on('error', (error) => dismiss(thread, error));
+    worker.on('exit', () => {
+      workers.delete(worker);
+      dismiss(thread);
+    });
+    workers.add(worker);
     threads.add(thread);
     return thread;
+  }
+
+  /** It may work on for a while, but another can take its place. */
+  function dismiss(thread: Thread, error: unknown = new Error('The thread of a long read has ended.')): void {
+    if (!threads.delete(thread)) return;
+    clearTimeout(thread.idle);
+    void thread.worker.terminate();
+    thread.hear?.({ kind: 'failed', failure: toFailure(error) });
+    serveQueue();
   }
 
   function serveQueue(): void {
@@ -103,7 +112,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
     if (thread.keeper) return;
     thread.idle = setTimeout(() => {
       if (thread.path) void settle(thread, { kind: 'close' });
-      else void thread.worker.terminate();
+      else dismiss(thread);
     }, idleTime).unref();
     serveQueue();
   }
@@ -111,7 +120,7 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
   /** Resolves once the thread has done that and is free, or gone. */
   function settle(thread: Thread, what: Order): Promise<void> {
     clearTimeout(thread.idle);
-    const timer = setTimeout(() => void thread.worker.terminate(), timeToStop);
+    const timer = setTimeout(() => dismiss(thread), timeToStop);
     thread.settling = new Promise((resolve) => {
       thread.hear = ({ kind }) => {
         const isAlive = threads.has(thread);
@@ -232,11 +241,11 @@ export function newReadingThreads({ program, longestHere } = usualOptions()) {
 
     /** False: a thread is in the middle of a long sum and doesn't hear. */
     async stop(): Promise<boolean> {
-      const ended = Promise.all([...threads].map((thread) => thread.worker.terminate()));
+      const ended = Promise.all([...workers].map((worker) => worker.terminate()));
       let timer: NodeJS.Timeout | undefined;
       await Promise.race([ended, new Promise((resolve) => (timer = setTimeout(resolve, timeToEnd)))]);
       clearTimeout(timer);
-      return threads.size === 0;
+      return workers.size === 0;
     },
   };
   return self;
