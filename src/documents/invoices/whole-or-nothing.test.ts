@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
-import { SqlServerClient } from '../../data/server/client.ts';
+import { breakEverywhere } from '../testing/break-everywhere.ts';
 import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../testing/invoices.ts';
 
 let company: TestCompany;
@@ -29,31 +29,6 @@ const written = [
 
 const readAll = () => Promise.all(written.map((table) => company.query(`SELECT * FROM dbo.${table}`)));
 
-/** Lets the work fail at its first statement, then at its second and so on, until it gets through. */
-async function breakEverywhere<Answer>(
-  work: () => Promise<Answer>,
-): Promise<{ breaks: number; answer: Answer }> {
-  const { executeQuery } = SqlServerClient.prototype;
-  const before = await readAll();
-  for (let broken = 1; ; broken += 1) {
-    let statements = 0;
-    const spy = vi.spyOn(SqlServerClient.prototype, 'executeQuery').mockImplementation(function (
-      this: SqlServerClient,
-      statement,
-      values,
-    ) {
-      statements += 1;
-      if (statements === broken) return Promise.reject(new Error('انقطع'));
-      return executeQuery.call(this, statement, values) as never;
-    });
-    const [result] = await Promise.allSettled([work()]);
-    spy.mockRestore();
-    if (result.status === 'fulfilled') return { breaks: broken - 1, answer: result.value };
-    expect(String(result.reason)).toContain('انقطع');
-    expect(await readAll(), `broken at statement ${broken}`).toEqual(before);
-  }
-}
-
 test('wherever a save or a deletion breaks, nothing of it remains', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const order = JSON.stringify({ customerName: 'سامر', lines: [] });
@@ -67,11 +42,11 @@ test('wherever a save or a deletion breaks, nothing of it remains', async () => 
     rows: [line('شاي', 2, 5), line('سكر', 1, 4)],
     adjustmentRows: [{ account: '34', discount: 1 }],
   };
-  const saved = await breakEverywhere(() => saveInvoiceOf('sales-invoice', form));
+  const saved = await breakEverywhere(() => saveInvoiceOf('sales-invoice', form), readAll);
   const { id } = saved.answer;
   const changed = { ...form, id, rows: [line('شاي', 3, 5)] };
-  const replaced = await breakEverywhere(() => saveInvoiceOf('sales-invoice', changed));
-  const deleted = await breakEverywhere(() => deleteSqlServerDocument('sales-invoice', id));
+  const replaced = await breakEverywhere(() => saveInvoiceOf('sales-invoice', changed), readAll);
+  const deleted = await breakEverywhere(() => deleteSqlServerDocument('sales-invoice', id), readAll);
   for (const { breaks } of [saved, replaced, deleted]) expect(breaks).toBeGreaterThan(10);
   expect(await company.query('SELECT id FROM sales_invoices')).toEqual([]);
 });

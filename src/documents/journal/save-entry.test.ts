@@ -1,9 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
 import { saveCostCenter } from '../../masters/cost-centers.ts';
 import { saveCurrency } from '../../masters/testing/cards.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { breakEverywhere } from '../testing/break-everywhere.ts';
 import { credit, debit, entryForm, prepareEntries, saveEntry, type EntryOfTest } from '../testing/entries.ts';
 import { readOpeningEntriesFromDatabase, readVouchers } from './read-entries.ts';
 
@@ -235,6 +236,27 @@ test('opening entries have numbers, places and messages of their own', async () 
   await expect(saveSqlServerDocument('opening-entry', entryForm({ id: saved.id }))).rejects.toThrow(
     'The opening entry was deleted or changed by another user',
   );
+});
+
+test('wherever a save or a deletion breaks, nothing of it remains', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const readAll = () =>
+    Promise.all(
+      ['journal_entries', 'journal_entry_lines'].map((table) => company.query(`SELECT * FROM ${table}`)),
+    );
+  const form: EntryOfTest = {
+    voucherType: 'payment',
+    cashAccountName: '131',
+    rows: [debit('221', 5), credit('131', 5)],
+  };
+  const { id } = (await breakEverywhere(() => saveEntry(form), readAll)).answer;
+  const changed = { ...form, id, rows: [debit('221', 7), credit('131', 7)] };
+  expect((await breakEverywhere(() => saveEntry(changed), readAll)).breaks).toBeGreaterThan(4);
+  await breakEverywhere(
+    () => deleteSqlServerDocument('journal-entry', id, { voucherType: 'payment' }),
+    readAll,
+  );
+  expect(await readOne('payment', id)).toBeUndefined();
 });
 
 test('an entry of 999 lines is saved in a few statements', async () => {
