@@ -171,8 +171,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
       copies.set(++lastCopy, { done, fail });
       channel.tell({ do: 'copy', window: window.id, page, ask: lastCopy });
     });
-    const { width, height } = window.bounds;
-    return printDocument(html, { width, height, baseUrl: `${channel.origin}/` });
+    return printDocument(html, { baseUrl: `${channel.origin}/` });
   }
 
   /** A page's own `print()`: on paper, or where no browser is ours, as a file. */
@@ -183,13 +182,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
     try {
       const file = await saveFile({ title: 'طباعة إلى ملف', path, filter, owner: window });
       if (file == null) return;
-      const { width, height } = window?.bounds ?? model.area;
-      const content = await printDocument(html, {
-        width,
-        height,
-        baseUrl: `${channel.origin}/`,
-        ownPaper: true,
-      });
+      const content = await printDocument(html, { baseUrl: `${channel.origin}/`, ownPaper: true });
       await writeFile(file, content);
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);

@@ -13,7 +13,7 @@ export default async function bench(
   ];
   for (const { name, lines, budget } of cases) {
     const start = performance.now();
-    await printDocument(table(lines), { width: 1280, height: 720 });
+    await printDocument(table(lines), {});
     row(name, `${((performance.now() - start) / 1000).toFixed(2)} s`, budget);
   }
   await closePrinter();

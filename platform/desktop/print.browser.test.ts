@@ -77,7 +77,7 @@ test.each([
   { name: 'wider than the sheet', columns: 14 },
   { name: 'three times as wide', columns: 30 },
 ])('a report $name: A4 landscape, all columns, headings on each sheet', async ({ columns }) => {
-  const sheets = await read(await printDocument(report(columns), { width: 1280, height: 700, baseUrl }));
+  const sheets = await read(await printDocument(report(columns), { baseUrl }));
   expect(sheets.length).toBeGreaterThan(1);
   for (const sheet of sheets) {
     expect([sheet.width, sheet.height]).toEqual([297, 210]);
@@ -89,14 +89,14 @@ test.each([
 
 test('Arabic can be searched, and fonts come from where only the page itself may read them', async () => {
   asked.length = 0;
-  const [sheet] = await read(await printDocument(report(9), { width: 1280, height: 700, baseUrl }));
+  const [sheet] = await read(await printDocument(report(9), { baseUrl }));
   expect(sheet?.text).toContain('مجموع حركة الحساب');
   expect(sheet?.text).toContain('-1250.5');
   expect(asked).toEqual(['/report.css', '/plex.woff2']);
 });
 
 test('its own paper counts when the page prints itself', async () => {
-  const options = { width: 1280, height: 700, baseUrl, ownPaper: true };
+  const options = { baseUrl, ownPaper: true };
   const [sheet] = await read(await printDocument(report(5), options));
   expect([sheet?.width, sheet?.height]).toEqual([148, 210]);
   expect(sheet?.text).toContain('عمود5');

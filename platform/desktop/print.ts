@@ -6,9 +6,6 @@ import { findBrowser } from './browser.ts';
 import { keepColumns } from './surface/paper.ts';
 
 export interface PrintOptions {
-  /** Size of the window, so that the copy is laid out as its original. */
-  width: number;
-  height: number;
   /** Where style sheets, fonts and pictures of the document come from. */
   baseUrl?: string;
   /** With the paper that the page asks for, as its own `print()` has it; otherwise A4 landscape. */
@@ -46,13 +43,15 @@ export async function printDocument(html: string, options: PrintOptions): Promis
   documents += 1;
   try {
     const browser = await startBrowser();
-    const { width, height } = options;
-    const context = await browser.newContext({ viewport: { width, height } });
+    const width = options.ownPaper ? paper.short : paper.long;
+    const context = await browser.newContext({ viewport: { width, height: paper.short } });
     try {
       const page = await context.newPage();
+      // Laid out for paper from the start: thousands of rows take their time, and would take it twice.
+      await page.emulateMedia({ media: 'print' });
       await load(page, html, options.baseUrl ?? 'http://document.invalid/');
       if (!options.ownPaper) await page.evaluate(forgetPaper);
-      await fitPaper(page, options.ownPaper ? paper.short : paper.long);
+      await page.evaluate(keepColumns, width * paper.withinMargins);
       return await page.pdf({
         format: 'A4',
         landscape: !options.ownPaper,
@@ -81,12 +80,6 @@ async function load(page: Page, html: string, baseUrl: string): Promise<void> {
   );
   await page.goto(address, { timeout: layoutTime });
   await page.evaluate(() => document.fonts.ready.then(() => undefined));
-}
-
-async function fitPaper(page: Page, width: number): Promise<void> {
-  await page.emulateMedia({ media: 'print' });
-  await page.setViewportSize({ width, height: paper.short });
-  await page.evaluate(keepColumns, width * paper.withinMargins);
 }
 
 /** A size in the page's own rules wins over the one asked for, even when told not to. Its margins stay. */

@@ -1,5 +1,10 @@
 /** A copy of the page as it stands, without scripts, to be printed elsewhere. */
 
+/** A table of thousands that draws only the rows in view: it gives them all as HTML, which takes no elements. */
+export interface PrintedTable extends HTMLTableElement {
+  printedRows?: () => string;
+}
+
 /** For a page's own `print()`, which expects everything to be done when it returns. */
 export function copyToPrint(): string {
   dispatchEvent(new Event('beforeprint'));
@@ -8,7 +13,7 @@ export function copyToPrint(): string {
   return copy;
 }
 
-/** A list that draws only the rows in view hears `beforeprint` and has two frames to draw them all. */
+/** A page that draws something for paper alone hears `beforeprint` and has two frames for it. */
 export async function copyWhenReady(): Promise<string> {
   dispatchEvent(new Event('beforeprint'));
   for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
@@ -39,15 +44,26 @@ function copyDocument(): string {
     picture.src = own.toDataURL();
     twin.replaceWith(picture);
   }
-  // Rules added by script stand in no text.
+  // Rules added by script stand in no text. Where there is one it says more: "font" with a variable reads back empty.
   for (const [own, twin] of twins<HTMLStyleElement>('style'))
-    if (own.sheet) twin.textContent = textOf(own.sheet);
+    if (own.sheet && !own.textContent) twin.textContent = textOf(own.sheet);
   for (const sheet of document.adoptedStyleSheets) {
     const style = document.createElement('style');
     style.textContent = textOf(sheet);
     copy.querySelector('head')?.append(style);
   }
-  return `<!doctype html>${copy.outerHTML}`;
+  const rows: string[] = [];
+  for (const [own, twin] of twins<PrintedTable>('table')) {
+    if (!own.printedRows) continue;
+    rows.push(own.printedRows());
+    for (const body of twin.querySelectorAll('tbody')) body.remove();
+    const body = document.createElement('tbody');
+    body.dataset['rows'] = '';
+    twin.append(body);
+  }
+  // No text of the page reads like this tag: its signs would stand there escaped.
+  const html = copy.outerHTML.replaceAll('<tbody data-rows="">', () => `<tbody>${rows.shift()}`);
+  return `<!doctype html>${html}`;
 }
 
 const textOf = (sheet: CSSStyleSheet) => [...sheet.cssRules].map((rule) => rule.cssText).join('\n');

@@ -3,7 +3,8 @@
 import { keepColumns } from './paper.ts';
 
 addEventListener('load', () => {
-  void document.fonts.ready.then(() => {
+  // Those that paper alone uses would only begin to load when it is printed.
+  void Promise.allSettled([...document.fonts].map((font) => font.load())).then(() => {
     keepColumns();
     window.print();
     window.close();

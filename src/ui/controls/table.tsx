@@ -1,7 +1,15 @@
 /** A table to read and to choose from. It draws only the rows in view, so ten thousand cost no more than fifty. */
 
 import { useVirtualizer, type Range } from '@tanstack/react-virtual';
-import { useEffectEvent, useId, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
 
 export interface Column<Row> {
   id: string;
@@ -10,7 +18,7 @@ export interface Column<Row> {
   kind?: 'num' | 'code';
   /** In pixels, or `amount` for columns above totals. One column without a width takes what is left. */
   width?: number | 'amount';
-  value: (row: Row) => ReactNode;
+  value: (row: Row) => string | number;
 }
 
 interface TableProps<Row> {
@@ -25,10 +33,13 @@ interface TableProps<Row> {
   onOpen?: (row: Row) => void;
   /** A single click opens too. */
   opensOnClick?: boolean;
-  /** Draws every row: a page must hold them all before it is printed. */
-  isWhole?: boolean;
   /** In place of the rows when there are none: an `Empty`. */
   children?: ReactNode;
+}
+
+/** Printing asks the table for its rows. */
+interface PrintedTable extends HTMLTableElement {
+  printedRows?: () => string;
 }
 
 const ROW_HEIGHT = 26;
@@ -54,6 +65,20 @@ const Gap = ({ rows, columns }: { rows: number; columns: number }) =>
     </tbody>
   );
 
+const escaped = (text: string): string => text.replace(/[&<]/g, (sign) => (sign === '&' ? '&amp;' : '&lt;'));
+
+const classOf = <Row,>({ kind }: Column<Row>, value: string | number): string | undefined =>
+  kind === 'num' && String(value).startsWith('-') ? 'num num--negative' : kind;
+
+/** Paper gets all rows, as text: drawing twenty thousand would stop every window for seconds. */
+function rowsForPaper<Row>(rows: readonly Row[], columns: readonly Column<Row>[]): string {
+  const cell = (column: Column<Row>, row: Row) => {
+    const value = column.value(row);
+    return `<td class="${classOf(column, value) ?? ''}">${escaped(String(value))}</td>`;
+  };
+  return rows.map((row) => `<tr>${columns.map((column) => cell(column, row)).join('')}</tr>`).join('');
+}
+
 export function Table<Row>(props: TableProps<Row>) {
   const {
     label,
@@ -64,11 +89,11 @@ export function Table<Row>(props: TableProps<Row>) {
     onSelect,
     onOpen,
     opensOnClick = false,
-    isWhole = false,
     children,
   } = props;
   const id = useId();
   const scroll = useRef<HTMLDivElement>(null);
+  const table = useRef<PrintedTable>(null);
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroll.current,
@@ -78,8 +103,8 @@ export function Table<Row>(props: TableProps<Row>) {
     rangeExtractor: rowsToDraw,
   });
   const inView = virtualizer.getVirtualItems();
-  const start = isWhole ? 0 : (inView[0]?.index ?? 0);
-  const end = isWhole ? rows.length : (inView.at(-1)?.index ?? -1) + 1;
+  const start = inView[0]?.index ?? 0;
+  const end = (inView.at(-1)?.index ?? -1) + 1;
   const selectedIndex = selectedKey === null ? -1 : rows.findIndex((row) => rowKey(row) === selectedKey);
 
   // A new choice comes into view; rows that a reload moves don't take the view with them.
@@ -109,6 +134,10 @@ export function Table<Row>(props: TableProps<Row>) {
     event.preventDefault();
   };
 
+  useEffect(() => {
+    if (table.current) table.current.printedRows = () => rowsForPaper(rows, columns);
+  });
+
   const leastWidth = columns.reduce(
     (sum, { width }) => sum + (typeof width === 'number' ? width : LEAST_WIDTH),
     0,
@@ -117,6 +146,7 @@ export function Table<Row>(props: TableProps<Row>) {
   return (
     <div className="scroll" ref={scroll}>
       <table
+        ref={table}
         className="report"
         role="grid"
         aria-label={label}
@@ -125,7 +155,7 @@ export function Table<Row>(props: TableProps<Row>) {
           selectedIndex >= start && selectedIndex < end ? `${id}-${selectedIndex}` : undefined
         }
         tabIndex={0}
-        style={{ minInlineSize: isWhole ? undefined : leastWidth }}
+        style={{ minInlineSize: leastWidth }}
         onKeyDown={handleKey}
       >
         <colgroup>
@@ -164,11 +194,10 @@ export function Table<Row>(props: TableProps<Row>) {
               >
                 {columns.map((column) => {
                   const value = column.value(row);
-                  const isNegative = column.kind === 'num' && String(value).startsWith('-');
                   return (
                     <td
                       key={column.id}
-                      className={isNegative ? 'num num--negative' : column.kind}
+                      className={classOf(column, value)}
                       title={typeof value === 'string' && column.kind !== 'num' ? value : undefined}
                     >
                       {value}

@@ -6,6 +6,7 @@ import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
+import { OnPaper } from './on-paper.tsx';
 import type { OpenDocument } from './use-document.ts';
 
 interface DocumentWindowProps<Form> {
@@ -24,8 +25,8 @@ interface DocumentWindowProps<Form> {
   lead?: ReactNode;
   /** Between the commands and the status line. */
   tools?: ReactNode;
-  /** Stands beside the window's content, for paper alone. */
-  sheet?: ReactNode;
+  /** Takes the window's place on paper. */
+  sheet?: () => ReactNode;
   children: ReactNode;
 }
 
@@ -108,7 +109,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
           {children}
         </div>
       </Window>
-      {sheet}
+      {sheet && <OnPaper draw={sheet} />}
     </>
   );
 }

@@ -13,6 +13,7 @@ import { accountLineColumns, followSubtotal, type InvoiceRates } from './invoice
 import { blankAccountLine, blankLine, hasProperty, totalsOf, type AccountLine } from './invoice-form.ts';
 import { InvoiceHeader, PartyField } from './invoice-header.tsx';
 import { findMaterialOfLine, lineColumns } from './invoice-lines.ts';
+import { InvoiceSheet } from './invoice-sheet.tsx';
 import { invoiceVariants, type InvoiceVariant } from './invoice-variants.ts';
 import { useInvoice } from './use-invoice.ts';
 
@@ -72,6 +73,10 @@ export default function InvoiceWindow({
       title={traits.title}
       navigatorLabel="التنقل بين الفواتير"
       onClose={() => void shown.mayLeave().then((isFree) => isFree && onClose())}
+      onPrint={() => void invoice.print()}
+      sheet={() => (
+        <InvoiceSheet traits={traits} number={shown.number} form={form} columns={columns} totals={totals} />
+      )}
       lead={<PartyField invoice={invoice} traits={traits} />}
       tools={
         has('showPriceOffer') &&

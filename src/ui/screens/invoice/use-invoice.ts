@@ -79,6 +79,7 @@ export interface InvoiceWork {
     text: string,
   ) => ReturnType<typeof withMaterial> | Promise<ReturnType<typeof withMaterial> | null | undefined>;
   convert: () => Promise<void>;
+  print: () => Promise<void>;
   lineGrid: React.RefObject<EntryGridHandle | null>;
   accountGrid: React.RefObject<EntryGridHandle | null>;
 }
@@ -575,6 +576,19 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     );
   };
 
+  /** Counted first, printed with the count before it: the second copy is the first that says so. */
+  const print = async () => {
+    await lineGrid.current?.settle();
+    const { form, id } = latest();
+    if (!form.lines.some(isComplete)) {
+      return setStatus({ state: 'error', message: 'أدخل مادة واحدة على الأقل قبل الطباعة' });
+    }
+    const answer = id === null ? null : await forShown(ask('markInvoicePrinted', { id, variant }));
+    if (answer === undefined) return;
+    window.print();
+    if (answer?.ok) fill({ printCount: answer.printCount || form.printCount + 1 });
+  };
+
   const { currencyOptions } = currencyOptionsWithBase(currencies, baseCurrency.current);
   const current = shown.form.currencyName;
   return {
@@ -615,6 +629,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     materials,
     findMaterial,
     convert,
+    print,
     lineGrid,
     accountGrid,
   };

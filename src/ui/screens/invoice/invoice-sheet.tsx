@@ -1,0 +1,59 @@
+/** The invoice that a customer gets. */
+
+import { formatAmountFixed2, formatRate5Text } from '../../../shared/formats.ts';
+import type { InvoiceTotals } from '../../../shared/documents/invoice-calculation.ts';
+import { PrintSheet, type PrintedColumn } from '../../kits/document/print-sheet.tsx';
+import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
+import { hasProperty, isComplete, type GridLine, type InvoiceState } from './invoice-form.ts';
+import type { VariantTraits } from './invoice-variants.ts';
+
+interface InvoiceSheetProps {
+  traits: VariantTraits;
+  number: string;
+  form: InvoiceState;
+  columns: readonly EntryColumn<GridLine>[];
+  totals: InvoiceTotals<GridLine>;
+}
+
+const kindOf = ({ id, kind }: EntryColumn<GridLine>): PrintedColumn['kind'] =>
+  id === 'unit' ? 'short' : kind === 'statement' ? undefined : kind;
+
+export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceSheetProps) {
+  const { pattern, currencyName } = form;
+  const sums = [
+    { label: 'الحسم:', amount: totals.discountTotal },
+    { label: 'الإضافة:', amount: totals.additionTotal },
+    { label: 'الضريبة:', amount: totals.taxTotal },
+  ];
+  return (
+    <PrintSheet
+      title={traits.title}
+      documentNumber={number}
+      numberLabel="رقم الفاتورة"
+      date={form.invoiceDate}
+      hasParty
+      metadata={[
+        { label: traits.party, value: form.supplier },
+        { label: 'العملة', value: currencyName },
+        { label: 'المكافئ', value: formatRate5Text(form.equivalentRate), isNumber: true },
+        { label: 'التعادل', value: formatRate5Text(form.exchangeRate), isNumber: true },
+      ]}
+      sections={[
+        {
+          columns: columns.map((column) => ({ label: column.label, kind: kindOf(column) })),
+          rows: form.lines.filter(isComplete).map((line) => columns.map((column) => column.text(line))),
+        },
+      ]}
+      totals={[
+        ...sums
+          .filter(({ amount }) => amount > 0)
+          .map(({ label, amount }) => ({ label, value: formatAmountFixed2(amount) })),
+        { label: 'الإجمالي', value: `${formatAmountFixed2(totals.total)} ${currencyName}`, emphasis: true },
+      ]}
+      notesLabel="بيان"
+      notes={form.notes.trim()}
+      duplicateCopy={hasProperty(pattern, 'printRepeatedCopy') && form.printCount > 0}
+      isReceipt={hasProperty(pattern, 'printReceipt')}
+    />
+  );
+}
