@@ -37,9 +37,9 @@ const getRateOfInvoice = (invoice: SqlRow, currencies: RateRequest): number | nu
   });
 
 /** The rate that has to be looked up, where the invoice brings none. */
-export function getMissingRate(invoice: SqlRow, baseCurrencyName: string): RateRequest[] {
+export function getMissingRate(invoice: SqlRow, baseCurrencyName: string): RateRequest | null {
   const currencies = getCurrencies(invoice, baseCurrencyName);
-  return getRateOfInvoice(invoice, currencies) === null ? [currencies] : [];
+  return getRateOfInvoice(invoice, currencies) === null ? currencies : null;
 }
 
 /** With all digits of the rate: the stored lock keeps ten decimals. */

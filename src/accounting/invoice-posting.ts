@@ -329,6 +329,19 @@ export function summarizeRebuiltPostings(postings: readonly AutomaticPosting[]):
   };
 }
 
+export function addUpPostings(summaries: readonly PostingRebuildSummary[]): PostingRebuildSummary {
+  const sum = (read: (summary: PostingRebuildSummary) => number) =>
+    round(summaries.reduce((total, summary) => total + read(summary), 0));
+  const [debit, credit] = [sum((row) => row.totalDebitBase), sum((row) => row.totalCreditBase)];
+  return {
+    postingCount: sum((row) => row.postingCount),
+    lineCount: sum((row) => row.lineCount),
+    totalDebitBase: debit,
+    totalCreditBase: credit,
+    balanced: isBalanced(debit, credit),
+  };
+}
+
 const CASH_MOVEMENTS = {
   receipt: { side: 'debit', refusal: 'يجب أن يكون كامل مبلغ سند القبض مديناً في حساب القبض المحدد' },
   payment: { side: 'credit', refusal: 'يجب أن يكون كامل مبلغ سند الدفع دائناً في حساب الدفع المحدد' },

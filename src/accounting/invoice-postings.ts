@@ -4,31 +4,38 @@
  */
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
-import { writeRows, type Writing } from '../schema/engine/differing-rows.ts';
-import { groupRows, listed } from '../schema/engine/json-rows.ts';
+import { writeRows, type Row, type Writing } from '../schema/engine/differing-rows.ts';
+import { listed } from '../schema/engine/json-rows.ts';
+import { documentKinds } from '../shared/documents/document-kinds.ts';
 import {
   DOCUMENTS,
   hasAutomaticPosting,
   isBinding,
+  isCashPayment,
   type AccountDirectory,
   type InvoiceSourceType,
   type LedgerAccount,
   type PostedDocumentKind,
 } from '../shared/documents/posting-rules.ts';
 import { wholeNumber } from '../shared/numbers.ts';
-import { cleanText } from '../shared/values.ts';
+import { cleanText, splitList } from '../shared/values.ts';
 import { loadAccounts, loadCashAccount } from './account-directory.ts';
+import { createAccountLineReader, readAccountLines } from './account-lines.ts';
 import { compareCurrencyLocks, getMissingRate, lockColumns, lockDocumentCurrency } from './currency-locks.ts';
 import {
+  addUpPostings,
   buildInvoicePosting,
+  getSeparateAdditions,
   summarizeRebuiltPostings,
   type AutomaticPosting,
   type DocumentCurrencyLock,
   type PostingRebuildSummary,
-  type StoredInvoiceAccountLine,
+  type StoredInvoiceForPosting,
 } from './invoice-posting.ts';
 import { keepDatedRates, readDatedRates, type DatedRates } from './rate-history.ts';
+import { toPaidBalance, type ObligationBalance } from './settlements.ts';
 import { comparePostings, readPostings } from './stored-postings.ts';
+import { balanceColumns, compareBalances, toObligations } from './stored-settlements.ts';
 
 const POSTINGS_LOCK_SQL =
   "EXEC sp_getapplock @Resource=N'morvane-accounting-postings-rebuild', @LockMode='Exclusive', @LockOwner='Transaction'";
@@ -39,6 +46,8 @@ export interface PostingContext {
   baseCurrencyName: string;
   accounts: AccountDirectory;
   cashAccount: LedgerAccount;
+  /** For work on many documents, whose failures have to say which one. */
+  namesDocuments?: boolean;
 }
 
 export async function loadPostingContext(
@@ -51,47 +60,61 @@ export async function loadPostingContext(
 
 // ── some invoices of one kind ────────────────────────────────────────────────────────────────────────────────
 
-/** Goods before discounts are only asked for where a percentage may be of them. */
-const readInvoices = ({ tableName, sourceType, partyNameColumn }: PostedDocumentKind): string => {
-  const accountLines = `dbo.invoice_account_lines AS a
-WHERE a.document_type = N'${sourceType}' AND a.document_id IN ${listed('$1')}`;
+const readInvoices = (kind: PostedDocumentKind): string => {
+  const { tableName, sourceType, partyNameColumn } = kind;
   return `SELECT d.id, d.invoice_number, d.invoice_date, d.currency_name, d.equivalent_rate, d.exchange_rate, d.payment_type,
   d.subtotal, d.total, d.tax_total, d.pattern_snapshot, d.notes, d.party_account_id, d.${partyNameColumn} AS party_name,
   d.journal_mode, d.document_status
 FROM dbo.${tableName} AS d WHERE d.id IN ${listed('$1')} ORDER BY d.invoice_date, d.id;
-SELECT a.document_id, a.account_id, a.account_label, a.counter_account_id, a.counter_account_label, a.discount_amount,
-  a.discount_percent, a.addition_amount, a.addition_percent, a.statement
-FROM ${accountLines} ORDER BY a.document_id, a.line_no, a.id;
-SELECT l.invoice_id, SUM(CAST(l.quantity * l.price AS NUMERIC(24, 4))) AS gross FROM dbo.${tableName.slice(0, -1)}_lines AS l
-WHERE l.invoice_id IN (
-  SELECT a.document_id FROM ${accountLines} AND (a.discount_percent > 0 OR a.addition_percent > 0)
-) GROUP BY l.invoice_id;
+${readAccountLines(kind, '$1')}
 SELECT k.id, ${lockColumns.map((name) => `k.${name}`).join(', ')} FROM dbo.accounting_document_currency_locks AS k
 WHERE k.document_type = N'${sourceType}' AND k.document_id IN ${listed('$1')};
+SELECT ${balanceColumns.map((name) => `b.${name}`).join(', ')} FROM dbo.accounting_invoice_balances AS b
+WHERE b.invoice_type = N'${sourceType}' AND b.invoice_id IN ${listed('$1')};
 ${readPostings(sourceType, '$1')}`;
 };
 
 const statements = new Map(DOCUMENTS.map((kind) => [kind, readInvoices(kind)]));
 
-const toAccountLine = (row: SqlRow): StoredInvoiceAccountLine => ({
-  accountId: row.account_id as string | null,
-  accountLabel: cleanText(row.account_label),
-  counterAccountId: row.counter_account_id as string | null,
-  counterAccountLabel: cleanText(row.counter_account_label),
-  discountAmount: row.discount_amount,
-  discountPercent: row.discount_percent,
-  additionAmount: row.addition_amount,
-  additionPercent: row.addition_percent,
-  statement: cleanText(row.statement),
+const toInvoice = (row: SqlRow, grossSubtotal: unknown): StoredInvoiceForPosting => ({
+  id: row.id as string,
+  sourceNumber: cleanText(row.invoice_number),
+  documentDate: row.invoice_date,
+  paymentType: row.payment_type,
+  subtotal: row.subtotal,
+  grossSubtotal,
+  total: row.total,
+  taxTotal: row.tax_total,
+  patternSnapshot: row.pattern_snapshot,
+  notes: row.notes,
+  partyAccountId: row.party_account_id as string | null,
+  partyName: row.party_name,
 });
+
+/** In a rebuild nobody knows otherwise which of 50,000 documents is meant. */
+function nameDocument({ sourceType }: PostedDocumentKind, row: SqlRow, error: unknown): Error {
+  const label = Object.values(documentKinds).find(
+    (kind) => 'posting' in kind && kind.posting === sourceType,
+  )?.label;
+  const reason = error instanceof Error ? error.message : String(error);
+  return new Error(`${label} ${cleanText(row.invoice_number)}: ${reason}`, { cause: error });
+}
 
 interface WorkedOutPostings {
   postings: AutomaticPosting[];
   rates: DatedRates;
   writings: Writing[];
+  /** Invoices about which anything is to be written. */
+  differing: number[];
 }
 
-/** Reads and computes. An invoice that is gone, a draft or posted by hand has no entry, and loses the one that it had. */
+const idOfRow = (row: Row): number =>
+  Number(row.document_id ?? row.source_id ?? row.posting_id ?? row.invoice_id);
+
+/**
+ * Reads and computes. An invoice that is gone, a draft or posted by hand has no entry, and loses the one that it had. What has
+ * been paid of credit invoices is for the settlements.
+ */
 async function workOutPostings(
   client: QueryingClient,
   kind: PostedDocumentKind,
@@ -100,55 +123,58 @@ async function workOutPostings(
 ): Promise<WorkedOutPostings> {
   const { baseCurrencyName, accounts, cashAccount } = context;
   const { recordsets } = await client.query(statements.get(kind)!, [JSON.stringify(ids)]);
-  const [invoices = [], accountLines = [], gross = [], storedLocks = [], ...storedPostings] = recordsets;
+  const [invoices = [], lines = [], gross = [], storedLocks = [], storedBalances = [], ...storedPostings] =
+    recordsets;
   const binding = invoices.filter((row) => isBinding(row.document_status));
+  const withoutRate = binding.filter((row) => getMissingRate(row, baseCurrencyName));
   const rates = await readDatedRates(
     client,
-    binding.flatMap((row) => getMissingRate(row, baseCurrencyName)),
+    withoutRate.map((row) => getMissingRate(row, baseCurrencyName)!),
   );
-  const linesOf = groupRows(accountLines, 'document_id');
-  const grossOf = new Map(gross.map((row) => [String(row.invoice_id), row.gross]));
+  const readLinesOf = createAccountLineReader(lines, gross);
   const lockOf = new Map(storedLocks.map((row) => [String(row.document_id), row]));
   const locks: DocumentCurrencyLock[] = [];
   const postings: AutomaticPosting[] = [];
-  for (const row of binding) {
+  const paid: ObligationBalance[] = [];
+  const onCredit = new Set<string>();
+
+  const workOut = (row: SqlRow): void => {
     const id = String(row.id);
-    const lock = lockDocumentCurrency(kind.sourceType, row, lockOf.get(id), baseCurrencyName, rates);
-    locks.push(lock);
-    if (!hasAutomaticPosting({ journalMode: row.journal_mode, documentStatus: row.document_status }))
-      continue;
-    postings.push(
-      buildInvoicePosting({
-        definition: kind,
-        invoice: {
-          id,
-          sourceNumber: cleanText(row.invoice_number),
-          documentDate: row.invoice_date,
-          paymentType: row.payment_type,
-          subtotal: row.subtotal,
-          grossSubtotal: grossOf.get(id) ?? row.subtotal,
-          total: row.total,
-          taxTotal: row.tax_total,
-          patternSnapshot: row.pattern_snapshot,
-          notes: row.notes,
-          partyAccountId: row.party_account_id as string | null,
-          partyName: row.party_name,
-        },
-        accountLines: (linesOf.get(id) ?? []).map(toAccountLine),
-        currencyLock: lock,
-        accounts,
-        cashAccount,
-      }),
-    );
-  }
-  return {
-    postings,
-    rates,
-    writings: [
-      ...compareCurrencyLocks(locks, storedLocks),
-      ...comparePostings(kind.sourceType, postings, storedPostings),
-    ],
+    const currencyLock = lockDocumentCurrency(kind.sourceType, row, lockOf.get(id), baseCurrencyName, rates);
+    locks.push(currencyLock);
+    const { accountLines, grossSubtotal } = readLinesOf(id, row.subtotal);
+    const invoice = toInvoice(row, grossSubtotal);
+    if (isCashPayment(row.payment_type)) {
+      const separateAdditions = getSeparateAdditions(invoice, accountLines);
+      paid.push(...toObligations(kind, row, currencyLock, separateAdditions).map(toPaidBalance));
+    } else onCredit.add(id);
+    if (hasAutomaticPosting({ journalMode: row.journal_mode, documentStatus: row.document_status })) {
+      const definition = kind;
+      postings.push(
+        buildInvoicePosting({ definition, invoice, accountLines, currencyLock, accounts, cashAccount }),
+      );
+    }
   };
+  for (const row of binding) {
+    try {
+      workOut(row);
+    } catch (error) {
+      throw context.namesDocuments ? nameDocument(kind, row, error) : error;
+    }
+  }
+  const writings = [
+    ...compareCurrencyLocks(locks, storedLocks),
+    ...comparePostings(kind.sourceType, postings, storedPostings),
+    ...compareBalances(
+      paid,
+      storedBalances.filter((row) => !onCredit.has(String(row.invoice_id))),
+    ),
+  ];
+  const differing = [
+    ...writings.flatMap(({ rows }) => rows.map(idOfRow)),
+    ...(rates.missing.length ? withoutRate.map(({ id }) => Number(id)) : []),
+  ];
+  return { postings, rates, writings, differing: [...new Set(differing)] };
 }
 
 async function postInvoices(
@@ -182,4 +208,68 @@ export async function rebuildUnifiedPostingForDocument(
 async function lockPostings(client: SqlServerClient): Promise<void> {
   await client.query(STOCK_MUTATION_LOCK_SQL);
   await client.query(POSTINGS_LOCK_SQL);
+}
+
+// ── all invoices ─────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface InvoiceGroup {
+  kind: PostedDocumentKind;
+  ids: readonly number[];
+}
+
+const INVOICES_AT_ONCE = 1000;
+
+/** With those that are gone and have left an entry or a balance behind. */
+async function readInvoiceGroups(client: QueryingClient): Promise<InvoiceGroup[]> {
+  const groups: InvoiceGroup[] = [];
+  for (const kind of DOCUMENTS) {
+    const { rows } = await client.query(`SELECT id FROM dbo.${kind.tableName}
+UNION SELECT source_id FROM dbo.accounting_auto_postings WHERE source_type = N'${kind.sourceType}'
+UNION SELECT invoice_id FROM dbo.accounting_invoice_balances WHERE invoice_type = N'${kind.sourceType}'
+ORDER BY id`);
+    const ids = rows.map(({ id }) => Number(id));
+    groups.push(...splitList(ids, INVOICES_AT_ONCE).map((some) => ({ kind, ids: some })));
+  }
+  return groups;
+}
+
+/** Everything in the caller's transaction, under the locks. */
+export async function rebuildUnifiedPostings(
+  client: SqlServerClient,
+  { baseCurrencyName }: { baseCurrencyName: string },
+): Promise<PostingRebuildSummary> {
+  await lockPostings(client);
+  const context = { ...(await loadPostingContext(client, baseCurrencyName)), namesDocuments: true };
+  const summaries: PostingRebuildSummary[] = [];
+  for (const { kind, ids } of await readInvoiceGroups(client)) {
+    summaries.push(summarizeRebuiltPostings(await postInvoices(client, kind, ids, context)));
+  }
+  return addUpPostings(summaries);
+}
+
+/** More, and other desktops would notice that they wait. */
+const INVOICES_MENDED_AT_ONCE = 100;
+
+/** Reads everything without a lock, and answers the invoices that `mendPostings` has to see to. */
+export async function findWrongPostings(
+  client: SqlServerClient,
+  baseCurrencyName: string,
+): Promise<InvoiceGroup[]> {
+  const context = { ...(await loadPostingContext(client, baseCurrencyName)), namesDocuments: true };
+  const wrong: InvoiceGroup[] = [];
+  for (const { kind, ids } of await readInvoiceGroups(client)) {
+    const { differing } = await workOutPostings(client, kind, ids, context);
+    wrong.push(...splitList(differing, INVOICES_MENDED_AT_ONCE).map((some) => ({ kind, ids: some })));
+  }
+  return wrong;
+}
+
+/** What was found wrong may be right by now, so it is read again. */
+export async function mendPostings(
+  client: SqlServerClient,
+  { kind, ids }: InvoiceGroup,
+  baseCurrencyName: string,
+): Promise<void> {
+  await client.query(POSTINGS_LOCK_SQL);
+  await postInvoices(client, kind, ids, await loadPostingContext(client, baseCurrencyName));
 }

@@ -19,6 +19,9 @@ const invoiceTables = (
   ['purchase-invoice', 'sales-invoice', 'return-purchase-invoice', 'return-sales-invoice'] as const
 ).flatMap((kind) => [documentKinds[kind].table, `${documentKinds[kind].table.slice(0, -1)}_lines`]);
 
+/** The one table that is derived, and from which others derive. */
+const LOCKS = 'accounting_document_currency_locks';
+
 /** From which tables each part comes, with those that hold it. */
 const partTables = {
   postings: [
@@ -27,14 +30,15 @@ const partTables = {
     'accounting_auto_posting_lines',
     'accounting_auto_postings',
     'accounting_currency_rates',
-    'accounting_document_currency_locks',
+    LOCKS,
+    'accounting_invoice_balances',
     'app_settings',
     'currency_rate_bulletins',
     'invoice_account_lines',
   ],
   costing: [
     ...invoiceTables,
-    'accounting_document_currency_locks',
+    LOCKS,
     'beginning_inventory_entries',
     'beginning_inventory_lines',
     'currencies',
@@ -46,6 +50,18 @@ const partTables = {
     'materials',
     'transfer_operation_lines',
     'transfer_operations',
+  ],
+  settlements: [
+    ...invoiceTables,
+    'account_cards',
+    'accounting_auto_posting_lines',
+    'accounting_auto_postings',
+    LOCKS,
+    'accounting_invoice_balances',
+    'accounting_invoice_settlements',
+    'invoice_account_lines',
+    'journal_entries',
+    'journal_entry_lines',
   ],
 } as const;
 
@@ -73,6 +89,13 @@ WHERE p.is_proven = 1 AND NOT EXISTS (
 );`;
 
 const CARRY = `UPDATE s SET seen_version = v.change_version FROM ${seenTables}`;
+const CARRY_MENDED_POSTINGS = `${CARRY} AND (s.part = N'postings' OR s.table_name <> N'${LOCKS}')`;
+
+const PROVEN = `SELECT p.part FROM dbo.morvane_derived_parts AS p
+WHERE p.is_proven = 1 AND p.part NOT IN (
+  SELECT s.part FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${versions} AS v ON v.table_name = s.table_name
+  WHERE s.seen_version <> v.change_version
+)`;
 
 type QueryingClient = Pick<SqlServerClient, 'query'>;
 
@@ -84,6 +107,17 @@ export async function holdTableVersions(client: QueryingClient): Promise<Set<Der
 
 export async function carryTableVersions(client: QueryingClient): Promise<void> {
   await client.query(CARRY);
+}
+
+/** A rate that was mended by itself may move costs and settlements, unlike one that a save has written. */
+export async function carryMendedPostings(client: QueryingClient): Promise<void> {
+  await client.query(CARRY_MENDED_POSTINGS);
+}
+
+/** Parts that agree with the documents as they are now. */
+export async function readProvenParts(client: QueryingClient): Promise<Set<DerivedPart>> {
+  const { rows } = await client.query<{ part: DerivedPart }>(PROVEN);
+  return new Set(rows.map(({ part }) => part));
 }
 
 export const keepPartsProven = <Result>(

@@ -6,7 +6,6 @@ import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
 import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
-import { ledgerRequests } from './ledger.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { orderInboxRequests } from './order-inbox.ts';
@@ -18,7 +17,6 @@ export const requests = {
   ...companyRequests,
   ...invoiceRequests,
   ...journalRequests,
-  ...ledgerRequests,
   ...masterDataRequests,
   ...offlineRequests,
   ...orderInboxRequests,

@@ -7,6 +7,7 @@ import { carryTableVersions, finishLook, holdTableVersions, startLook } from '..
 import { inTransaction } from '../data/clients.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { writeRows } from '../schema/engine/differing-rows.ts';
 import { cleanText } from '../shared/values.ts';
 import { replayMovingWeightedAverage } from './moving-average.ts';
 import {
@@ -25,7 +26,7 @@ import {
   normalizeMaterialIdList,
   roundNumber,
 } from './stock-events.ts';
-import { persistReplay, readStoredCosts, type WrittenCosts } from './stored-costs.ts';
+import { compareReplay, readStoredCosts, type CostDifferences } from './stored-costs.ts';
 
 const COSTING_LOCK_SQL =
   "EXEC sp_getapplock @Resource=N'morvane-inventory-costing-rebuild', @LockMode='Exclusive', @LockOwner='Transaction'";
@@ -97,6 +98,18 @@ async function costMaterials(
 /** So many at a time that neither the server nor the memory is busy with one piece for long. */
 const MATERIALS_AT_ONCE = 50;
 
+/** All materials, those that share operations in one group; the last group is for lines that name no card of a material. */
+async function readCostingGroups(client: SqlServerClient): Promise<CostingMaterialScope[]> {
+  const named = [...(await readUnlinkedNames(client))];
+  const materialIds = (await loadMaterials(client)).map(({ id }) => Number(id));
+  const groups = groupLinkedMaterials(materialIds, await readManufacturingLinks(client), MATERIALS_AT_ONCE);
+  return [...groups, []].map((ids) => {
+    const group = new Set<number | null>(ids.length ? ids : [null]);
+    const itemNames = named.filter(([, id]) => group.has(id)).map(([name]) => name);
+    return { materialIds: ids, itemNames, fromDay: '' };
+  });
+}
+
 /** Under the locks and with the counters held, so that the costing is proven afterwards. */
 async function costCompany(
   client: SqlServerClient,
@@ -104,22 +117,16 @@ async function costCompany(
 ): Promise<CostingRebuildResult> {
   await holdTableVersions(client);
   const look = await startLook(client, 'costing');
-  const named = [...(await readUnlinkedNames(client))];
-  const materialIds = (await loadMaterials(client)).map(({ id }) => Number(id));
-  const groups = groupLinkedMaterials(materialIds, await readManufacturingLinks(client), MATERIALS_AT_ONCE);
   const runs: GroupCosts[] = [];
-  // The last group is for lines that name no card of a material.
-  for (const ids of [...groups, []]) {
-    const group = new Set<number | null>(ids.length ? ids : [null]);
-    const itemNames = named.filter(([, id]) => group.has(id)).map(([name]) => name);
-    runs.push(await costGroup(client, currencies, { materialIds: ids, itemNames, fromDay: '' }));
+  for (const group of await readCostingGroups(client)) {
+    runs.push(await costGroup(client, currencies, group));
   }
   await carryTableVersions(client);
   await finishLook(client, 'costing', look);
   return { ...addUp(currencies, runs), scoped: false, affectedMaterialIds: [] };
 }
 
-interface GroupCosts extends WrittenCosts {
+interface GroupCosts extends Omit<CostDifferences, 'writings'> {
   movementCount: number;
   balanceCount: number;
   value: number;
@@ -130,6 +137,16 @@ async function costGroup(
   currencies: CurrencyContext,
   scope: CostingMaterialScope,
 ): Promise<GroupCosts> {
+  const { writings, ...costs } = await workOutCosts(client, currencies, scope);
+  await writeRows(client, writings);
+  return costs;
+}
+
+async function workOutCosts(
+  client: SqlServerClient,
+  currencies: CurrencyContext,
+  scope: CostingMaterialScope,
+): Promise<GroupCosts & CostDifferences> {
   const catalog = buildMaterialCatalog(await loadMaterials(client, scope.materialIds));
   const { events, originalCosts, salesLines } = await loadInventoryEvents(
     client,
@@ -139,7 +156,7 @@ async function costGroup(
   const stored = await readStoredCosts(client, scope);
   const replay = replayMovingWeightedAverage(events, { balances: stored.openings, costs: originalCosts });
   return {
-    ...(await persistReplay(client, replay, currencies.baseCurrencyName, stored, salesLines)),
+    ...compareReplay(replay, currencies.baseCurrencyName, stored, salesLines),
     movementCount: replay.movements.length,
     balanceCount: replay.balances.length,
     value: replay.balances.reduce((sum, { value }) => sum + value, 0),
@@ -159,4 +176,34 @@ function addUp({ baseCurrencyName }: CurrencyContext, runs: readonly GroupCosts[
     ),
     changedOperationIds: [...new Set(runs.flatMap((run) => run.changedOperationIds))],
   };
+}
+
+// ── without stopping the others ──────────────────────────────────────────────────────────────────────────────
+
+/** Reads and replays everything without a lock, and answers the materials that `mendCosts` has to see to. */
+export async function findWrongCosts(
+  client: SqlServerClient,
+  baseCurrencyName: string,
+): Promise<CostingMaterialScope[]> {
+  const currencies = await loadCurrencies(client, baseCurrencyName);
+  const wrong: CostingMaterialScope[] = [];
+  for (const group of await readCostingGroups(client)) {
+    const { writings } = await workOutCosts(client, currencies, group);
+    if (writings.some(({ rows }) => rows.length)) wrong.push(group);
+  }
+  return wrong;
+}
+
+/** In the caller's transaction. Answers the manufacturing operations whose costs have changed. */
+export async function mendCosts(
+  client: SqlServerClient,
+  { materialIds, itemNames }: CostingMaterialScope,
+  baseCurrencyName: string,
+): Promise<number[]> {
+  await client.query(COSTING_LOCK_SQL);
+  const currencies = await loadCurrencies(client, baseCurrencyName);
+  const mended = materialIds.length
+    ? await costMaterials(client, currencies, materialIds, '')
+    : await costGroup(client, currencies, { materialIds, itemNames, fromDay: '' });
+  return mended.changedOperationIds;
 }

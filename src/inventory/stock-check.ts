@@ -41,6 +41,13 @@ export function setManufacturingCostRefresh(refresh: ManufacturingCostRefresh): 
   refreshManufacturingCosts = refresh;
 }
 
+/** For rebuilds, which replay costs without a document. */
+export const refreshManufacturingCostsFromInventory: ManufacturingCostRefresh = (
+  client,
+  databaseName,
+  options,
+) => refreshManufacturingCosts(client, databaseName, options);
+
 export interface StockValidationResult {
   inventory: CostingRebuildResult;
   manufacturing: ManufacturingCostRefreshResult;

@@ -1,14 +1,7 @@
 /** The stored movements and balances: what they say for some materials from a day on, and how they are brought up to date. */
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import type { Table } from '../schema/engine/form.ts';
-import {
-  compareRows,
-  differs,
-  writeRows,
-  writingsOf,
-  type Row,
-  type Writing,
-} from '../schema/engine/differing-rows.ts';
+import { compareRows, differs, writingsOf, type Row, type Writing } from '../schema/engine/differing-rows.ts';
 import { listed, rowsFrom } from '../schema/engine/json-rows.ts';
 import { inventoryCostBalances, inventoryCostMovements } from '../schema/costing.ts';
 import { salesInvoiceLines } from '../schema/invoices.ts';
@@ -187,19 +180,20 @@ const salesLineWriting = (rows: readonly Row[]): Writing => ({
 FROM dbo.sales_invoice_lines AS s INNER JOIN ${rowsFrom(parameter, salesInvoiceLines, ['id', ...salesColumns])} AS r ON r.id = s.id;`,
 });
 
-export interface WrittenCosts {
+export interface CostDifferences {
+  writings: Writing[];
   updatedSalesLines: number;
   /** Manufacturing operations with movements that were not stored like this. */
   changedOperationIds: number[];
 }
 
-export async function persistReplay(
-  client: ReadingClient,
+/** What is to be written so that the stored rows are those of the replay. */
+export function compareReplay(
   { movements, balances }: StockReplay,
   baseCurrencyName: string,
   stored: StoredCosts,
   salesLines: ReadonlyMap<string, SqlRow>,
-): Promise<WrittenCosts> {
+): CostDifferences {
   const differing = {
     movements: compareRows(
       movements.map((movement) => toMovementRow(movement, baseCurrencyName)),
@@ -223,7 +217,7 @@ export async function persistReplay(
         before && salesColumns.some((column) => differs(row[column as keyof typeof row], before[column], 6))
       );
     });
-  await writeRows(client, [
+  const writings = [
     ...writingsOf(inventoryCostMovements, ['id'], movementColumns, differing.movements, figures),
     ...writingsOf(
       inventoryCostBalances,
@@ -233,12 +227,13 @@ export async function persistReplay(
       figures,
     ),
     salesLineWriting(salesRows),
-  ]);
+  ];
   const { missing, changed, gone } = differing.movements;
   const ofOperations = [...missing, ...changed, ...gone].filter((row) =>
     cleanText(row.source_type).startsWith('manufacturing_'),
   );
   return {
+    writings,
     updatedSalesLines: salesRows.length,
     changedOperationIds: normalizeMaterialIdList(ofOperations.map((row) => row.source_id)),
   };

@@ -138,7 +138,10 @@ export const accountingInvoiceSettlements = table(
         'payment_source_id',
       ],
     },
-    indexes: { accounting_settlement_invoice_idx: ['invoice_type', 'invoice_id', 'allocation_date'] },
+    indexes: {
+      accounting_settlement_invoice_idx: ['invoice_type', 'invoice_id', 'allocation_date'],
+      accounting_settlement_payment_idx: ['payment_source_type', 'payment_source_id'],
+    },
   },
 );
 

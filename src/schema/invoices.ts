@@ -113,6 +113,7 @@ const invoices = (name: string, { party, source }: InvoiceKind): Table =>
       indexes: {
         [`${name}_pattern_id_idx`]: ['pattern_id'],
         [`${name}_report_date_idx`]: ['invoice_date', 'id'],
+        [`${name}_party_idx`]: ['party_account_id', 'invoice_date'],
         ...(source && { [`${name}_source_idx`]: ['source_invoice_id'] }),
       },
       clean: [postFormerInvoices(name)],

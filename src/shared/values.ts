@@ -52,6 +52,12 @@ export function readField(row: object, column: string): unknown {
   return fields[column] ?? fields[column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())];
 }
 
+/** Pieces of at most so many items. */
+export const splitList = <Item>(items: readonly Item[], size: number): Item[][] =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, part) =>
+    items.slice(part * size, (part + 1) * size),
+  );
+
 /** The order of plain characters, for dates and keys; names that people read want a collator. */
 export const compareTexts = (left: string, right: string): number =>
   left === right ? 0 : left < right ? -1 : 1;

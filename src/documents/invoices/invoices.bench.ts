@@ -6,8 +6,6 @@ import { readInvoices } from './read-invoices.ts';
 
 let saved = 0;
 
-const saleLine = (materialId: number) => line(`مادة رقم ${materialId}`, 1, 50, { materialId });
-
 /** Other materials each time. */
 function saveSale(invoiceDate: string): Promise<unknown> {
   saved += 1;
@@ -16,7 +14,7 @@ function saveSale(invoiceDate: string): Promise<unknown> {
     warehouseName: 'المستودع الرئيسي',
     invoiceDate,
     properties: ['affectsCustomerPrice'],
-    rows: Array.from({ length: 10 }, (_, index) => saleLine(saved * 20 + index + 1)),
+    rows: Array.from({ length: 10 }, (_, index) => line(`مادة رقم ${saved * 20 + index + 1}`, 1, 50)),
   });
 }
 

@@ -4,6 +4,7 @@
  */
 import type { DeletedInvoice, InvoiceForm, SavedInvoice } from '../../contract/invoice-records.ts';
 import { rebuildUnifiedPostingForDocument } from '../../accounting/invoice-postings.ts';
+import { settleDocument } from '../../accounting/invoice-settlements.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyJournalEntriesChanged, notifyWarehouseStockChanged } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
@@ -76,12 +77,12 @@ async function write(
   return { id: await insertInvoice(client, kind, invoiceNumber, rows), invoiceNumber };
 }
 
-const post = (client: SqlServerClient, { posting }: InvoiceKind, id: number) =>
-  rebuildUnifiedPostingForDocument(client, {
-    sourceType: posting,
-    sourceId: id,
-    baseCurrencyName: getBaseCurrencyName(),
-  });
+/** The ledger entry, and what is paid of the party's invoices. */
+async function post(client: SqlServerClient, { posting }: InvoiceKind, id: number): Promise<void> {
+  const document = { sourceType: posting, sourceId: id, baseCurrencyName: getBaseCurrencyName() };
+  await rebuildUnifiedPostingForDocument(client, document);
+  await settleDocument(client, document);
+}
 
 /** What returns point to can neither be changed nor deleted. */
 async function nameReturns(

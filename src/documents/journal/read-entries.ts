@@ -59,7 +59,9 @@ export const readOpeningEntriesFromDatabase = (
 ): Promise<EntryList<OpeningEntry>> =>
   'as' in options
     ? withEntries(databaseName, async (client) => onlySums(await readOpeningSums(client, options)))
-    : readKind(databaseName, entryKinds.opening, options, mapOpening);
+    : readKind(databaseName, entryKinds.opening, options, (row, lines) =>
+        mapOpeningEntry(row, lines.map(mapEntryLine)),
+      );
 
 // ── from the tables ──────────────────────────────────────────────────────────────────────────────────────────
 
@@ -72,8 +74,6 @@ function withEntries<Result>(
 }
 
 type MapEntry<Entry> = (row: SqlRow, lines: readonly SqlRow[]) => Entry;
-
-const mapOpening: MapEntry<OpeningEntry> = (row, lines) => mapOpeningEntry(row, lines.map(mapEntryLine));
 
 const readKind = <Entry>(
   databaseName: string,
@@ -117,15 +117,12 @@ function mapWithLines<Entry>(
   return headers.map((row) => map(row, linesOf.get(String(row.id)) ?? []));
 }
 
-export const readEntriesOfJournal = (client: SqlServerClient, where: string, values: readonly unknown[]) =>
+const readEntriesOfJournal = (client: SqlServerClient, where: string, values: readonly unknown[]) =>
   readRecords(client, entryKinds.journal, where, values, (row, lines) =>
     mapJournalEntry(row, lines.map(mapEntryLine), true),
   );
 
-export const readOpenings = (client: SqlServerClient, where: string, values: readonly unknown[]) =>
-  readRecords(client, entryKinds.opening, where, values, mapOpening);
-
-export async function readPostings(
+async function readPostings(
   client: SqlServerClient,
   where: string,
   values: readonly unknown[],
@@ -149,11 +146,9 @@ const readFromJournal = (
 
 async function readWholeJournal(client: SqlServerClient): Promise<JournalEntry[]> {
   const entries = await readEntriesOfJournal(client, '1 = 1', []);
-  return sortByCreation([...entries, ...(await readPostings(client, '1 = 1', []))]);
-}
-
-export const sortByCreation = (entries: JournalEntry[]): JournalEntry[] =>
-  entries.sort(
+  const postings = await readPostings(client, '1 = 1', []);
+  return [...entries, ...postings].sort(
     (one, other) =>
       compareTexts(one.createdAt, other.createdAt) || one.databaseSequence - other.databaseSequence,
   );
+}

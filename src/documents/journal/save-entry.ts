@@ -6,6 +6,8 @@ import type {
   SavedEntry,
 } from '../../contract/journal-records.ts';
 import { assertVoucherCashMovement } from '../../accounting/invoice-posting.ts';
+import { settleDocument } from '../../accounting/invoice-settlements.ts';
+import { keepPartsProven } from '../../accounting/proven-parts.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyJournalEntriesChanged } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
@@ -164,7 +166,7 @@ export async function saveJournalEntry(form: JournalEntryForm): Promise<SavedEnt
   if (!cashAccountName && missingCashAccount[type]) throw new Error(missingCashAccount[type]);
   const { header, lines } = workOut(kind, form);
 
-  return withCompanyTransaction(databaseName, async (client) => {
+  return changeEntries(databaseName, async (client) => {
     const { cashAccount, lines: rows } = await resolveEntry(client, cashAccountName, lines);
     const amounts = lines.map((line, index) => ({ ...line, accountId: rows[index]!.account_id }));
     assertVoucherCashMovement(type, amounts, cashAccount?.id);
@@ -177,9 +179,24 @@ export async function saveJournalEntry(form: JournalEntryForm): Promise<SavedEnt
       },
       lines: rows,
     });
+    await settle(client, type, saved.id);
     announce(client, databaseName, type, 'save', saved.id, saved.entryNumber);
     return saved;
   });
+}
+
+/** What is paid of the invoices stays known: nobody has to look at all of them afterwards. */
+const changeEntries = <Result>(
+  databaseName: string,
+  work: (client: SqlServerClient) => Promise<Result>,
+): Promise<Result> =>
+  withCompanyTransaction(databaseName, (client) => keepPartsProven(client, () => work(client)));
+
+/** Receipts and payments pay invoices. */
+async function settle(client: SqlServerClient, type: JournalVoucherType, sourceId: number): Promise<void> {
+  if (type !== 'receipt' && type !== 'payment') return;
+  const sourceType = `${type}_voucher` as const;
+  await settleDocument(client, { sourceType, sourceId, baseCurrencyName: getBaseCurrencyName() });
 }
 
 /** The journal shows payments and receipts too. */
@@ -229,9 +246,10 @@ export async function deleteJournalEntry(
     throw new Error('This automatic entry is linked to its source document and cannot be deleted here');
   }
   if (!rawId && !entryNumber) throw new Error('No saved entry to delete');
-  return withCompanyTransaction(databaseName, async (client) => {
+  return changeEntries(databaseName, async (client) => {
     const deleted = await deleteEntry(client, kind, id, entryNumber || rawId);
     if (!deleted) throw new Error('السند غير موجود أو لم يعد متاحًا للحذف');
+    await settle(client, voucherType, deleted.id);
     announce(client, databaseName, voucherType, 'delete', deleted.id, deleted.entryNumber);
     const { count } = await countUpTo(client, placeOf(kind), deleted.id);
     return { entryNumber: deleted.entryNumber, count };

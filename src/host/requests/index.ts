@@ -8,7 +8,6 @@ import { answerAs } from './faults.ts';
 import type { Handlers } from './handlers.ts';
 import { invoiceHandlers } from './invoices.ts';
 import { journalHandlers } from './journal.ts';
-import { ledgerHandlers } from './ledger.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { orderInboxHandlers } from './order-inbox.ts';
@@ -21,7 +20,6 @@ const handlers: Handlers<BridgeRequests> = {
   ...companyHandlers,
   ...invoiceHandlers,
   ...journalHandlers,
-  ...ledgerHandlers,
   ...masterDataHandlers,
   ...documentPatternHandlers,
   ...offlineHandlers,

@@ -6,7 +6,7 @@
  *   await writeRows(client, writingsOf(invoiceBalances, ['invoice_id'], columns, differences));
  */
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
-import { cleanText } from '../../shared/values.ts';
+import { cleanText, splitList } from '../../shared/values.ts';
 import type { Table } from './form.ts';
 import { jsonRows, rowsFrom } from './json-rows.ts';
 
@@ -115,13 +115,9 @@ export async function writeRows(
   writings: readonly Writing[],
 ): Promise<void> {
   const parts = writings.flatMap(({ rows, columns, statement }) =>
-    Array.from({ length: Math.ceil(rows.length / MOST_ROWS) }, (_, part) => ({
-      statement,
-      json: jsonRows(rows.slice(part * MOST_ROWS, (part + 1) * MOST_ROWS), columns),
-    })),
+    splitList(rows, MOST_ROWS).map((some) => ({ statement, json: jsonRows(some, columns) })),
   );
-  for (let first = 0; first < parts.length; first += STATEMENTS_AT_ONCE) {
-    const together = parts.slice(first, first + STATEMENTS_AT_ONCE);
+  for (const together of splitList(parts, STATEMENTS_AT_ONCE)) {
     await client.query(
       together.map(({ statement }, index) => statement(`$${index + 1}`)).join('\n'),
       together.map(({ json }) => json),

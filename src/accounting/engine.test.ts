@@ -1,0 +1,165 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { withActiveCompanyClient } from '../data/clients.ts';
+import { deleteSqlServerDocument } from '../data/saving/save-path.ts';
+import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
+import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
+import { line, prepareInvoices, saveInvoiceOf } from '../documents/testing/invoices.ts';
+import { saveAccount } from '../masters/testing/cards.ts';
+import { createRandom, type Random } from '../shared/testing/random.ts';
+import { bringEngineUpToDate, rebuildAccountingEngine } from './engine.ts';
+import { readProvenParts } from './proven-parts.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await prepareInvoices();
+  prepareEntries();
+  await saveAccount({ accountNumber: '121901', accountName: 'ليلى', partyType: 'customer' });
+});
+afterAll(() => company.close());
+
+const allParts = new Set(['costing', 'postings', 'settlements']);
+
+const engineCompany = () => ({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
+
+/** All derived rows, without their ids and times. */
+async function readDerived(): Promise<Record<string, unknown[]>> {
+  const tables = {
+    locks: `SELECT document_type, document_id, document_date, currency_name, rate_to_base, foreign_total, base_total
+      FROM accounting_document_currency_locks ORDER BY document_type, document_id`,
+    entries: `SELECT p.source_type, CASE WHEN p.source_type = N'realized_fx_settlement' THEN p.source_number ELSE CAST(p.source_id AS NVARCHAR(20)) END AS source,
+        p.source_number, p.posting_date, p.exchange_rate, p.foreign_total, p.base_total, l.line_no, l.account_number, l.account_name,
+        l.party_account_id, l.description, l.foreign_debit, l.foreign_credit, l.base_debit, l.base_credit
+      FROM accounting_auto_postings AS p JOIN accounting_auto_posting_lines AS l ON l.posting_id = p.id
+      ORDER BY p.source_type, source, p.posting_date, p.base_total, l.line_no`,
+    settlements: `SELECT invoice_type, invoice_id, payment_source_type, payment_source_id, party_account_id, allocation_date,
+        invoice_foreign_amount, payment_foreign_amount, invoice_base_amount, payment_base_amount, realized_fx_base
+      FROM accounting_invoice_settlements ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`,
+    balances: `SELECT invoice_type, invoice_id, invoice_number, invoice_date, party_account_id, party_name, exchange_rate, total_foreign,
+        total_base, paid_foreign, paid_base, remaining_foreign, remaining_base, status
+      FROM accounting_invoice_balances ORDER BY invoice_type, invoice_id`,
+    stock: `SELECT movement_key, unit_cost_base, balance_quantity, balance_value_base FROM inventory_cost_movements ORDER BY movement_key`,
+  };
+  const found: Record<string, unknown[]> = {};
+  for (const [name, statement] of Object.entries(tables)) found[name] = await company.query(statement);
+  return found;
+}
+
+/** From nothing but the documents, and the rates that older ones were locked at. */
+async function rebuildFromNothing() {
+  for (const table of [
+    'accounting_invoice_settlements',
+    'accounting_invoice_balances',
+    'accounting_auto_postings',
+    'inventory_cost_movements',
+    'inventory_cost_balances',
+  ]) {
+    await company.query(`DELETE FROM ${table}`);
+  }
+  await withActiveCompanyClient((client) => rebuildAccountingEngine(client, engineCompany()));
+}
+
+const customers = ['سامر', 'ليلى'];
+const supplier = 'شركة الغذاء';
+const rates = [
+  { currencyName: 'USD', equivalentRate: 1, exchangeRate: 1 },
+  { currencyName: 'TRY', equivalentRate: 40, exchangeRate: 0.025 },
+  { currencyName: 'TRY', equivalentRate: 50, exchangeRate: 0.02 },
+];
+
+interface Saved {
+  kind: InvoiceKindName | 'journal-entry';
+  id: number;
+  voucherType?: 'receipt' | 'payment';
+}
+
+const dayOf = (random: Random) => `2026-03-${String(random.whole(1, 29)).padStart(2, '0')}`;
+
+async function saveSomething(random: Random, saved: readonly Saved[]): Promise<Saved> {
+  const kind = random.pick(['purchase-invoice', 'sales-invoice', 'journal-entry'] as const);
+  const known = saved.filter((document) => document.kind === kind);
+  const old = known.length && random.chance(0.3) ? random.pick(known) : undefined;
+  const money = random.pick(rates);
+  if (kind === 'journal-entry') {
+    const voucherType = old?.voucherType ?? random.pick(['receipt', 'payment'] as const);
+    const amount = random.whole(1, 200);
+    const party = voucherType === 'receipt' ? random.pick(customers) : supplier;
+    const { id } = await saveEntry({
+      ...(old && { id: old.id }),
+      ...money,
+      voucherType,
+      entryDate: dayOf(random),
+      cashAccountName: '131',
+      rows:
+        voucherType === 'receipt'
+          ? [debit('131', amount, money), credit(party, amount, money)]
+          : [debit(party, amount, money), credit('131', amount, money)],
+    });
+    return { kind, id, voucherType };
+  }
+  const { id } = await saveInvoiceOf(kind, {
+    ...(old && { id: String(old.id) }),
+    ...money,
+    supplier: kind === 'purchase-invoice' ? supplier : random.pick(customers),
+    invoiceDate: dayOf(random),
+    paymentType: random.pick(['آجل', 'آجل', 'نقدي']),
+    documentStatus: random.chance(0.1) ? 'draft' : '',
+    rows: [line(random.pick(['شاي', 'سكر']), random.whole(1, 5), random.whole(1, 40))],
+    adjustmentRows: random.chance(0.3) ? [{ account: '33', counterAccount: '131', addition: 5 }] : [],
+  });
+  return { kind, id };
+}
+
+/** Other programs, and cards: nobody derives anything in these. */
+const foreignChanges = [
+  `UPDATE sales_invoices SET notes = N'x', invoice_date = '2026-03-07' WHERE id % 3 = 0`,
+  `UPDATE sales_invoices SET party_account_id = (SELECT id FROM account_cards WHERE account_number = N'121901') WHERE id % 4 = 0`,
+  `UPDATE sales_invoices SET payment_type = N'نقدي' WHERE id % 5 = 0`,
+  `UPDATE purchase_invoices SET journal_mode = N'none' WHERE id % 3 = 1`,
+  `UPDATE purchase_invoices SET exchange_rate = 0.03, equivalent_rate = 33.3333333333 WHERE currency_name = N'TRY'`,
+  `UPDATE account_cards SET account_name = N'الصندوق العام' WHERE account_number = N'131'`,
+  `UPDATE account_cards SET party_type = N'' WHERE account_number = N'121900'`,
+  `DELETE FROM journal_entries WHERE id % 3 = 0`,
+  `DELETE FROM sales_invoices WHERE id % 7 = 1`,
+  `DELETE FROM accounting_auto_posting_lines WHERE id % 9 = 0`,
+  `DELETE FROM accounting_invoice_balances WHERE invoice_id % 6 = 0`,
+];
+
+test.each([2, 3])(
+  'saves and looks leave what a rebuild from nothing gives (history %s)',
+  async (seed) => {
+    const random = createRandom(seed);
+    await saveInvoiceOf('purchase-invoice', {
+      supplier: 'شركة الغذاء',
+      invoiceDate: '2026-01-01',
+      rows: [line('شاي', 5000, 3), line('سكر', 5000, 2)],
+    });
+    await bringEngineUpToDate(engineCompany());
+    let saved: Saved[] = [];
+    for (let step = 0; step < 60; step += 1) {
+      if (saved.length && random.chance(0.15)) {
+        const { kind, id, voucherType } = random.pick(saved);
+        await deleteSqlServerDocument(kind, id, { voucherType });
+        saved = saved.filter((document) => document.id !== id || document.kind !== kind);
+      } else {
+        const document = await saveSomething(random, saved);
+        saved = [...saved.filter(({ kind, id }) => kind !== document.kind || id !== document.id), document];
+      }
+    }
+    expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
+    const kept = await readDerived();
+    expect(kept.settlements?.length).toBeGreaterThan(3);
+    await rebuildFromNothing();
+    expect(await readDerived()).toEqual(kept);
+
+    for (const statement of foreignChanges) if (random.chance(0.5)) await company.query(statement);
+    expect(await withActiveCompanyClient(readProvenParts)).not.toEqual(allParts);
+    await bringEngineUpToDate(engineCompany());
+    expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
+    const mended = await readDerived();
+    await rebuildFromNothing();
+    expect(await readDerived()).toEqual(mended);
+  },
+  60_000,
+);

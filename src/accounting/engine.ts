@@ -1,0 +1,205 @@
+/**
+ * Everything that is derived from the documents, for the whole company: entries and rates, costs of stock and manufacturing,
+ * settlements. Saves keep their own part up to date. What else has changed, a look finds without stopping anybody; only what it
+ * found is computed again under the locks, some documents at a time.
+ */
+import { inTransaction, withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { runWithSqlServerDeadlockRetry } from '../data/server/deadlock-retry.ts';
+import { findWrongCosts, mendCosts, rebuildInventoryCosting } from '../inventory/costing.ts';
+import { refreshManufacturingCostsFromInventory } from '../inventory/stock-check.ts';
+import { DOCUMENTS, isBalanced } from '../shared/documents/posting-rules.ts';
+import { storedNumber, wholeNumber } from '../shared/numbers.ts';
+import { round } from '../shared/values.ts';
+import type { PostingRebuildSummary } from './invoice-posting.ts';
+import { findWrongPostings, mendPostings, rebuildUnifiedPostings } from './invoice-postings.ts';
+import { findWrongSettlements, mendSettlements, rebuildInvoiceSettlements } from './invoice-settlements.ts';
+import {
+  carryMendedPostings,
+  carryTableVersions,
+  finishLook,
+  holdTableVersions,
+  readProvenParts,
+  startLook,
+  type DerivedPart,
+} from './proven-parts.ts';
+import { readSettlementSummary } from './settlement-report.ts';
+import type { SettlementSummary } from './settlements.ts';
+
+export interface EngineCompany {
+  databaseName: string;
+  baseCurrencyName: string;
+}
+
+// ── the plain way ────────────────────────────────────────────────────────────────────────────────────────────
+
+/** All of it in one transaction while everybody else waits: for a restored or repaired file, and to judge the other way. */
+export const rebuildAccountingEngine = (
+  client: SqlServerClient,
+  { databaseName, baseCurrencyName }: EngineCompany,
+): Promise<AccountingEngineResult> =>
+  inTransaction(client, async () => {
+    await client.query(STOCK_MUTATION_LOCK_SQL);
+    // Costing takes its rates from the locks of the documents, so these come first.
+    await provePart(client, 'postings', () => rebuildUnifiedPostings(client, { baseCurrencyName }));
+    await rebuildInventoryCosting(client, { baseCurrencyName });
+    const { updatedOperations } = await refreshManufacturingCostsFromInventory(client, databaseName, {});
+    await provePart(client, 'settlements', () => rebuildInvoiceSettlements(client, { baseCurrencyName }));
+    return readEngineResult(client, baseCurrencyName, updatedOperations);
+  });
+
+async function provePart(
+  client: SqlServerClient,
+  part: DerivedPart,
+  rebuild: () => Promise<unknown>,
+): Promise<void> {
+  await holdTableVersions(client);
+  const look = await startLook(client, part);
+  await rebuild();
+  await carryTableVersions(client);
+  await finishLook(client, part, look);
+}
+
+// ── the way that stops nobody ────────────────────────────────────────────────────────────────────────────────
+
+/** Computes some documents again, in a transaction that holds the counters. Answers how many operations it has updated. */
+type Mend = (client: SqlServerClient) => Promise<number>;
+
+interface PartWork {
+  /** Reads everything without a lock. */
+  find: (client: SqlServerClient, company: EngineCompany) => Promise<Mend[]>;
+  /** Before anything that stock documents wait for. */
+  locksStock: boolean;
+  carry: (client: SqlServerClient) => Promise<void>;
+}
+
+/** In the order in which one depends on the other. */
+const parts: Readonly<Record<DerivedPart, PartWork>> = {
+  postings: {
+    locksStock: true,
+    carry: carryMendedPostings,
+    find: async (reader, { baseCurrencyName }) =>
+      (await findWrongPostings(reader, baseCurrencyName)).map((group) => async (client) => {
+        await mendPostings(client, group, baseCurrencyName);
+        return 0;
+      }),
+  },
+  costing: {
+    locksStock: true,
+    carry: carryTableVersions,
+    find: async (reader, { databaseName, baseCurrencyName }) =>
+      (await findWrongCosts(reader, baseCurrencyName)).map((group) => async (client) => {
+        const operationIds = await mendCosts(client, group, baseCurrencyName);
+        if (!operationIds.length) return 0;
+        return (await refreshManufacturingCostsFromInventory(client, databaseName, { operationIds }))
+          .updatedOperations;
+      }),
+  },
+  settlements: {
+    locksStock: false,
+    carry: carryTableVersions,
+    find: async (reader, { baseCurrencyName }) =>
+      (await findWrongSettlements(reader, baseCurrencyName)).map((group) => async (client) => {
+        await mendSettlements(client, group, baseCurrencyName);
+        return 0;
+      }),
+  },
+};
+
+/** Whoever keeps changing documents beside the looks shall not keep them going for ever. */
+const MOST_LOOKS = 3;
+
+async function lookAtPart(company: EngineCompany, part: DerivedPart): Promise<number> {
+  const { databaseName } = company;
+  const { find, locksStock, carry } = parts[part];
+  let updatedOperations = 0;
+  for (let looks = 0; looks < MOST_LOOKS; looks += 1) {
+    const look = await change(databaseName, (client) => startLook(client, part));
+    for (const mend of await withCompanyClient(databaseName, (client) => find(client, company))) {
+      updatedOperations += await change(databaseName, async (client) => {
+        if (locksStock) await client.query(STOCK_MUTATION_LOCK_SQL);
+        await holdTableVersions(client);
+        const updated = await mend(client);
+        await carry(client);
+        return updated;
+      });
+    }
+    if (await change(databaseName, (client) => finishLook(client, part, look))) break;
+  }
+  return updatedOperations;
+}
+
+const change = <Result>(
+  databaseName: string,
+  work: (client: SqlServerClient) => Promise<Result>,
+): Promise<Result> => runWithSqlServerDeadlockRetry(() => withCompanyTransaction(databaseName, work));
+
+export interface RefreshOptions {
+  /** Without them all parts. */
+  only?: readonly DerivedPart[];
+  /** Also what is proven: bulk loads and disabled triggers raise no counter. */
+  lookAtAll?: boolean;
+}
+
+/** Answers how many manufacturing operations got other costs. */
+export async function bringEngineUpToDate(
+  company: EngineCompany,
+  { only, lookAtAll = false }: RefreshOptions = {},
+): Promise<number> {
+  let updatedOperations = 0;
+  for (const part of Object.keys(parts) as DerivedPart[]) {
+    if (only && !only.includes(part)) continue;
+    const proven = await withCompanyClient(company.databaseName, readProvenParts);
+    if (lookAtAll || !proven.has(part)) updatedOperations += await lookAtPart(company, part);
+  }
+  return updatedOperations;
+}
+
+// ── what there is now ────────────────────────────────────────────────────────────────────────────────────────
+
+/** Counts and totals of all that is stored. */
+export interface AccountingEngineResult {
+  baseCurrencyName: string;
+  inventory: { movementCount: number; balanceCount: number; totalInventoryValue: number };
+  manufacturing: { updatedOperations: number };
+  postings: PostingRebuildSummary;
+  settlements: SettlementSummary;
+}
+
+const ofInvoices = `source_type IN (${DOCUMENTS.map(({ sourceType }) => `N'${sourceType}'`).join(', ')})`;
+
+const TOTALS = `SELECT (SELECT COUNT(*) FROM dbo.inventory_cost_movements) AS movements,
+  (SELECT COUNT(*) FROM dbo.inventory_cost_balances) AS balances,
+  (SELECT SUM(inventory_value_base) FROM dbo.inventory_cost_balances) AS value,
+  (SELECT COUNT(*) FROM dbo.accounting_auto_postings WHERE ${ofInvoices}) AS postings;
+SELECT COUNT(*) AS lines, SUM(l.base_debit) AS debit, SUM(l.base_credit) AS credit
+FROM dbo.accounting_auto_posting_lines AS l INNER JOIN dbo.accounting_auto_postings AS p ON p.id = l.posting_id
+WHERE ${ofInvoices};`;
+
+export async function readEngineResult(
+  client: SqlServerClient,
+  baseCurrencyName: string,
+  updatedOperations: number,
+): Promise<AccountingEngineResult> {
+  const { recordsets } = await client.query(TOTALS);
+  const [[counts = {}] = [], [lines = {}] = []] = recordsets;
+  const [debit, credit] = [round(storedNumber(lines.debit)), round(storedNumber(lines.credit))];
+  return {
+    baseCurrencyName,
+    inventory: {
+      movementCount: wholeNumber(counts.movements),
+      balanceCount: wholeNumber(counts.balances),
+      totalInventoryValue: round(storedNumber(counts.value)),
+    },
+    manufacturing: { updatedOperations },
+    postings: {
+      postingCount: wholeNumber(counts.postings),
+      lineCount: wholeNumber(lines.lines),
+      totalDebitBase: debit,
+      totalCreditBase: credit,
+      balanced: isBalanced(debit, credit),
+    },
+    settlements: await readSettlementSummary(client),
+  };
+}
