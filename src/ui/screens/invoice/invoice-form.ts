@@ -42,6 +42,8 @@ export interface GridLine extends Record<Exclude<keyof InvoiceLineDetails, never
   sourceLineId: string;
   /** What the line cost when it was sold. Only stored lines know. */
   unitCost?: number;
+  /** Worked out before a save, of sales that leave the stock as it is. */
+  purchaseValue?: number;
 }
 
 export interface AccountLine {

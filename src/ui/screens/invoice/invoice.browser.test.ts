@@ -19,10 +19,13 @@ const materials = [
 ];
 const pattern = systemDocumentPatterns().find(({ documentType }) => documentType === 'sales')!;
 
+const rice = (quantity: string, price: string) =>
+  ({ item: 'أرز بسمتي', materialId: 11, unit: 'كيس', quantity, price }) as never;
+
 const stored = (id: number, supplier: string): InvoiceRecord => ({
   ...(invoiceToSave(blankInvoice(pattern, true, 'USD'), false) as unknown as InvoiceRecord),
   ...{ id, invoiceNumber: `SI-000${id}`, supplier, paymentType: 'آجل', warehouseName: 'الرئيسي' },
-  rows: [{ item: 'أرز بسمتي', materialId: 11, unit: 'كيس', quantity: '2', price: '8.4' } as never],
+  rows: [rice('2', '8.4')],
 });
 
 /** The host of a company whose invoices are those given. */
@@ -47,6 +50,12 @@ async function openInvoices(invoices: InvoiceRecord[], address = '', inStock = 1
         count: 1,
         warehouses: [{ id: 1, warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true } as never],
       },
+      // Sacks of rice, bought at 3.
+      getPurchaseInvoices: (options) => ({
+        ok: true,
+        count: 1,
+        invoices: options?.holding ? [{ ...stored(1, 'المورد'), rows: [rice('10', '3')] }] : [],
+      }),
       getSalesInvoices: (options) => answerList(invoices, options!, inStock),
       markInvoicePrinted: { ok: true, printCount: 1 },
       getInvoiceSuggestedPrice: { ok: true, suggestion: null },
@@ -136,6 +145,19 @@ test('a refused save loses nothing typed, and puts the cursor where something is
     id: '1',
     rows: [{ quantity: '6.00' }, { item: 'زيت زيتون', price: '7.00' }],
   });
+});
+
+test.each([
+  { documentStatus: 'posted', purchaseValue: undefined },
+  { documentStatus: 'draft', purchaseValue: 15 },
+])('the window costs the goods of a sale that is $documentStatus: $purchaseValue', async (given) => {
+  const invoice = { ...stored(1, 'بقالة الندى'), documentStatus: given.documentStatus };
+  const { page, saved } = await openInvoices([invoice], '&invoiceId=1');
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await cell(page, 'الكمية').fill('5');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(() => status(page)).toBe('تم التعديل SI-0001');
+  expect(saved().rows[0]?.purchaseValue).toBe(given.purchaseValue);
 });
 
 test('what others save changes neither a blank invoice nor one that is being typed', async () => {

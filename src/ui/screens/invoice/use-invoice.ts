@@ -13,8 +13,9 @@ import {
 import { isTypedRatePairReciprocal } from '../../../shared/currencies/currency-rates.ts';
 import { currencyOptionsWithBase } from '../../../shared/currencies/currencies.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
+import { resolveInvoicePatternPolicy } from '../../../shared/documents/invoice-calculation.ts';
 import { findDocumentPattern } from '../../../shared/documents/pattern-settings.ts';
-import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
+import { isCashPayment, movesStock } from '../../../shared/documents/posting-rules.ts';
 import { formatInverseRate10, formatRate10 } from '../../../shared/formats.ts';
 import { findSingleLookupMatch, normalizeKey } from '../../../shared/lookup.ts';
 import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
@@ -49,7 +50,7 @@ import {
   type InvoiceState,
 } from './invoice-form.ts';
 import { findMaterialOfLine, findMeantMaterial, withMaterial } from './invoice-lines.ts';
-import { findStockShortages, readStock } from './invoice-stock.ts';
+import { addLineProfitFigures, findStockShortages, readStock } from './invoice-stock.ts';
 import { invoiceVariants, type InvoiceVariant } from './invoice-variants.ts';
 
 const searchedAccounts: readonly ((account: AccountCard) => unknown)[] = [
@@ -149,7 +150,8 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       check: () => check(),
       warn: (form, id) => warnOfShortage(form, id),
       save: async (form, identity) => {
-        const invoice = invoiceToSave(form, isReturn);
+        const lines = await withCosts(form, identity?.id ?? null);
+        const invoice = invoiceToSave({ ...form, lines }, isReturn);
         const names = identity ? { id: identity.id, invoiceNumber: identity.number } : {};
         const answer = await ask(traits.saves, { ...invoice, ...names });
         const saved = answer.ok ? answer.invoice : null;
@@ -525,6 +527,12 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
         cancel: 'لا',
       }
     );
+  };
+
+  const withCosts = async (form: InvoiceState, id: string | null): Promise<readonly GridLine[]> => {
+    const { inventoryMode } = resolveInvoicePatternPolicy(form.pattern);
+    if (!traits.isCustomerSide || movesStock({ ...form, inventoryMode })) return form.lines;
+    return addLineProfitFigures(form.lines.filter(isComplete), form, materials, { list: traits.lists, id });
   };
 
   /** Refusals of the host name the material that is missing. */
