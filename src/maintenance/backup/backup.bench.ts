@@ -2,8 +2,14 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { sharedTestServer } from '../../../platform/sqlserver/testing.ts';
 import { openTestCompany } from '../../../tests/company.ts';
-import { createEncryptedBackup, restoreEncryptedBackup } from './files.ts';
+import { getLocalSignIn } from '../../data/server/driver.ts';
+import { getDatabaseConnectionString } from '../../data/server/runtime.ts';
+import { runInThread } from './run.ts';
+
+/** Backups and long reads have threads of their own, as in the program. */
+const programs = join(import.meta.dirname, '../../../build');
 
 const seconds = (milliseconds: number): string => `${(milliseconds / 1000).toFixed(1)} s`;
 
@@ -18,8 +24,11 @@ export default async function bench(
 ): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'backup-bench-'));
   const path = join(folder, 'large.morvane-backup');
+  await sharedTestServer({ program: join(programs, 'long-reads.worker.js'), longestHere: 5000 });
   const company = await openTestCompany({ large: true });
   const { databaseName } = company;
+  const worker = join(programs, 'backup.worker.js');
+  const given = { url: getDatabaseConnectionString(databaseName), signIn: getLocalSignIn(), password: '' };
   try {
     let isRunning = true;
     let longest = 0;
@@ -31,14 +40,14 @@ export default async function bench(
       }
     })();
     const { result, time } = await timed(() =>
-      createEncryptedBackup({ databaseName, targetPath: path, appVersion: '1' }),
+      runInThread(worker, 'write', { ...given, databaseName, targetPath: path, appVersion: '1' }),
     );
     isRunning = false;
     await saving;
     const rows = result.manifest.tableCounts.reduce((sum, { count }) => sum + count, 0);
     row(`Backup of ${rows.toLocaleString('en')} rows`, seconds(time), '22 s');
     row('Longest wait of a save meanwhile', `${Math.round(longest)} ms`, '200 ms');
-    const restored = await timed(() => restoreEncryptedBackup({ databaseName, sourcePath: path }));
+    const restored = await timed(() => runInThread(worker, 'restore', { ...given, sourcePath: path }));
     row('Restore of these rows', seconds(restored.time), '95 s');
   } finally {
     await company.close();

@@ -15,7 +15,14 @@ export async function runBackupJob<Name extends JobName>(
 ): Promise<BackupJobs[Name]['result']> {
   const program = join(import.meta.dirname, 'backup.worker.js');
   // Only the built program has it; tests of services run from the sources.
-  if (!existsSync(program)) return backupJobs[name](given);
+  return existsSync(program) ? runInThread(program, name, given) : backupJobs[name](given);
+}
+
+export function runInThread<Name extends JobName>(
+  program: string,
+  name: Name,
+  given: BackupJobs[Name]['given'],
+): Promise<BackupJobs[Name]['result']> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(program, { workerData: { name, given } });
     worker.once('message', ({ result, failure }: Answer<BackupJobs[Name]['result']>) => {
