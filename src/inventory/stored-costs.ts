@@ -90,9 +90,21 @@ const writtenColumns = ({ columns }: Table): string[] =>
 const movementColumns = writtenColumns(inventoryCostMovements);
 const balanceColumns = writtenColumns(inventoryCostBalances);
 
-const listOf = (names: readonly string[]): string => names.map((name) => `s.${name}`).join(', ');
+/** Values of millions lose their last digits on the way, unless they travel as texts; but texts are slow. */
+const exactColumns = [
+  'unit_cost_base',
+  'value_delta_base',
+  'balance_value_base',
+  'average_cost_base',
+  'inventory_value_base',
+];
 
-/** The last movement of each warehouse and material before the day. As numbers, large values would lose their last digits. */
+const listOf = (names: readonly string[]): string =>
+  names
+    .map((name) => (exactColumns.includes(name) ? `CAST(s.${name} AS NVARCHAR(40)) AS ${name}` : `s.${name}`))
+    .join(', ');
+
+/** The last movement of each warehouse and material before the day. */
 const OPENINGS = `SELECT p.warehouse_key, p.material_key, p.warehouse_id, p.material_id, p.warehouse_name, p.item_name,
   p.base_unit_name, p.posting_date, CAST(p.balance_quantity AS NVARCHAR(40)) AS quantity,
   CAST(p.balance_value_base AS NVARCHAR(40)) AS value,

@@ -47,11 +47,14 @@ export function compareRows(
   return differences;
 }
 
-/** Amounts count as equal up to half of their last stored digit, or the last that the driver hands over. */
+/**
+ * Amounts count as equal up to half of their last stored digit. In a number the driver hands over sixteen digits: columns
+ * that hold millions with ten decimals are compared to the last one when they come as texts.
+ */
 export function differs(wanted: unknown, stored: unknown, decimals = 10): boolean {
   if (typeof wanted === 'number') {
-    const tolerance = Math.max(0.5 / 10 ** decimals, Math.abs(wanted) * 2 * Number.EPSILON);
-    return !(Math.abs(wanted - Number(stored)) <= tolerance);
+    const unsure = typeof stored === 'number' ? Math.abs(wanted) * 2 * Number.EPSILON : 0;
+    return !(Math.abs(wanted - Number(stored)) <= Math.max(0.5 / 10 ** decimals, unsure));
   }
   return wanted == null ? stored != null : stored == null || String(wanted) !== String(stored);
 }
