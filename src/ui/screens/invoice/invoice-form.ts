@@ -19,6 +19,7 @@ import {
 } from '../../../shared/documents/invoice-calculation.ts';
 import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
 import { snapshotInvoicePattern } from '../../../shared/documents/pattern-snapshots.ts';
+import type { ReturnableAmounts } from '../../../shared/documents/returned-lines.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { formatInverseRate10, formatRate10, formatRateText } from '../../../shared/formats.ts';
@@ -44,6 +45,8 @@ export interface GridLine extends Record<Exclude<keyof InvoiceLineDetails, never
   unitCost?: number;
   /** Worked out before a save, of sales that leave the stock as it is. */
   purchaseValue?: number;
+  /** Of returns: what comes back with the whole quantity. A part of it takes its share. */
+  whole?: ReturnableAmounts;
 }
 
 export interface AccountLine {
@@ -139,6 +142,22 @@ const gridLine = (line: InvoiceLine): GridLine => ({
 
 export const gridLines = (lines: readonly InvoiceLine[]): readonly GridLine[] =>
   mergeWithBlankRows(lines.map(gridLine), blankLines);
+
+/** Lines that come back, as their invoice or an earlier save of the return has them. */
+export const returnedLines = (lines: readonly InvoiceLine[]): readonly GridLine[] =>
+  gridLines(lines).map((line) =>
+    isComplete(line)
+      ? {
+          ...line,
+          whole: {
+            quantity: cleanNumber(line.quantity),
+            giftQuantity: cleanNumber(line.giftQuantity),
+            discountValue: cleanNumber(line.discountValue),
+            additionValue: cleanNumber(line.additionValue),
+          },
+        }
+      : line,
+  );
 
 export const isComplete = ({
   item,
@@ -291,7 +310,7 @@ export function invoiceState(
     electronicPaymentReference: invoice.electronicPaymentReference,
     printCount: invoice.printCount,
     notes: invoice.notes,
-    lines: gridLines(invoice.rows),
+    lines: invoice.sourceInvoiceId ? returnedLines(invoice.rows) : gridLines(invoice.rows),
     accountLines: mergeWithBlankRows(invoice.adjustmentRows.map(accountLine), blank),
   };
 }
@@ -304,7 +323,7 @@ function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
   const isCash = isCashPayment(state.paymentType);
   return totalsOf(state)
     .rows.filter(isComplete)
-    .map(({ taxAmount: _, ...line }) => ({
+    .map(({ taxAmount: _, whole: __, ...line }) => ({
       ...line,
       remainingValue: isCash ? 0 : line.itemTaxNet,
       remainingValuePercent: isCash ? 0 : 100,

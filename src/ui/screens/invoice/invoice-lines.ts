@@ -7,6 +7,7 @@ import {
   type OptionalColumnId,
 } from '../../../shared/documents/document-vocabulary.ts';
 import { isoToDisplayDate, readTypedDate } from '../../../shared/dates.ts';
+import { getReturnedShare } from '../../../shared/documents/returned-lines.ts';
 import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
 import { findLookupMatches, findMeantMatch, normalizeKey } from '../../../shared/lookup.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
@@ -74,9 +75,21 @@ export function withMaterial(
   };
 }
 
+/** What a part of a returned line brings back beside it. */
+function withShare({ whole }: GridLine, quantity: string): Partial<GridLine> {
+  if (!whole) return {};
+  const { giftQuantity, discountValue, additionValue } = getReturnedShare(whole, cleanNumber(quantity));
+  const text = (amount: number) => (amount ? String(amount) : '');
+  return {
+    giftQuantity: text(giftQuantity),
+    discountValue: text(discountValue),
+    additionValue: text(additionValue),
+  };
+}
+
 /** The same quantity in the material's other units. */
 export function withQuantity(line: GridLine, quantity: string, material: MaterialCard | undefined) {
-  if (!material) return { quantity };
+  if (!material) return { quantity, ...withShare(line, quantity) };
   const { unit2Name, unit3Name, unit2Factor, unit3Factor } = material;
   const factorOf = (factor: string) => Math.max(cleanNumber(factor), 1);
   const isUnit = (name: string) => name !== '' && normalizeKey(name) === normalizeKey(line.unit);
@@ -84,6 +97,7 @@ export function withQuantity(line: GridLine, quantity: string, material: Materia
   const inFirstUnit = cleanNumber(quantity) * factor;
   return {
     quantity,
+    ...withShare(line, quantity),
     ...(unit2Name && {
       secondUnit: unit2Name,
       secondQuantity: formatRateText(inFirstUnit / factorOf(unit2Factor)),
@@ -167,7 +181,8 @@ export function lineColumns(pattern: InvoicePattern | null, work: LineWork): Ent
       id: 'item',
       label: 'المادة',
       text: ({ item }) => item,
-      type: (_, item) => ({ item, materialId: '' }),
+      // Another material comes back from another line.
+      type: (_, item) => ({ item, materialId: '', sourceLineId: '', whole: undefined }),
       leave: (line, text) => (text.trim() === '' ? undefined : work.findMaterial(line, text)),
       isStop: true,
       leastWidth: 180,

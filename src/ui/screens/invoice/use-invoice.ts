@@ -36,13 +36,13 @@ import { readInitialPatternParam, readInvoiceWindowParams } from '../../window-p
 import {
   accountLinesToSend,
   blankInvoice,
-  gridLines,
   hasProperty,
   invoiceState,
   invoiceToSave,
   isBegun,
   isComplete,
   isHalfFilled,
+  returnedLines,
   signatureOf,
   totalsOf,
   type GridLine,
@@ -373,7 +373,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       equivalentRate: formatRate10(source.equivalentRate, '1.00000'),
       exchangeRate: formatRate10(source.exchangeRate, '1.00000'),
       warehouseName: source.warehouseName,
-      lines: gridLines(source.rows),
+      lines: returnedLines(source.rows),
     });
     setStatus({});
     await readRates();
