@@ -10,6 +10,7 @@ import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { orderInboxRequests } from './order-inbox.ts';
 import type { RequestsOfKinds } from './saved-documents.ts';
+import { stockDocumentRequests } from './stock-documents.ts';
 import { openingRequests } from './window-openings.ts';
 
 export const requests = {
@@ -20,6 +21,7 @@ export const requests = {
   ...masterDataRequests,
   ...offlineRequests,
   ...orderInboxRequests,
+  ...stockDocumentRequests,
   ...openingRequests,
 } satisfies RequestsOfKinds;
 export const events = hostEvents;

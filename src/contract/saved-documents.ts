@@ -22,6 +22,14 @@ import type {
   PartyDetails,
   WarehouseCard,
 } from './records.ts';
+import type {
+  BeginningInventoryForm,
+  DeletedBeginningInventory,
+  DeletedTransfer,
+  SavedBeginningInventory,
+  SavedTransfer,
+  TransferForm,
+} from './stock-document-records.ts';
 
 interface Saving {
   form: object;
@@ -95,8 +103,12 @@ export type SavedDocuments = EveryKind<{
   'journal-entry': { form: JournalEntryForm; saved: SavedEntry; deleted: DeletedEntry };
   'opening-entry': { form: OpeningEntryForm; saved: SavedEntry; deleted: DeletedEntry };
 
-  'transfer-operation': NotYet;
-  'beginning-inventory': NotYet;
+  'transfer-operation': { form: TransferForm; saved: SavedTransfer; deleted: DeletedTransfer };
+  'beginning-inventory': {
+    form: BeginningInventoryForm;
+    saved: SavedBeginningInventory;
+    deleted: DeletedBeginningInventory;
+  };
   'manufacturing-operation': NotYet;
   'manufacturing-bom': NotYet;
   'manufacturing-order': NotYet;

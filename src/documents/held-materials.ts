@@ -26,23 +26,29 @@ export interface StockLines {
   owner: string;
   /** Whether these documents bring stock in or take it out. */
   sign: 1 | -1;
+  /** What differs from invoices, of the line (l) and its document (d). */
+  quantity?: string;
+  warehouse?: string;
+  isPosted?: string;
 }
 
 /** Of the posted documents that move stock, in one warehouse or in all. */
 export async function readStockSums(
   client: SqlServerClient,
-  { table, lines, owner, sign }: StockLines,
+  { table, lines, owner, sign, ...more }: StockLines,
   { materials, warehouseName, exceptId }: NonNullable<DocumentListOptions['stock']>,
 ): Promise<StockSum[]> {
+  const { quantity = 'l.stock_quantity', isPosted = POSTED } = more;
+  const { warehouse: place = 'COALESCE(l.warehouse_id, d.warehouse_id)' } = more;
   const isEverywhere = !cleanText(warehouseName);
   const warehouse = isEverywhere ? null : await findWarehouse(client, warehouseName);
   if (!isEverywhere && !warehouse) return [];
   const { rows } = await client.query(
-    `SELECT l.material_id, MAX(l.item_name) AS item_name, l.unit_name, SUM(l.stock_quantity) AS quantity
+    `SELECT l.material_id, MAX(l.item_name) AS item_name, l.unit_name, SUM(${quantity}) AS quantity
 FROM (${heldLines(lines, 'id')}) AS held
   INNER JOIN dbo.${lines} AS l ON l.id = held.id
   INNER JOIN dbo.${table} AS d ON d.id = l.${owner}
-WHERE d.id <> $3 AND ${POSTED}${warehouse ? ' AND COALESCE(l.warehouse_id, d.warehouse_id) = $4' : ''}
+WHERE d.id <> $3 AND ${isPosted}${warehouse ? ` AND ${place} = $4` : ''}
 GROUP BY l.material_id, CASE WHEN l.material_id IS NULL THEN l.item_name END, l.unit_name`,
     [...materialLists(materials), wholeNumber(exceptId), ...(warehouse ? [Number(warehouse.id)] : [])],
   );

@@ -9,6 +9,8 @@ import {
   saveJournalEntry,
   saveOpeningEntry,
 } from './journal/save-entry.ts';
+import { deleteBeginningInventory, saveBeginningInventory } from './stock/beginning-inventory.ts';
+import { deleteTransferOperation, saveTransferOperation } from './stock/transfers.ts';
 
 const invoiceService = <Kind extends InvoiceKindName>(kind: Kind) => ({
   save: (form: SaveForm<Kind>) => saveInvoice(kind, form),
@@ -22,4 +24,6 @@ export const documentServices = {
   'return-sales-invoice': invoiceService('return-sales-invoice'),
   'journal-entry': { save: saveJournalEntry, delete: deleteJournalEntry },
   'opening-entry': { save: saveOpeningEntry, delete: deleteOpeningEntry },
+  'transfer-operation': { save: saveTransferOperation, delete: deleteTransferOperation },
+  'beginning-inventory': { save: saveBeginningInventory, delete: deleteBeginningInventory },
 } satisfies Partial<DocumentServices>;

@@ -12,6 +12,7 @@ import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { orderInboxHandlers } from './order-inbox.ts';
 import { popupHandlers } from './popups.ts';
+import { stockDocumentHandlers } from './stock-documents.ts';
 import { openingHandlers } from './window-openings.ts';
 
 const handlers: Handlers<BridgeRequests> = {
@@ -24,6 +25,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...documentPatternHandlers,
   ...offlineHandlers,
   ...orderInboxHandlers,
+  ...stockDocumentHandlers,
   ...openingHandlers,
 };
 

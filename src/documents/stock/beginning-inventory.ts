@@ -1,0 +1,191 @@
+/** The stock with which the books begin. An entry is calculated as an invoice under its pattern, and has no party. */
+import type { DocumentListOptions } from '../../contract/document-lists.ts';
+import type {
+  BeginningInventoryEntry,
+  BeginningInventoryForm,
+  DeletedBeginningInventory,
+  OpeningLineForm,
+  SavedBeginningInventory,
+} from '../../contract/stock-document-records.ts';
+import { getRateAt } from '../../accounting/rate-history.ts';
+import { withCompanyTransaction } from '../../data/clients.ts';
+import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
+import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
+import { resolveMaterialRows } from '../../masters/resolve-references.ts';
+import { beginningInventoryEntries, beginningInventoryLines } from '../../schema/stock-documents.ts';
+import { formatDatabaseDate, getDocumentDateValue, toIsoTimestamp } from '../../shared/dates.ts';
+import { UNIT_PRICE_DECIMALS } from '../../shared/documents/invoice-calculation.ts';
+import { cleanNumber, storedNumber } from '../../shared/numbers.ts';
+import { cleanText, round } from '../../shared/values.ts';
+import { getInvoicePatternCalculation } from '../invoice-rules.ts';
+import { resolveInvoiceLineWarehouses, resolveInvoicePolicyWarehouse } from '../invoices/invoice-lines.ts';
+import { appendInvoicePriceObservations } from '../invoices/invoice-prices.ts';
+import {
+  getInvoicePolicyHeaderValues,
+  invoiceLineColumns,
+  mapStoredInvoiceLine,
+  mapStoredInvoicePolicyHeader,
+  policyHeaderColumns,
+} from '../invoices/stored-invoices.ts';
+import { serializeInvoiceLineDetails } from '../line-details.ts';
+import { cellText, idOrEmpty } from '../stored-cells.ts';
+import { readStockDocuments } from './read-stock-documents.ts';
+import { deleteStockDocument, writeStockDocument, type StockKind } from './stock-kind.ts';
+
+// ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+const entries: StockKind<BeginningInventoryEntry> = {
+  kind: 'beginning-inventory',
+  table: beginningInventoryEntries,
+  lines: beginningInventoryLines,
+  owner: 'entry_id',
+  numberColumn: 'entry_number',
+  headerColumns: [
+    'id',
+    'entry_number',
+    'warehouse_name',
+    'warehouse_id',
+    'entry_date',
+    'currency_name',
+    'exchange_rate',
+    'pattern_id',
+    ...policyHeaderColumns,
+    'notes',
+    'created_at',
+  ],
+  lineColumns: [
+    ...invoiceLineColumns.filter((column) => column !== 'price'),
+    'cost',
+    'cost_unit_price',
+    'line_total',
+    'warehouse_name',
+  ],
+  toRecord: (row, lines) => {
+    const exchangeRate = storedNumber(row.exchange_rate) || 1;
+    return {
+      id: Number(row.id),
+      entryNumber: cleanText(row.entry_number),
+      warehouseName: cleanText(row.warehouse_name),
+      warehouseId: idOrEmpty(row.warehouse_id),
+      entryDate: formatDatabaseDate(row.entry_date),
+      currencyName: normalizeCurrencyCode(row.currency_name),
+      equivalentRate: exchangeRate > 0 ? 1 / exchangeRate : 1,
+      exchangeRate,
+      patternId: cleanText(row.pattern_id),
+      ...mapStoredInvoicePolicyHeader(row),
+      notes: cleanText(row.notes),
+      createdAt: toIsoTimestamp(row.created_at),
+      rows: lines.map((line, index) =>
+        mapStoredInvoiceLine(line, {
+          id: index + 1,
+          // Entries that a year's end has carried over know their cost alone.
+          cost: cellText(line.cost_unit_price ?? line.cost),
+          total: cellText(line.line_total),
+          warehouse: cleanText(line.warehouse_name),
+        }),
+      ),
+    };
+  },
+  moves: [{ sign: 1, quantity: 'COALESCE(NULLIF(l.stock_quantity, 0), l.quantity)' }],
+  refusals: {
+    vanished: 'The beginning inventory entry was deleted or changed by another user',
+    nothingToDelete: 'No saved entry to delete',
+    notFound: 'Entry was not found',
+  },
+};
+
+export async function readBeginningInventoryFromDatabase(
+  databaseName: string,
+  options?: DocumentListOptions,
+) {
+  const { items, ...list } = await readStockDocuments(databaseName, entries, options);
+  return { ...list, entries: items };
+}
+
+// ── saving and deleting ──────────────────────────────────────────────────────────────────────────────────────
+
+const PRICE_DECIMALS = 8;
+
+/** A total wins over the cost of a piece. Of very many pieces that cost needs all its decimals to lead back to it. */
+function getPrice({ quantity, cost, total }: OpeningLineForm): number {
+  const count = cleanNumber(quantity);
+  if (!cleanText(total) || !(count > 0)) return cleanNumber(cost);
+  const value = cleanNumber(total);
+  const price = round(value / count, PRICE_DECIMALS);
+  return round(price * count) === round(value) ? price : round(value / count, UNIT_PRICE_DECIMALS);
+}
+
+/** Without a look at the company file. */
+function prepareEntry(form: BeginningInventoryForm) {
+  const rows = form.rows
+    .filter(({ item, quantity }) => cleanText(item) && cleanNumber(quantity) > 0)
+    .map((row) => ({ ...row, price: getPrice(row) }));
+  const calculation = getInvoicePatternCalculation({ ...form, rows });
+  if (!calculation.rows.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية');
+  const entryDate = getDocumentDateValue(form.entryDate);
+  if (calculation.policy.inventoryMode !== 'none' && !cleanText(form.warehouseName)) {
+    throw new Error('اختر المستودع من بطاقة مستودع');
+  }
+  return { calculation, entryDate, currencyName: cleanText(form.currencyName) || getBaseCurrencyName() };
+}
+
+export async function saveBeginningInventory(form: BeginningInventoryForm): Promise<SavedBeginningInventory> {
+  const databaseName = requireActiveDatabaseName();
+  const { calculation, entryDate, currencyName } = prepareEntry(form);
+  return withCompanyTransaction(databaseName, async (client) => {
+    const exchangeRate = await getRateAt(client, currencyName, getBaseCurrencyName(), entryDate);
+    const { inventoryMode } = calculation.policy;
+    const warehouse = await resolveInvoicePolicyWarehouse(client, form.warehouseName, inventoryMode);
+    const named = await resolveMaterialRows(client, calculation.rows);
+    const lines = await resolveInvoiceLineWarehouses(client, named, warehouse);
+    const asked = { id: form.id, number: form.entryNumber };
+    const saved = await writeStockDocument(client, databaseName, entries, asked, {
+      header: {
+        warehouse_name: warehouse.name,
+        warehouse_id: warehouse.id,
+        entry_date: entryDate,
+        currency_name: currencyName,
+        exchange_rate: exchangeRate,
+        notes: cleanText(form.notes),
+        pattern_id: cleanText(form.patternId),
+        ...getInvoicePolicyHeaderValues(form, calculation),
+      },
+      lines: lines.map((line) => ({
+        line_no: line.lineNo,
+        item_name: line.itemName,
+        material_id: line.materialId,
+        unit_name: line.unitName,
+        quantity: line.quantity,
+        cost: line.costUnitPrice,
+        cost_unit_price: line.costUnitPrice,
+        line_total: line.lineTotal,
+        stock_quantity: line.stockQuantity,
+        discount_amount: line.discountValue,
+        addition_amount: line.additionValue,
+        taxable_amount: line.taxableBase,
+        tax_rate: line.taxRate,
+        tax_amount: line.taxAmount,
+        warehouse_id: line.lineWarehouseId,
+        warehouse_name: line.lineWarehouseName,
+        line_details: serializeInvoiceLineDetails(line),
+      })),
+    });
+    await appendInvoicePriceObservations(client, {
+      invoiceType: 'beginning_inventory',
+      invoiceId: saved.id,
+      partyAccountId: null,
+      currencyName,
+      exchangeRate,
+      invoiceDate: entryDate,
+      calculation,
+      lines,
+    });
+    const { number: entryNumber, ...place } = saved;
+    return { entryNumber, ...place };
+  });
+}
+
+export async function deleteBeginningInventory(id: string | number): Promise<DeletedBeginningInventory> {
+  const { number: entryNumber, count } = await deleteStockDocument(entries, id);
+  return { entryNumber, count };
+}

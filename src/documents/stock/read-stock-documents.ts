@@ -1,0 +1,94 @@
+/** Transfers and opening stock as windows ask for them: one by one, or a whole kind with its lines. */
+import type { DocumentListExtras, DocumentListOptions, MaterialName } from '../../contract/document-lists.ts';
+import { withCompanyClient } from '../../data/clients.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { cleanText } from '../../shared/values.ts';
+import { heldLines, materialLists, readStockSums } from '../held-materials.ts';
+import { groupRows } from '../owned-rows.ts';
+import { findShownDocument } from '../shown-document.ts';
+import type { StockKind } from './stock-kind.ts';
+
+type List<Item> = { count: number; items: Item[] } & DocumentListExtras;
+
+export async function readStockDocuments<Item>(
+  databaseName: string,
+  kind: StockKind<Item>,
+  { show, stock, holding }: DocumentListOptions = {},
+): Promise<List<Item>> {
+  if (!cleanText(databaseName)) throw new Error('No open database');
+  return withCompanyClient(databaseName, async (client) => {
+    const list = show
+      ? await readShown(client, kind, show)
+      : stock && !holding
+        ? { count: 0, items: [] }
+        : await readAll(client, kind, holding);
+    return stock ? { ...list, stock: await readMoved(client, kind, stock) } : list;
+  });
+}
+
+async function readShown<Item>(
+  client: SqlServerClient,
+  kind: StockKind<Item>,
+  show: NonNullable<DocumentListOptions['show']>,
+): Promise<List<Item>> {
+  const documents = { table: kind.table.name, numberColumn: kind.numberColumn };
+  const { id, ...place } = await findShownDocument(client, documents, show);
+  return { ...place, items: id ? await readRecords(client, kind, { id }) : [] };
+}
+
+async function readAll<Item>(
+  client: SqlServerClient,
+  kind: StockKind<Item>,
+  holding: readonly MaterialName[] | undefined,
+): Promise<List<Item>> {
+  const items = await readRecords(client, kind, holding && { holding });
+  return { count: items.length, items };
+}
+
+async function readMoved<Item>(
+  client: SqlServerClient,
+  { table, lines, owner, moves }: StockKind<Item>,
+  stock: NonNullable<DocumentListOptions['stock']>,
+) {
+  const sums = [];
+  for (const move of moves) {
+    sums.push(
+      ...(await readStockSums(client, { table: table.name, lines: lines.name, owner, ...move }, stock)),
+    );
+  }
+  return sums;
+}
+
+type Scope = { id: number } | { holding: readonly MaterialName[] };
+
+/** Which rows are meant, by the id of their document and by their own. */
+function getConditions<Item>({ lines, owner }: StockKind<Item>, scope: Scope | undefined) {
+  if (!scope) return { document: '1 = 1', line: '1 = 1', values: [] };
+  if ('id' in scope) return { document: 'd.id = $1', line: `l.${owner} = $1`, values: [scope.id] };
+  return {
+    document: `d.id IN (${heldLines(lines.name, owner)})`,
+    line: `l.id IN (${heldLines(lines.name, 'id')})`,
+    values: materialLists(scope.holding),
+  };
+}
+
+/** Headers and lines come in one request, never with a parameter for each document. */
+async function readRecords<Item>(
+  client: SqlServerClient,
+  kind: StockKind<Item>,
+  scope?: Scope,
+): Promise<Item[]> {
+  const { table, lines, owner, headerColumns, lineColumns, toRecord } = kind;
+  const conditions = getConditions(kind, scope);
+  const columns = (alias: string, names: readonly string[]) =>
+    names.map((name) => `${alias}.${name}`).join(', ');
+  const { recordsets } = await client.query(
+    `SELECT ${columns('d', headerColumns)} FROM dbo.${table.name} AS d WHERE ${conditions.document} ORDER BY d.id;
+SELECT ${columns('l', [owner, ...lineColumns])} FROM dbo.${lines.name} AS l
+WHERE ${conditions.line} ORDER BY l.${owner}, l.line_no, l.id`,
+    conditions.values,
+  );
+  const [headers = [], stored = []] = recordsets;
+  const linesOf = groupRows(stored, owner);
+  return headers.map((row) => toRecord(row, linesOf.get(String(row.id)) ?? []));
+}
