@@ -1,11 +1,5 @@
 /** The value of stock under the seven policies that final accounts offer, from the stored movements. */
-import {
-  COSTING_EPSILON as EPSILON,
-  roundNumber,
-  toNumber,
-  toSortableSequenceKey,
-  type StockCostSourceType,
-} from './stock-events.ts';
+import { COSTING_EPSILON as EPSILON, roundNumber, toNumber, toSortableSequenceKey } from './stock-events.ts';
 import {
   normalizeInventoryValuationPolicy,
   type InventoryValuationPolicy,
@@ -56,13 +50,20 @@ interface PolicyBalanceState {
   layerDeficit: number;
 }
 
-interface PolicyMovement {
-  sourceType: StockCostSourceType;
-  transferKey: string;
+/** What the policies need to know of a movement. */
+export interface PolicyMovement {
+  warehouseKey: string;
+  warehouseName: string;
+  materialKey: string;
+  itemName: string;
+  sourceType: string;
+  sourceLineId: string;
   quantityDelta: number;
   unitCost: number;
+  /** As the costing carries it. */
   valueDelta: number;
-  purchaseNetFactor: unknown;
+  /** The part of a purchase price that is left after the discounts and additions of its whole invoice. */
+  purchaseNetFactor: number;
 }
 
 /** Rows under their column names or in camelCase, as the costing stored them. */
@@ -73,27 +74,38 @@ export function replayInventoryValuationPolicy(
   const policy = normalizeInventoryValuationPolicy(requestedPolicy);
   const keyed = rows.map((row) => ({ row, key: toSortableSequenceKey(readField(row, 'sequence_key')) }));
   keyed.sort((left, right) => compareTexts(left.key, right.key));
+  return {
+    policy,
+    balances: valueMovements(
+      keyed.map(({ row }) => readMovement(row)),
+      policy,
+    ),
+  };
+}
 
+/** The movements stand in their order. */
+export function valueMovements(
+  movements: readonly PolicyMovement[],
+  policy: InventoryValuationPolicy,
+): PolicyBalance[] {
   const states = new Map<string, PolicyBalanceState>();
   // Shared by all warehouses: goods arrive at the cost at which another one gave them out.
   const transferCosts = new Map<string, number>();
-  for (const { row } of keyed) {
-    const warehouseKey = cleanText(readField(row, 'warehouse_key'));
-    const materialKey = cleanText(readField(row, 'material_key'));
+  for (const movement of movements) {
+    const { warehouseKey, materialKey } = movement;
     if (!warehouseKey || !materialKey) continue;
     const key = `${warehouseKey}::${materialKey}`;
     let state = states.get(key);
     if (!state) states.set(key, (state = openState(warehouseKey, materialKey)));
 
-    const movement = readMovement(row);
     if (movement.quantityDelta > EPSILON) receive(state, movement, transferCosts);
     else if (movement.quantityDelta < -EPSILON) issue(state, movement, transferCosts, policy);
     state.quantity = roundNumber(state.quantity + movement.quantityDelta);
     state.defaultValue = roundNumber(state.defaultValue + movement.valueDelta);
-    state.warehouseName = cleanText(readField(row, 'warehouse_name')) || state.warehouseName;
-    state.itemName = cleanText(readField(row, 'item_name')) || state.itemName;
+    state.warehouseName = movement.warehouseName || state.warehouseName;
+    state.itemName = movement.itemName || state.itemName;
   }
-  return { policy, balances: [...states.values()].map((state) => closeState(state, policy)) };
+  return [...states.values()].map((state) => closeState(state, policy));
 }
 
 const openState = (warehouseKey: string, materialKey: string): PolicyBalanceState => ({
@@ -120,14 +132,18 @@ const openState = (warehouseKey: string, materialKey: string): PolicyBalanceStat
 });
 
 function readMovement(row: object): PolicyMovement {
-  const lineId = cleanText(readField(row, 'source_line_id'));
+  const text = (column: string) => cleanText(readField(row, column));
   return {
-    sourceType: cleanText(readField(row, 'source_type')) as StockCostSourceType,
-    transferKey: lineId && `transfer:${lineId}`,
+    warehouseKey: text('warehouse_key'),
+    warehouseName: text('warehouse_name'),
+    materialKey: text('material_key'),
+    itemName: text('item_name'),
+    sourceType: text('source_type'),
+    sourceLineId: text('source_line_id'),
     quantityDelta: toNumber(readField(row, 'quantity_delta')),
     unitCost: Math.max(toNumber(readField(row, 'unit_cost_base')), 0),
     valueDelta: toNumber(readField(row, 'value_delta_base')),
-    purchaseNetFactor: readField(row, 'purchase_net_factor'),
+    purchaseNetFactor: toNumber(readField(row, 'purchase_net_factor') ?? 1, 1),
   };
 }
 
@@ -137,7 +153,7 @@ function receive(
   transferCosts: Map<string, number>,
 ): void {
   const { quantityDelta: quantity, sourceType } = movement;
-  const transferred = sourceType === 'transfer_in' ? transferCosts.get(movement.transferKey) : undefined;
+  const transferred = sourceType === 'transfer_in' ? transferCosts.get(movement.sourceLineId) : undefined;
   const cost = Math.max(transferred ?? movement.unitCost, 0);
   state.inboundQuantity = roundNumber(state.inboundQuantity + quantity);
   state.inboundValue = roundNumber(state.inboundValue + quantity * cost);
@@ -145,7 +161,7 @@ function receive(
   state.lastKnownCost = cost || state.lastKnownCost;
   state.maximumInboundCost = Math.max(state.maximumInboundCost, cost);
   if (sourceType === 'purchase') {
-    const netFactor = Math.max(toNumber(movement.purchaseNetFactor ?? 1, 1), 0) || 1;
+    const netFactor = Math.max(movement.purchaseNetFactor, 0) || 1;
     state.purchaseQuantity = roundNumber(state.purchaseQuantity + quantity);
     state.purchaseValue = roundNumber(state.purchaseValue + quantity * cost);
     state.maximumPurchaseCost = Math.max(state.maximumPurchaseCost, cost);
@@ -164,10 +180,10 @@ function issue(
   const quantity = -movement.quantityDelta;
   const costBefore = stateUnitCostForPolicy(state, policy === 'fifo' ? 'average' : policy);
   const { consumedValue, uncoveredQuantity } = consumeFifoLayers(state, quantity);
-  if (movement.sourceType === 'transfer_out' && movement.transferKey) {
+  if (movement.sourceType === 'transfer_out' && movement.sourceLineId) {
     const covered = quantity - uncoveredQuantity;
     const layerCost = covered > EPSILON ? consumedValue / covered : 0;
-    transferCosts.set(movement.transferKey, (policy === 'fifo' && layerCost) || costBefore);
+    transferCosts.set(movement.sourceLineId, (policy === 'fifo' && layerCost) || costBefore);
   }
   state.lastKnownCost = costBefore || movement.unitCost || state.lastKnownCost;
 }

@@ -1,0 +1,163 @@
+/**
+ * The value of stock on a day under one of the seven policies. They differ in what they make of receipts and transfers;
+ * all other issues, most of a company's movements, are read off the balances that stand beside these.
+ */
+import type { InventoryValuationRow } from '../contract/engine-reports.ts';
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { isSameCurrency } from '../shared/currencies/currency-rates.ts';
+import { toIsoDate } from '../shared/dates.ts';
+import { normalizeKeyText } from '../shared/lookup.ts';
+import { storedNumber } from '../shared/numbers.ts';
+import {
+  normalizeInventoryValuationPolicy,
+  type InventoryValuationPolicy,
+} from '../shared/stock/valuation-policies.ts';
+import { cleanText, round } from '../shared/values.ts';
+import { valueMovements, type PolicyBalance, type PolicyMovement } from './policy-valuation.ts';
+import { COSTING_EPSILON as EPSILON, roundNumber, STOCK_SOURCE_TYPES } from './stock-events.ts';
+import { LAST_DAY, readBalancesAt } from './valuation.ts';
+
+type ReadingClient = Pick<SqlServerClient, 'query'>;
+
+export interface PolicyValuationOptions {
+  toDate?: unknown;
+  baseCurrencyName?: unknown;
+  warehouseName?: unknown;
+  inventoryPricingPolicy?: unknown;
+}
+
+export interface PolicyValuation {
+  toDate: string | null;
+  baseCurrencyName: string;
+  warehouseName: string;
+  inventoryPricingPolicy: InventoryValuationPolicy;
+  totalInventoryValue: number;
+  rows: PolicyBalance[];
+}
+
+const decisiveTypes = Object.entries(STOCK_SOURCE_TYPES)
+  .filter(([type, { direction }]) => direction === 'in' || type === 'transfer_out')
+  .map(([type]) => `N'${type}'`)
+  .join(', ');
+
+/** Where a balance was ever below zero, each issue can decide what the missing goods cost. */
+const readDecisive = (policy: InventoryValuationPolicy): string => {
+  const isNet = policy === 'last-purchase-net';
+  return `SELECT m.source_type, m.source_line_id, m.warehouse_key, m.material_key, m.quantity_delta, m.unit_cost_base,
+  m.balance_quantity${isNet ? ', i.subtotal, i.net_total' : ''}
+FROM dbo.inventory_cost_movements AS m${
+    isNet
+      ? `
+  LEFT JOIN dbo.purchase_invoice_lines AS l ON l.id = m.source_line_id AND m.source_type = N'purchase'
+  LEFT JOIN dbo.purchase_invoices AS i ON i.id = l.invoice_id`
+      : ''
+  }
+WHERE m.posting_date <= $1 AND (m.source_type IN (${decisiveTypes}) OR m.material_id IS NULL
+  OR m.material_id IN (SELECT n.material_id FROM dbo.inventory_cost_movements AS n WHERE n.balance_quantity < 0))
+ORDER BY m.sequence_key`;
+};
+
+/** What is left of a price after the discounts and additions of the whole invoice. */
+function getNetFactor({ subtotal, net_total: netTotal }: SqlRow): number {
+  const gross = storedNumber(subtotal);
+  return Math.abs(gross) > EPSILON && netTotal != null ? storedNumber(netTotal) / gross : 1;
+}
+
+/** Between two decisive movements, all issues of a balance are one. */
+function toHistory(decisive: readonly SqlRow[], stock: readonly InventoryValuationRow[]): PolicyMovement[] {
+  const last = new Map(stock.map((row) => [keyOf(row), row]));
+  const quantities = new Map<string, number>();
+  const history: PolicyMovement[] = [];
+  const add = (row: InventoryValuationRow, of: Partial<PolicyMovement>) =>
+    history.push({
+      warehouseKey: row.warehouseKey,
+      warehouseName: row.warehouseName,
+      materialKey: row.materialKey,
+      itemName: row.itemName,
+      sourceType: of.sourceType ?? 'sale',
+      sourceLineId: of.sourceLineId ?? '',
+      quantityDelta: of.quantityDelta ?? 0,
+      unitCost: of.unitCost ?? 0,
+      valueDelta: 0,
+      purchaseNetFactor: of.purchaseNetFactor ?? 1,
+    });
+  const issueDownTo = (quantity: number, key: string, row: InventoryValuationRow) => {
+    const quantityDelta = roundNumber(quantity - (quantities.get(key) ?? 0));
+    if (quantityDelta < -EPSILON) add(row, { quantityDelta });
+  };
+  for (const movement of decisive) {
+    const key = `${String(movement.warehouse_key)}::${String(movement.material_key)}`;
+    const row = last.get(key);
+    if (!row) continue;
+    const balance = Number(movement.balance_quantity);
+    const quantityDelta = Number(movement.quantity_delta);
+    issueDownTo(balance - quantityDelta, key, row);
+    quantities.set(key, balance);
+    add(row, {
+      sourceType: String(movement.source_type),
+      sourceLineId: cleanText(movement.source_line_id),
+      quantityDelta,
+      unitCost: Number(movement.unit_cost_base),
+      purchaseNetFactor: getNetFactor(movement),
+    });
+  }
+  for (const [key, row] of last) issueDownTo(row.quantity, key, row);
+  return history;
+}
+
+const keyOf = ({ warehouseKey, materialKey }: InventoryValuationRow): string =>
+  `${warehouseKey}::${materialKey}`;
+
+async function replayPolicy(
+  client: ReadingClient,
+  toDate: string,
+  policy: InventoryValuationPolicy,
+  stock: readonly InventoryValuationRow[],
+): Promise<PolicyBalance[]> {
+  const { rows } = await client.query(readDecisive(policy), [toDate || LAST_DAY]);
+  return valueMovements(toHistory(rows, stock), policy);
+}
+
+/** What the costing itself carries. */
+const toCarriedBalance =
+  (policy: InventoryValuationPolicy) =>
+  (row: InventoryValuationRow): PolicyBalance => ({
+    warehouseKey: row.warehouseKey,
+    warehouseName: row.warehouseName,
+    materialKey: row.materialKey,
+    itemName: row.itemName,
+    quantity: row.quantity,
+    value: row.inventoryValueBase,
+    unitCost: row.averageCostBase,
+    policy,
+  });
+
+export async function getInventoryValuationByPolicy(
+  client: ReadingClient,
+  options: PolicyValuationOptions = {},
+): Promise<PolicyValuation> {
+  const toDate = toIsoDate(options.toDate);
+  const baseCurrencyName = cleanText(options.baseCurrencyName);
+  const warehouseName = cleanText(options.warehouseName);
+  const policy = normalizeInventoryValuationPolicy(options.inventoryPricingPolicy);
+
+  const stock = (await readBalancesAt(client, toDate)).filter(
+    (row) =>
+      !baseCurrencyName || !row.baseCurrencyName || isSameCurrency(row.baseCurrencyName, baseCurrencyName),
+  );
+  const valued =
+    policy === 'default' || policy === 'average'
+      ? stock.map(toCarriedBalance(policy))
+      : await replayPolicy(client, toDate, policy, stock);
+  const rows = valued.filter(
+    (row) => !warehouseName || normalizeKeyText(row.warehouseName) === normalizeKeyText(warehouseName),
+  );
+  return {
+    toDate: toDate || null,
+    baseCurrencyName,
+    warehouseName,
+    inventoryPricingPolicy: policy,
+    totalInventoryValue: round(rows.reduce((total, row) => total + row.value, 0)),
+    rows,
+  };
+}
