@@ -2,6 +2,7 @@
 
 import { applicationRequests } from './application.ts';
 import { companyRequests } from './company.ts';
+import { engineReportRequests } from './engine-reports.ts';
 import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
 import { invoiceRequests } from './invoices.ts';
@@ -18,6 +19,7 @@ export const requests = {
   ...companyRequests,
   ...invoiceRequests,
   ...journalRequests,
+  ...engineReportRequests,
   ...masterDataRequests,
   ...offlineRequests,
   ...orderInboxRequests,

@@ -6,7 +6,8 @@ import { INVENTORY_VALUATION_POLICIES } from '../shared/stock/valuation-policies
 import { replayMovingWeightedAverage } from './moving-average.ts';
 import { replayInventoryValuationPolicy } from './policy-valuation.ts';
 import type { StockCostEvent } from './stock-events.ts';
-import { persistReplay } from './stored-costs.ts';
+import { writeRows } from '../schema/engine/differing-rows.ts';
+import { compareReplay } from './stored-costs.ts';
 import { makeStockEvent } from './testing/stock-event.ts';
 import { getInventoryValuation } from './valuation.ts';
 import { getInventoryValuationByPolicy, type PolicyValuationOptions } from './valuation-by-policy.ts';
@@ -14,12 +15,16 @@ import { getInventoryValuationByPolicy, type PolicyValuationOptions } from './va
 let company: TestCompany;
 beforeAll(async () => {
   company = await openTestCompany({ complete: true });
-  const movements = replayMovingWeightedAverage(makeHistory());
-  await withActiveCompanyClient((client) =>
-    persistReplay(client, movements, 'USD', { openings: [], movements: [], balances: [] }, new Map()),
-  );
+  await store(makeHistory());
 });
 afterAll(() => company.close());
+
+/** As the costing stores it. */
+function store(events: readonly StockCostEvent[]): Promise<void> {
+  const nothing = { openings: [], movements: [], balances: [] };
+  const { writings } = compareReplay(replayMovingWeightedAverage(events), 'USD', nothing, new Map());
+  return withActiveCompanyClient((client) => writeRows(client, writings));
+}
 
 const warehouses = ['الرئيسي', 'المعرض', 'Depot  A'];
 
@@ -31,7 +36,7 @@ function makeHistory(): StockCostEvent[] {
     warehouseKey: `id:${warehouse + 1}`,
     warehouseName: warehouses[warehouse],
   });
-  return random
+  const history = random
     .list(600, (index) => index + 1)
     .flatMap((id) => {
       const material = random.whole(1, 5);
@@ -72,7 +77,9 @@ function makeHistory(): StockCostEvent[] {
         makeStockEvent('transfer_in', id, quantity, { ...moved, ...to }),
       ];
     });
-  return [...history, makeStockEvent('sale', 601, 5, { ...unbought, ...place(0), fallbackUnitCostBase: 4 })];
+  const unbought = { ...place(0), materialId: 5, materialKey: 'id:5', itemName: 'مادة 5' };
+  const sold = { ...unbought, postingDate: '2026-01-05', fallbackUnitCostBase: 4 };
+  return [...history, makeStockEvent('sale', 601, 5, sold)];
 }
 
 const value = (options: PolicyValuationOptions) =>
@@ -147,16 +154,7 @@ INSERT INTO purchase_invoices (invoice_number, supplier_name, currency_name, pay
 VALUES (N'1', N'مورد', N'USD', N'نقدي', '2026-01-01', 100, 90);
 INSERT INTO purchase_invoice_lines (invoice_id, line_no, item_name, quantity, price) SELECT id, 1, N'شاي', 10, 10 FROM purchase_invoices`);
   const [line] = await company.query('SELECT id FROM purchase_invoice_lines');
-  const bought = makeStockEvent('purchase', Number(line?.id), 10, { cost: 10, postingDate: '2026-01-01' });
-  await withActiveCompanyClient((client) =>
-    persistReplay(
-      client,
-      replayMovingWeightedAverage([bought]),
-      'USD',
-      { openings: [], movements: [], balances: [] },
-      new Map(),
-    ),
-  );
+  await store([makeStockEvent('purchase', Number(line?.id), 10, { cost: 10, postingDate: '2026-01-01' })]);
   expect((await value({ inventoryPricingPolicy: 'last-purchase-net' })).totalInventoryValue).toBe(
     (100 * 90) / 100,
   );

@@ -4,6 +4,7 @@ import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '
 import { windowHandlers } from './application.ts';
 import { companyHandlers } from './company.ts';
 import { documentPatternHandlers } from './document-patterns.ts';
+import { engineReportHandlers } from './engine-reports.ts';
 import { answerAs } from './faults.ts';
 import type { Handlers } from './handlers.ts';
 import { invoiceHandlers } from './invoices.ts';
@@ -21,6 +22,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...companyHandlers,
   ...invoiceHandlers,
   ...journalHandlers,
+  ...engineReportHandlers,
   ...masterDataHandlers,
   ...documentPatternHandlers,
   ...offlineHandlers,
