@@ -2,11 +2,13 @@ import { expect, test } from 'vitest';
 import { applicationRequests } from './application.ts';
 import { bridgeMembers, requests } from './bridge.ts';
 import { companyRequests } from './company.ts';
+import { engineReportRequests } from './engine-reports.ts';
 import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { orderInboxRequests } from './order-inbox.ts';
+import { stockDocumentRequests } from './stock-documents.ts';
 import { openingRequests } from './window-openings.ts';
 
 /** The finished families and how many requests each must have. */
@@ -18,7 +20,13 @@ const families = [
   { name: 'journal entries and vouchers', requests: journalRequests, count: 16 },
 ];
 /** Those that still grow. A finished one moves up. */
-const unfinished = [masterDataRequests, offlineRequests, orderInboxRequests];
+const unfinished = [
+  engineReportRequests,
+  masterDataRequests,
+  offlineRequests,
+  orderInboxRequests,
+  stockDocumentRequests,
+];
 
 test.each(families)('$name: $count requests', (family) => {
   expect(Object.keys(family.requests)).toHaveLength(family.count);
