@@ -20,7 +20,8 @@ beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   await company.query(`INSERT INTO warehouses (warehouse_number, warehouse_name) VALUES (N'1', N'الرئيسي'), (N'2', N'الفرعي');
     INSERT INTO materials (material_number, material_name, unit_name, unit2_name, unit2_factor)
-    VALUES (N'1', N'قمح', N'كغ', N'كيس', N'2'), (N'2', N'طحين', N'كغ', N'كيس', N'2'), (N'3', N'خبز', N'ربطة', N'', N''), (N'4', N'ملح', N'', N'', N'')`);
+    VALUES (N'1', N'قمح', N'كغ', N'كيس', N'2'), (N'2', N'طحين', N'كغ', N'كيس', N'2'), (N'3', N'خبز', N'ربطة', N'', N''), (N'4', N'ملح', N'', N'', N''),
+      (N'5', N'بهار', N'', N'', N'')`);
   registerStockServices();
   startStockChecks();
 });
@@ -267,6 +268,19 @@ describe('a run over the whole company', () => {
     expect(await withActiveCompanyClient((client) => rebuildInventoryCosting(client, options))).toMatchObject(
       { scoped: false },
     );
+  });
+
+  test('costs a product of something that no card knows, also when only the product is asked for', async () => {
+    await company.query(`INSERT INTO manufacturing_operations (operation_number, operation_date, warehouse_name)
+      VALUES (N'قديمة', '2020-01-02', N'حلب');
+      INSERT INTO manufacturing_operation_materials (operation_id, line_type, line_no, item_name, material_id, unit_name, quantity)
+      SELECT id, N'input', 1, N'فلفل', NULL, N'غ', 5 FROM manufacturing_operations WHERE operation_number = N'قديمة' UNION ALL
+      SELECT id, N'output', 1, N'بهار', 5, N'', 1 FROM manufacturing_operations WHERE operation_number = N'قديمة'`);
+    const readProduct = () =>
+      company.query('SELECT unit_cost_base FROM inventory_cost_movements WHERE material_id = 5');
+    await withActiveCompanyClient((client) => rebuildInventoryCosting(client, { materialIds: [5] }));
+    expect(await readProduct()).toEqual([{ unit_cost_base: 5 * 1 }]);
+    await company.query("DELETE FROM manufacturing_operations WHERE operation_number = N'قديمة'");
   });
 
   test('forgets what has no documents any more', async () => {

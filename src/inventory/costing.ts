@@ -17,6 +17,7 @@ import {
   loadMaterials,
   readManufacturingLinks,
   readUnlinkedNames,
+  WITHOUT_CARD,
   type CostingMaterialScope,
   type CurrencyContext,
 } from './stock-documents.ts';
@@ -89,6 +90,8 @@ async function costMaterials(
   fromDay: string,
 ): Promise<CostingRebuildResult> {
   const materialIds = await expandManufacturingMaterialIds(client, requested, fromDay);
+  // Nobody can tell which other lines mean the same.
+  if (materialIds.includes(WITHOUT_CARD)) return costCompany(client, currencies);
   const named = await readUnlinkedNames(client);
   const itemNames = [...named].filter(([, id]) => id && materialIds.includes(id)).map(([name]) => name);
   const run = await costGroup(client, currencies, { materialIds, itemNames, fromDay });
@@ -98,15 +101,15 @@ async function costMaterials(
 /** So many at a time that neither the server nor the memory is busy with one piece for long. */
 const MATERIALS_AT_ONCE = 50;
 
-/** All materials, those that share operations in one group; the last group is for lines that name no card of a material. */
+/** All materials, those that share operations in one group. What no card knows counts as one more material. */
 async function readCostingGroups(client: SqlServerClient): Promise<CostingMaterialScope[]> {
-  const named = [...(await readUnlinkedNames(client))];
-  const materialIds = (await loadMaterials(client)).map(({ id }) => Number(id));
-  const groups = groupLinkedMaterials(materialIds, await readManufacturingLinks(client), MATERIALS_AT_ONCE);
-  return [...groups, []].map((ids) => {
-    const group = new Set<number | null>(ids.length ? ids : [null]);
-    const itemNames = named.filter(([, id]) => group.has(id)).map(([name]) => name);
-    return { materialIds: ids, itemNames, fromDay: '' };
+  const named = await readUnlinkedNames(client);
+  const links = await readManufacturingLinks(client, named);
+  const all = (await loadMaterials(client)).map(({ id }) => Number(id));
+  return groupLinkedMaterials([...all, WITHOUT_CARD], links, MATERIALS_AT_ONCE).map((materialIds) => {
+    const group = new Set(materialIds);
+    const itemNames = [...named].filter(([, id]) => group.has(id ?? WITHOUT_CARD)).map(([name]) => name);
+    return { materialIds, itemNames, fromDay: '' };
   });
 }
 

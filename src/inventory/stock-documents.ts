@@ -244,19 +244,22 @@ const UNLINKED_NAMES = lineSources
   .map(({ lines }) => `SELECT item_name FROM dbo.${lines} WHERE material_id IS NULL`)
   .join('\nUNION ');
 
+/** Stands among the ids of materials for all that lines of older files name and no card knows. */
+export const WITHOUT_CARD = 0;
+
 /** The materials of all operations that use or make one of these. Their costs can't change apart from each other. */
 const LINKED_MATERIALS = `SELECT DISTINCT other.material_id
 FROM dbo.manufacturing_operation_materials AS l
   INNER JOIN dbo.manufacturing_operations AS d ON d.id = l.operation_id
   INNER JOIN dbo.manufacturing_operation_materials AS other ON other.operation_id = d.id
 WHERE l.material_id IN ${listed('$1')} AND d.operation_date >= $2
-  AND COALESCE(d.posting_status, N'posted') = N'posted' AND other.material_id IS NOT NULL`;
+  AND COALESCE(d.posting_status, N'posted') = N'posted'`;
 
 type ReadingClient = Pick<SqlServerClient, 'query'>;
 
 const idList = (ids: readonly number[]): string => JSON.stringify(ids);
 
-/** The requested ids, closed over the posted operations from that day on. */
+/** The requested ids, closed over the posted operations from that day on; also over lines without an id. */
 export async function expandManufacturingMaterialIds(
   client: ReadingClient,
   materialIds: readonly number[],
@@ -266,19 +269,27 @@ export async function expandManufacturingMaterialIds(
   let latest: readonly number[] = materialIds;
   while (latest.length) {
     const { rows } = await client.query(LINKED_MATERIALS, [idList(latest), fromDay || FIRST_DAY]);
-    latest = rows.map(({ material_id }) => Number(material_id)).filter((id) => !found.has(id));
+    latest = rows
+      .map(({ material_id }) => Number(material_id ?? WITHOUT_CARD))
+      .filter((id) => !found.has(id));
     for (const id of latest) found.add(id);
   }
   return [...found];
 }
 
 /** All materials of posted operations, each beside its operation. */
-export async function readManufacturingLinks(client: ReadingClient): Promise<SqlRow[]> {
-  const { rows } = await client.query(`SELECT l.operation_id, l.material_id
+export async function readManufacturingLinks(
+  client: ReadingClient,
+  named: ReadonlyMap<string, number | null>,
+): Promise<{ operation_id: unknown; material_id: number }[]> {
+  const { rows } = await client.query(`SELECT l.operation_id, l.material_id, l.item_name
 FROM dbo.manufacturing_operation_materials AS l
   INNER JOIN dbo.manufacturing_operations AS d ON d.id = l.operation_id
-WHERE COALESCE(d.posting_status, N'posted') = N'posted' AND l.material_id IS NOT NULL`);
-  return rows;
+WHERE COALESCE(d.posting_status, N'posted') = N'posted'`);
+  return rows.map(({ operation_id, material_id, item_name }) => ({
+    operation_id,
+    material_id: Number(material_id ?? named.get(String(item_name ?? '')) ?? WITHOUT_CARD),
+  }));
 }
 
 /** What lines without an id call their materials, and which material each name means; none in files of today. */

@@ -295,14 +295,12 @@ export function expandMaterialIdsThroughManufacturing(
 /** Groups of at least so many materials. Those that share an operation stand in one group. */
 export function groupLinkedMaterials(
   materialIds: readonly number[],
-  links: readonly object[],
+  links: readonly { operation_id: unknown; material_id: number }[],
   atLeast: number,
 ): number[][] {
   const byMaterial = new Map(materialIds.map((id) => [id, [id]]));
   const byOperation = new Map<unknown, number>();
-  for (const link of links) {
-    const [material = 0] = normalizeMaterialIdList([readField(link, 'material_id')]);
-    const operation = readField(link, 'operation_id');
+  for (const { operation_id: operation, material_id: material } of links) {
     const other = byOperation.get(operation) ?? material;
     byOperation.set(operation, other);
     const [one, two] = [byMaterial.get(material), byMaterial.get(other)];

@@ -8,7 +8,7 @@ import { salesInvoiceLines } from '../schema/invoices.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { cleanText } from '../shared/values.ts';
 import type { StockCostBalance, StockCostMovement, StockReplay } from './moving-average.ts';
-import { FIRST_DAY, type CostingMaterialScope } from './stock-documents.ts';
+import { FIRST_DAY, WITHOUT_CARD, type CostingMaterialScope } from './stock-documents.ts';
 import {
   COSTING_EPSILON as EPSILON,
   getSequenceKey,
@@ -127,8 +127,8 @@ SELECT ${listOf(balanceColumns)} FROM dbo.inventory_cost_balances AS s WHERE ${w
 
 const OF_MATERIALS = storedRows(`s.material_id IN ${listed('$1')}`);
 /** For lines that name no card of a material. */
-const OF_NO_MATERIAL = storedRows(
-  's.material_id IS NULL OR NOT EXISTS (SELECT 1 FROM dbo.materials AS c WHERE c.id = s.material_id)',
+const WITHOUT_MATERIAL = storedRows(
+  '(s.material_id IS NULL OR NOT EXISTS (SELECT 1 FROM dbo.materials AS c WHERE c.id = s.material_id))',
 );
 
 export interface StoredCosts {
@@ -139,18 +139,22 @@ export interface StoredCosts {
 
 type ReadingClient = Pick<SqlServerClient, 'query'>;
 
-/** Without materials it answers the rows that belong to none. Before the first day there is nothing. */
+/** Before the first day there is nothing. */
 export async function readStoredCosts(
   client: ReadingClient,
   { materialIds, fromDay }: CostingMaterialScope,
 ): Promise<StoredCosts> {
-  const rows = materialIds.length ? OF_MATERIALS : OF_NO_MATERIAL;
-  const { recordsets } = await client.query(fromDay ? `${rows}\n${OPENINGS}` : rows, [
+  const statements = [OF_MATERIALS];
+  if (fromDay) statements.push(OPENINGS);
+  else if (materialIds.includes(WITHOUT_CARD)) statements.push(WITHOUT_MATERIAL);
+  const { recordsets } = await client.query(statements.join('\n'), [
     JSON.stringify(materialIds),
     fromDay || FIRST_DAY,
   ]);
-  const [movements = [], balances = [], openings = []] = recordsets;
-  return { movements, balances, openings: openings.map(toOpening) };
+  const [movements = [], balances = [], more = [], moreBalances = []] = recordsets;
+  return fromDay
+    ? { movements, balances, openings: more.map(toOpening) }
+    : { movements: [...movements, ...more], balances: [...balances, ...moreBalances], openings: [] };
 }
 
 const toOpening = (row: SqlRow): StockCostBalance => ({
