@@ -5,19 +5,16 @@ import type {
   InvoiceAdjustmentLine,
   InvoiceForm,
   InvoiceLine,
-  InvoiceLineDetails,
   InvoiceRecord,
 } from '../../../contract/invoice-records.ts';
 import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
-import { INVOICE_OPTIONAL_COLUMNS } from '../../../shared/documents/document-vocabulary.ts';
 import { invoiceFormSignature } from '../../../shared/documents/form-signatures.ts';
 import {
   computeInvoiceTotals,
   type InvoicePatternSnapshot,
   type InvoiceTotals,
 } from '../../../shared/documents/invoice-calculation.ts';
-import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
 import { snapshotInvoicePattern } from '../../../shared/documents/pattern-snapshots.ts';
 import type { ReturnableAmounts } from '../../../shared/documents/returned-lines.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
@@ -25,21 +22,19 @@ import { todayIsoDate } from '../../../shared/dates.ts';
 import { formatInverseRate10, formatRate10, formatRateText } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
-
-/** The pattern of the company, or the copy that a stored invoice was saved with. */
-export type InvoicePattern = DocumentPattern | InvoicePatternSnapshot;
+import {
+  blankMaterialLine,
+  detailTexts,
+  hasProperty,
+  type InvoicePattern,
+  type StockLine,
+} from '../../kits/stock-lines/stock-line.ts';
 
 export const INVOICE_GRID_ROW_LIMIT = 999;
 export const INVOICE_ACCOUNT_LINE_LIMIT = 900;
 
-/** All cells are texts, as typed. */
-export interface GridLine extends Record<Exclude<keyof InvoiceLineDetails, never>, string> {
-  id: number;
-  item: string;
-  unit: string;
-  quantity: string;
+export interface GridLine extends StockLine {
   price: string;
-  materialId: string;
   sourceLineId: string;
   /** What the line cost when it was sold. Only stored lines know. */
   unitCost?: number;
@@ -94,42 +89,21 @@ export interface InvoiceState {
   accountLines: readonly AccountLine[];
 }
 
-export const hasProperty = (pattern: InvoicePattern | null, property: InvoicePropertyId): boolean =>
-  (pattern?.invoiceProperties as readonly string[] | undefined)?.includes(property) ?? false;
-
 // ── lines ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const DETAILS = [
-  ...Object.values(INVOICE_OPTIONAL_COLUMNS).map(({ key }) => key),
-  'warehouseId',
-  'costCenterId',
-  'barcode',
-] as const;
-
-const blankDetails = Object.fromEntries(DETAILS.map((key) => [key, ''])) as Record<
-  keyof InvoiceLineDetails,
-  string
->;
-
 export const blankLine = (id: number): GridLine => ({
-  id,
-  item: '',
-  unit: '',
-  quantity: '',
+  ...blankMaterialLine(id),
+  ...detailTexts(),
   price: '',
-  materialId: '',
   sourceLineId: '',
-  ...blankDetails,
 });
 
 const blankLines: readonly GridLine[] = Array.from({ length: INVOICE_GRID_ROW_LIMIT }, (_, index) =>
   blankLine(index + 1),
 );
 
-const textOf = (value: unknown): string => (value === 0 ? '' : cleanText(value));
-
 const gridLine = (line: InvoiceLine): GridLine => ({
-  ...(Object.fromEntries(DETAILS.map((key) => [key, textOf(line[key])])) as typeof blankDetails),
+  ...detailTexts(line),
   id: line.id,
   item: line.item,
   unit: line.unit,

@@ -10,8 +10,9 @@ import { FormattedAmountInput, TextInput } from '../../controls/inputs.tsx';
 import { AppSelect, InlineSelect } from '../../controls/selects.tsx';
 import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
 import { LookupInput } from '../../kits/document/lookup-input.tsx';
+import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { useWarehouseCards } from '../../lookups.ts';
-import { hasProperty, type InvoiceState } from './invoice-form.ts';
+import type { InvoiceState } from './invoice-form.ts';
 import type { InvoiceWork } from './use-invoice.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 

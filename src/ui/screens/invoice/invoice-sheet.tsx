@@ -4,7 +4,8 @@ import { formatAmountFixed2, formatRate5Text } from '../../../shared/formats.ts'
 import type { InvoiceTotals } from '../../../shared/documents/invoice-calculation.ts';
 import { PrintSheet, type PrintedColumn } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
-import { hasProperty, isComplete, type GridLine, type InvoiceState } from './invoice-form.ts';
+import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
+import { isComplete, type GridLine, type InvoiceState } from './invoice-form.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
 interface InvoiceSheetProps {

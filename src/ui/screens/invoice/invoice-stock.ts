@@ -15,8 +15,8 @@ import {
 } from '../../../shared/stock/stock-replay.ts';
 import { normalizeUnitName } from '../../../shared/stock/units.ts';
 import { ask } from '../../bridge.ts';
+import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
 import type { GridLine, InvoiceState } from './invoice-form.ts';
-import { findMaterialOfLine } from './invoice-lines.ts';
 
 export interface StockShortage {
   rowId: number;

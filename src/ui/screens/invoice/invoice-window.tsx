@@ -7,12 +7,14 @@ import { accountLabel, toAccountRef } from '../../../shared/accounts/accounts.ts
 import { Button } from '../../controls/button.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
+import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
+import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { pick } from '../../pick.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { accountLineColumns, followSubtotal, type InvoiceRates } from './invoice-account-lines.ts';
-import { blankAccountLine, blankLine, hasProperty, totalsOf, type AccountLine } from './invoice-form.ts';
+import { blankAccountLine, blankLine, totalsOf, type AccountLine } from './invoice-form.ts';
 import { InvoiceHeader, PartyField } from './invoice-header.tsx';
-import { findMaterialOfLine, lineColumns } from './invoice-lines.ts';
+import { lineColumns } from './invoice-lines.ts';
 import { InvoiceSheet } from './invoice-sheet.tsx';
 import { invoiceVariants, type InvoiceVariant } from './invoice-variants.ts';
 import { useInvoice } from './use-invoice.ts';

@@ -31,12 +31,18 @@ import {
   type OpenDocument,
 } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import {
+  findLineMaterial,
+  findMaterialOfLine,
+  withMaterial,
+  type FoundMaterial,
+} from '../../kits/stock-lines/line-materials.ts';
+import { hasProperty, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { pick } from '../../pick.ts';
 import { readInitialPatternParam, readInvoiceWindowParams } from '../../window-params.ts';
 import {
   accountLinesToSend,
   blankInvoice,
-  hasProperty,
   invoiceState,
   invoiceToSave,
   isBegun,
@@ -46,10 +52,9 @@ import {
   signatureOf,
   totalsOf,
   type GridLine,
-  type InvoicePattern,
   type InvoiceState,
 } from './invoice-form.ts';
-import { findMaterialOfLine, findMeantMaterial, withMaterial } from './invoice-lines.ts';
+import type { lineColumns } from './invoice-lines.ts';
 import { addLineProfitFigures, findStockShortages, readStock } from './invoice-stock.ts';
 import { invoiceVariants, type InvoiceVariant } from './invoice-variants.ts';
 
@@ -75,10 +80,7 @@ export interface InvoiceWork {
   setPaymentType: (paymentType: string) => void;
   loadSource: (text: string) => Promise<DocumentProblem | undefined>;
   materials: readonly MaterialCard[];
-  findMaterial: (
-    line: GridLine,
-    text: string,
-  ) => ReturnType<typeof withMaterial> | Promise<ReturnType<typeof withMaterial> | null | undefined>;
+  findMaterial: Parameters<typeof lineColumns>[1]['findMaterial'];
   convert: () => Promise<void>;
   print: () => Promise<void>;
   lineGrid: React.RefObject<EntryGridHandle | null>;
@@ -408,20 +410,13 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       ),
     }));
   };
-  const takeMaterial = (line: GridLine, material: Parameters<typeof withMaterial>[1]) => {
+  const takeMaterial = (line: GridLine, material: FoundMaterial) => {
     queueMicrotask(() => void suggestPrice(line, material.id, defaultUnitName(material)));
-    return withMaterial(line, material, latest().form.pattern);
+    const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
+    return withMaterial(line, material, countsAgain, (_, quantity) => ({ quantity }));
   };
-  const pickMaterial = async (line: GridLine, search: string) => {
-    const { warehouseName } = latest().form;
-    const material = await pick('material-picker', { search, warehouseName });
-    if (!material) return material === null ? { item: '', unit: '', materialId: '' } : undefined;
-    return takeMaterial(line, material);
-  };
-  const findMaterial: InvoiceWork['findMaterial'] = (line, text) => {
-    const material = findMeantMaterial(materials, text);
-    return material ? takeMaterial(line, material) : pickMaterial(line, text.trim());
-  };
+  const findMaterial: InvoiceWork['findMaterial'] = (line, text) =>
+    findLineMaterial(materials, text, latest().form.warehouseName, (found) => takeMaterial(line, found));
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
 

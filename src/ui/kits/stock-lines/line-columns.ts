@@ -1,0 +1,107 @@
+/** The columns that lines with materials share. */
+
+import { isoToDisplayDate, readTypedDate } from '../../../shared/dates.ts';
+import {
+  INVOICE_OPTIONAL_COLUMNS,
+  type OptionalColumnId,
+} from '../../../shared/documents/document-vocabulary.ts';
+import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
+import type { Answered, EntryColumn } from '../entry-grid/entry-grid.tsx';
+import type { InvoicePattern, MaterialLine, StockLine } from './stock-line.ts';
+
+export const formatted =
+  <Line>(field: keyof Line, decimals?: number) =>
+  (_: Line, text: string) =>
+    ({ [field]: formatRateText(text, decimals) }) as Partial<Line>;
+
+export const itemColumn = <Line extends MaterialLine>(
+  /** What the typed text means. Opens the picker where that isn't clear. */
+  find: (line: Line, text: string) => Answered<Line> | Promise<Answered<Line>>,
+  type = (_: Line, item: string) => ({ item, materialId: '' }) as Partial<Line>,
+): EntryColumn<Line> => ({
+  id: 'item',
+  label: 'المادة',
+  text: ({ item }) => item,
+  type,
+  leave: (line, text) => (text.trim() === '' ? undefined : find(line, text)),
+  isStop: true,
+  leastWidth: 180,
+});
+
+export const unitColumn = <Line extends MaterialLine>(): EntryColumn<Line> => ({
+  id: 'unit',
+  label: 'الوحدة',
+  width: 76,
+  text: ({ unit }) => unit,
+  type: (_, unit) => ({ unit }) as Partial<Line>,
+});
+
+export const quantityColumn = <Line extends MaterialLine>(
+  type = (_: Line, quantity: string) => ({ quantity }) as Partial<Line>,
+): EntryColumn<Line> => ({
+  id: 'quantity',
+  label: 'الكمية',
+  kind: 'num',
+  width: 80,
+  text: ({ quantity }) => quantity,
+  type,
+  leave: formatted('quantity'),
+  isStop: true,
+});
+
+/** Computed for the whole document. */
+export type NetsOf<Line> = (line: Line) => { itemNet: number; itemTaxNet: number } | undefined;
+
+const isOptional = (field: string): field is OptionalColumnId => field in INVOICE_OPTIONAL_COLUMNS;
+
+function optionalColumn<Line extends StockLine>(
+  field: OptionalColumnId,
+  netsOf: NetsOf<Line>,
+): EntryColumn<Line> {
+  const {
+    key,
+    label,
+    width,
+    ...more
+  }: { key: keyof StockLine; label: string; width: number; type?: string; readOnly?: true } =
+    INVOICE_OPTIONAL_COLUMNS[field];
+  const column = { id: key, label, width };
+  if (key === 'itemNet' || key === 'itemTaxNet') {
+    const shown = (line: Line) => (line.item ? formatAmountFixed2(netsOf(line)?.[key]) : '');
+    return { ...column, kind: 'num', text: shown };
+  }
+  const text = (line: Line) => String(line[key]);
+  if (more.readOnly) return { ...column, kind: 'num', text };
+  const type = (_: Line, typed: string) => ({ [key]: typed }) as Partial<Line>;
+  if (more.type === 'date') {
+    return {
+      ...column,
+      kind: 'code',
+      text: (line) => isoToDisplayDate(line[key]),
+      leave: (_, typed) => ({ [key]: readTypedDate(typed) }) as Partial<Line>,
+    };
+  }
+  return {
+    ...column,
+    text,
+    type,
+    ...(more.type === 'number' && { kind: 'num' as const, leave: formatted<Line>(key) }),
+  };
+}
+
+/** Those that the pattern shows: the usual ones, its own, and the total last. */
+export function visibleColumns<Line extends StockLine>(
+  pattern: InvoicePattern | null,
+  usual: readonly EntryColumn<Line>[],
+  total: EntryColumn<Line>,
+  netsOf: NetsOf<Line>,
+): EntryColumn<Line>[] {
+  const visible: readonly string[] = pattern?.visibleFields.length
+    ? pattern.visibleFields
+    : [...usual, total].map(({ id }) => id);
+  return [
+    ...usual.filter(({ id }) => visible.includes(id)),
+    ...visible.filter(isOptional).map((field) => optionalColumn(field, netsOf)),
+    ...(visible.includes('total') ? [total] : []),
+  ];
+}

@@ -1,0 +1,114 @@
+/** How a typed text becomes a material, and what follows from it for its line. */
+
+import type { MaterialPickerSelection } from '../../../contract/application.ts';
+import type { MaterialCard } from '../../../contract/records.ts';
+import { formatRateText } from '../../../shared/formats.ts';
+import { findLookupMatches, findMeantMatch, normalizeKey } from '../../../shared/lookup.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
+import { defaultUnitName } from '../../../shared/stock/materials.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { pick } from '../../pick.ts';
+import type { RowChange } from '../entry-grid/entry-rows.ts';
+import type { MaterialLine, StockLine } from './stock-line.ts';
+
+const searchedIn: readonly ((material: MaterialCard) => unknown)[] = [
+  ({ materialName }) => materialName,
+  ({ materialNumber }) => materialNumber,
+  ({ barcodes }) => barcodes.join(' '),
+  ({ groupName }) => groupName,
+  ({ unitName }) => unitName,
+  ({ unit2Name }) => unit2Name,
+  ({ unit3Name }) => unit3Name,
+];
+
+/** A full number or barcode means its material, even where others contain it. */
+function findMeantMaterial(materials: readonly MaterialCard[], text: string): MaterialCard | null {
+  const wanted = normalizeKey(text);
+  const exact = materials.find(
+    ({ materialNumber, barcodes }) =>
+      normalizeKey(materialNumber) === wanted || barcodes.some((barcode) => normalizeKey(barcode) === wanted),
+  );
+  if (exact) return exact;
+  const matches = findLookupMatches(materials, text, searchedIn);
+  return findMeantMatch(matches, text, searchedIn)?.record ?? null;
+}
+
+export const findMaterialOfLine = (
+  materials: readonly MaterialCard[],
+  { item, materialId }: Pick<MaterialLine, 'item' | 'materialId'>,
+): MaterialCard | undefined =>
+  materials.find(({ id }) => materialId !== '' && String(id) === materialId) ??
+  materials.find(({ materialName }) => normalizeKey(materialName) === normalizeKey(item));
+
+export type FoundMaterial = MaterialPickerSelection | MaterialCard;
+
+/** Takes the material that the text can only mean, or asks in the picker. Closed without a choice, it empties the line. */
+export function findLineMaterial<Line extends MaterialLine>(
+  materials: readonly MaterialCard[],
+  text: string,
+  warehouseName: string,
+  take: (material: FoundMaterial) => RowChange<Line>,
+): RowChange<Line> | Promise<RowChange<Line> | undefined> {
+  const meant = findMeantMaterial(materials, text);
+  if (meant) return take(meant);
+  return pick('material-picker', { search: text.trim(), warehouseName }).then((material) => {
+    if (material) return take(material);
+    return material === null ? ({ item: '', unit: '', materialId: '' } as Partial<Line>) : undefined;
+  });
+}
+
+/** The line with its material. Read with a barcode scanner, a material that is there already counts one more. */
+export function withMaterial<Line extends StockLine>(
+  line: Line,
+  material: FoundMaterial,
+  countsAgain: boolean,
+  countOneMore: (row: Line, quantity: string) => Partial<Line>,
+): RowChange<Line> {
+  const item = cleanText(material.materialName) || line.item;
+  const fields = {
+    item,
+    materialId: String(material.id),
+    unit: defaultUnitName(material) || line.unit,
+    secondUnit: material.unit2Name || line.secondUnit,
+    thirdUnit: material.unit3Name || line.thirdUnit,
+    category: material.groupName || line.category,
+  } as Partial<Line>;
+  if (!countsAgain) return fields;
+  return (lines) => {
+    const other = lines.find(
+      ({ id, item: held, quantity }) =>
+        id !== line.id && normalizeKey(held) === normalizeKey(item) && cleanNumber(quantity) > 0,
+    );
+    return lines.map((row) => {
+      if (row.id === other?.id) {
+        return { ...row, ...countOneMore(row, formatRateText(cleanNumber(row.quantity) + 1)) };
+      }
+      if (row.id !== line.id) return row;
+      return other ? { ...row, item: '', unit: '' } : { ...row, ...fields };
+    });
+  };
+}
+
+/** The same quantity in the material's other units. */
+export function inOtherUnits(
+  line: MaterialLine,
+  quantity: string,
+  material: MaterialCard | undefined,
+): Partial<StockLine> {
+  if (!material) return {};
+  const { unit2Name, unit3Name, unit2Factor, unit3Factor } = material;
+  const factorOf = (factor: string) => Math.max(cleanNumber(factor), 1);
+  const isUnit = (name: string) => name !== '' && normalizeKey(name) === normalizeKey(line.unit);
+  const factor = isUnit(unit2Name) ? factorOf(unit2Factor) : isUnit(unit3Name) ? factorOf(unit3Factor) : 1;
+  const inFirstUnit = cleanNumber(quantity) * factor;
+  return {
+    ...(unit2Name && {
+      secondUnit: unit2Name,
+      secondQuantity: formatRateText(inFirstUnit / factorOf(unit2Factor)),
+    }),
+    ...(unit3Name && {
+      thirdUnit: unit3Name,
+      thirdQuantity: formatRateText(inFirstUnit / factorOf(unit3Factor)),
+    }),
+  };
+}
