@@ -50,7 +50,10 @@ export const journalRequests = {
   deleteReceiptVoucher: deletesVoucher,
   deleteDailyVoucher: deletesVoucher,
 
-  /** The whole journal: entries and vouchers of all types, and the postings of invoices, in the order of their creation. */
+  /**
+   * The whole journal: entries and vouchers of all types, and the postings of invoices, in the order of their creation.
+   * `force` compares the postings with their invoices before.
+   */
   getJournalEntries: listsEntries<JournalEntry>(),
   getPaymentVouchers: listsVouchers,
   getReceiptVouchers: listsVouchers,

@@ -130,3 +130,8 @@ test('sums of accounts make the same trial balance as the entries', async () => 
     baseCredit: 40 * 0.025,
   });
 });
+
+test('a posting whose invoice is gone leaves the journal when it is refreshed', async () => {
+  const { entries } = await readJournal(company.databaseName, { force: true });
+  expect(entries.map(({ id }) => id)).toEqual(idsInOrder.filter((id) => id !== 'auto:sales_invoice:7'));
+});
