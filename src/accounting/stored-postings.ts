@@ -80,13 +80,16 @@ export function comparePostings(
   const differing = new Set(
     [...lines.missing, ...lines.changed, ...lines.gone].map((row) => String(row.posting_id)),
   );
+  const outdated = new Set(
+    storedLines.map((row) => String(row.posting_id)).filter((id) => differing.has(id)),
+  );
   const ofDocument = `INNER JOIN dbo.accounting_auto_postings AS p
   ON p.source_type = N'${sourceType}' AND p.source_id = r.posting_id`;
   const columns = ['posting_id', ...lineColumns];
   return [
     ...writingsOf(accountingAutoPostings, ['id'], postingColumns, entries),
     {
-      rows: [...differing].map((id) => ({ posting_id: id })),
+      rows: [...outdated].map((id) => ({ posting_id: id })),
       columns: ['posting_id'],
       statement: (
         parameter,

@@ -3,6 +3,7 @@ import type { DocumentListExtras, DocumentListOptions, MaterialName } from '../.
 import type { InvoiceLine, InvoiceRecord } from '../../contract/invoice-records.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
 import { heldLines, materialLists, readStockSums, type StockLines } from '../held-materials.ts';
@@ -54,9 +55,10 @@ async function readList(
 
 /** By its place among all purchase invoices; the place after the last is a new one. */
 export async function getPurchaseInvoice(
-  databaseName: string,
   position: unknown,
 ): Promise<{ count: number; position: number; invoice: InvoiceRecord | null; loading: false }> {
+  if (!getActiveDatabaseName()) throw new Error('لا يوجد ملف مفتوح');
+  const databaseName = requireActiveDatabaseName();
   const asked = Number.parseInt(cleanText(position), 10);
   const show = Number.isNaN(asked) ? {} : { position: Math.max(asked, 1) };
   const { count, position: shown, invoices } = await readInvoices(databaseName, 'purchase-invoice', { show });

@@ -1,5 +1,6 @@
 /** A return names the invoice that it takes goods back from, and each of its lines one line of that invoice. */
 import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
+import { recordStockMutationMaterials } from '../../data/saving/stock-safety.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import { toIsoDate } from '../../shared/dates.ts';
@@ -54,7 +55,7 @@ export async function resolveReturnSourceRows<Line extends ReturnedLine>(
   lines: readonly Line[],
 ): Promise<Line[]> {
   const { sourceLines, returned } = await readSource(client, kind, header);
-  return lines.map((line) => {
+  const matched = lines.map((line) => {
     const source = findSourceLine(sourceLines, line);
     if (!source) {
       throw new Error(`المادة ${line.itemName} ليست مرتبطة بسطر واضح في الفاتورة الأصلية`);
@@ -89,6 +90,9 @@ export async function resolveReturnSourceRows<Line extends ReturnedLine>(
       sourceLineId: id,
     };
   });
+  // A line may have named another material than the one that comes back.
+  recordStockMutationMaterials(matched);
+  return matched;
 }
 
 function findSourceLine(sourceLines: readonly SqlRow[], line: ReturnedLine): SqlRow | undefined {

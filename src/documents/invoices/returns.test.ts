@@ -110,7 +110,11 @@ test('of two lines with the same material the return has to name one', async () 
     show: { id: String(sale.id) },
   });
   const sourceLineId = invoices[0]!.rows[1]!.sourceLineId;
-  expect(await returnOf(sale.id, 0, { rows: [line('شاي', 1, 1, { sourceLineId })] })).toMatchObject({
-    total: 20,
-  });
+  // Whatever material it names beside.
+  const { id, total } = await returnOf(sale.id, 0, { rows: [line('سكر', 1, 1, { sourceLineId })] });
+  expect(total).toBe(20);
+  expect(await readReturn(id)).toMatchObject({ rows: [{ item: 'شاي' }] });
+  const moved =
+    'SELECT item_name, quantity_delta FROM inventory_cost_movements WHERE source_type = $1 AND source_id = $2';
+  expect(await company.query(moved, ['sales_return', id])).toEqual([{ item_name: 'شاي', quantity_delta: 1 }]);
 });

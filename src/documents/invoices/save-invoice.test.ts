@@ -187,7 +187,7 @@ test('windows walk through the invoices one by one', async () => {
   expect(await show({})).toEqual([2, 3]);
 
   const at = async (asked: unknown) => {
-    const { position, invoice } = await getPurchaseInvoice(company.databaseName, asked);
+    const { position, invoice } = await getPurchaseInvoice(asked);
     return [position, invoice?.invoiceNumber];
   };
   expect(await Promise.all([0, '-5', 'x', 99].map(at))).toEqual([

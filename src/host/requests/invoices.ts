@@ -34,7 +34,7 @@ export const invoiceHandlers: Handlers<typeof invoiceRequests> = {
   getReturnPurchaseInvoices: listsInvoices('return-purchase-invoice'),
   getReturnSalesInvoices: listsInvoices('return-sales-invoice'),
   getPurchaseInvoice: answer(
-    (position: string | number) => getPurchaseInvoice(requireActiveDatabaseName(), position),
+    (position: string | number) => getPurchaseInvoice(position),
     'تعذر قراءة الفاتورة',
     { count: 0, position: 1, invoice: null },
   ),
