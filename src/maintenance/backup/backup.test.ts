@@ -8,7 +8,12 @@ import { withCompanyTransaction } from '../../data/clients.ts';
 import { companyTables } from '../../schema/complete.ts';
 import type { Column, Table } from '../../schema/engine/form.ts';
 import { createEncryptedBackup, restoreEncryptedBackup, verifyEncryptedBackup } from './files.ts';
-import { decodeBackupBuffer, encodeBackupDocument, type BackupDocument } from './format.ts';
+import {
+  createBackupDocument,
+  decodeBackupBuffer,
+  encodeBackupDocument,
+  type BackupDocument,
+} from './format.ts';
 
 let company: TestCompany;
 const folder = mkdtempSync(join(tmpdir(), 'backup-'));
@@ -228,4 +233,22 @@ test('a damaged file is refused before anything changes, and another spelling is
   writeFileSync(targetPath, encrypted);
   await expect(verify('abc')).rejects.toThrow('Backup decryption failed');
   await expect(backUp('ab')).rejects.toThrow('at least 3 characters');
+});
+
+test('decimals that an older backup holds as numbers are restored', async () => {
+  await company.query('CREATE TABLE measures (exact NUMERIC(18, 10), rough FLOAT)');
+  await company.query('INSERT INTO measures VALUES (1, 1), (2, 2)');
+  await backUp();
+  const { manifest, snapshot } = decodeBackupBuffer(readFileSync(targetPath));
+  const numbers = [1e-7, 12.5];
+  snapshot.tables.find(({ name }) => name === 'measures')!.rows = numbers.map((value) => [
+    { type: 'number', value },
+    { type: 'number', value },
+  ]);
+  writeFileSync(targetPath, encodeBackupDocument(createBackupDocument(snapshot, manifest)));
+  await restore();
+  expect(await company.query('SELECT exact, rough FROM measures ORDER BY exact')).toEqual(
+    numbers.map((value) => ({ exact: value, rough: value })),
+  );
+  await company.query('DROP TABLE measures');
 });

@@ -239,14 +239,16 @@ function planInsert(
   const { columns } = table;
   const differing = columns.flatMap((_column, at) => (isUniform(rows, at) ? [] : [at]));
   const places = differing.length ? differing : [0];
-  const texts = rows.map((row) => JSON.stringify(places.map((place) => travelValue(row[place]!))));
+  const ofTable = target.get(table.name.toLowerCase())!;
+  const types = columns.map(({ name }) => ofTable.get(name.toLowerCase())!);
+  const texts = rows.map((row) =>
+    JSON.stringify(places.map((place) => travelValue(row[place]!, types[place]!))),
+  );
   const values: unknown[] = [`[${texts.join()}]`];
 
-  const types = target.get(table.name.toLowerCase())!;
-  const typeOf = (place: number) => types.get(columns[place]!.name.toLowerCase())!;
   const fields = columns.map(({ name }, place) => {
     if (places.includes(place)) {
-      return BINARY.test(typeOf(place).type_name)
+      return BINARY.test(types[place]!.type_name)
         ? `CONVERT(VARBINARY(MAX), ${quote(name)}, 2)`
         : quote(name);
     }
@@ -254,7 +256,7 @@ function planInsert(
     return cell.type === 'null' ? 'NULL' : `$${values.push(asParameter(decodeCell(cell)))}`;
   });
   const read = places.map(
-    (place, at) => `${quote(columns[place]!.name)} ${travelType(typeOf(place))} '$[${at}]'`,
+    (place, at) => `${quote(columns[place]!.name)} ${travelType(types[place]!)} '$[${at}]'`,
   );
   const names = columns.map(({ name }) => quote(name)).join(', ');
   return {
@@ -269,13 +271,14 @@ function isUniform([first, ...others]: readonly BackupRow[], place: number): boo
   return others.every((row) => isSameCell(cell, row[place]!));
 }
 
+const DECIMAL = /^(numeric|decimal)$/;
 const BINARY = /binary|image/;
 const SAME_TYPE = /^(bit|(small|big)?int|float|date|datetime|datetime2|datetimeoffset)$/;
 
 /** All other types take their texts: one too long for a declared length would be lost without a word. */
 function travelType({ type_name, precision, scale }: TargetColumn): string {
   if (SAME_TYPE.test(type_name)) return type_name.toUpperCase();
-  return /^(numeric|decimal)$/.test(type_name) ? `NUMERIC(${precision}, ${scale})` : 'NVARCHAR(MAX)';
+  return DECIMAL.test(type_name) ? `NUMERIC(${precision}, ${scale})` : 'NVARCHAR(MAX)';
 }
 
 const valueOf = (cell: BackupCell): unknown => ('value' in cell ? cell.value : null);
@@ -308,13 +311,13 @@ function* inBatches(table: BackupTable): Generator<BackupRow[]> {
   if (batch.length > 0) yield batch;
 }
 
-function travelValue(cell: BackupCell): unknown {
+function travelValue(cell: BackupCell, { type_name }: TargetColumn): unknown {
   const value = asParameter(decodeCell(cell));
   if (Buffer.isBuffer(value)) return value.toString('hex');
-  if (typeof value === 'number' && !Number.isFinite(value)) {
-    throw new Error('A number sent to SQL Server must be finite');
-  }
-  return value;
+  if (typeof value !== 'number') return value;
+  if (!Number.isFinite(value)) throw new Error('A number sent to SQL Server must be finite');
+  // Older backups hold decimals as numbers, and 1e-7 is none to the server.
+  return DECIMAL.test(type_name) && String(value).includes('e') ? value.toFixed(20) : value;
 }
 
 const asParameter = (value: unknown): unknown =>
