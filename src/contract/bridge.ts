@@ -7,6 +7,7 @@ import { hostEvents } from './events.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
 import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
+import { ledgerRequests } from './ledger.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { orderInboxRequests } from './order-inbox.ts';
@@ -20,6 +21,7 @@ export const requests = {
   ...invoiceRequests,
   ...journalRequests,
   ...engineReportRequests,
+  ...ledgerRequests,
   ...masterDataRequests,
   ...offlineRequests,
   ...orderInboxRequests,

@@ -69,9 +69,7 @@ export const readOpeningEntriesFromDatabase = (
 ): Promise<EntryList<OpeningEntry>> =>
   'as' in options
     ? withEntries(databaseName, async (client) => onlySums(await readOpeningSums(client, options)))
-    : readKind(databaseName, entryKinds.opening, options, (row, lines) =>
-        mapOpeningEntry(row, lines.map(mapEntryLine)),
-      );
+    : readKind(databaseName, entryKinds.opening, options, mapOpening);
 
 // ── from the tables ──────────────────────────────────────────────────────────────────────────────────────────
 
@@ -84,6 +82,8 @@ function withEntries<Result>(
 }
 
 type MapEntry<Entry> = (row: SqlRow, lines: readonly SqlRow[]) => Entry;
+
+const mapOpening: MapEntry<OpeningEntry> = (row, lines) => mapOpeningEntry(row, lines.map(mapEntryLine));
 
 const readKind = <Entry>(
   databaseName: string,
@@ -127,12 +127,15 @@ function mapWithLines<Entry>(
   return headers.map((row) => map(row, linesOf.get(String(row.id)) ?? []));
 }
 
-const readEntriesOfJournal = (client: SqlServerClient, where: string, values: readonly unknown[]) =>
+export const readEntriesOfJournal = (client: SqlServerClient, where: string, values: readonly unknown[]) =>
   readRecords(client, entryKinds.journal, where, values, (row, lines) =>
     mapJournalEntry(row, lines.map(mapEntryLine), true),
   );
 
-async function readPostings(
+export const readOpenings = (client: SqlServerClient, where: string, values: readonly unknown[]) =>
+  readRecords(client, entryKinds.opening, where, values, mapOpening);
+
+export async function readPostings(
   client: SqlServerClient,
   where: string,
   values: readonly unknown[],
@@ -156,9 +159,11 @@ const readFromJournal = (
 
 async function readWholeJournal(client: SqlServerClient): Promise<JournalEntry[]> {
   const entries = await readEntriesOfJournal(client, '1 = 1', []);
-  const postings = await readPostings(client, '1 = 1', []);
-  return [...entries, ...postings].sort(
+  return sortByCreation([...entries, ...(await readPostings(client, '1 = 1', []))]);
+}
+
+export const sortByCreation = (entries: JournalEntry[]): JournalEntry[] =>
+  entries.sort(
     (one, other) =>
       compareTexts(one.createdAt, other.createdAt) || one.databaseSequence - other.databaseSequence,
   );
-}

@@ -60,22 +60,30 @@ export const mapOpeningEntry = (row: SqlRow, rows: EntryLine[]): OpeningEntry =>
 /** In the journal, payments and receipts can only be read: they are changed in their own windows. */
 export function mapJournalEntry(row: SqlRow, rows: EntryLine[], isInJournal: boolean): JournalEntry {
   const entry = mapOpeningEntry(row, rows);
+  return {
+    ...entry,
+    ...readSource(row, isInJournal),
+    cashAccountName: cleanText(row.cash_account_name),
+    cashAccountId: idOrEmpty(row.cash_account_id),
+    sourceNumber: entry.entryNumber,
+  };
+}
+
+/** The id under which windows know an entry, and what it was made by. */
+export function readSource(row: SqlRow, isInJournal: boolean) {
+  const id = Number(row.id);
   const linked = isInJournal ? getLinkedVoucherJournalConfig(row.voucher_type) : null;
   const storedType = cleanText(row.source_type);
   const isAutomatic = linked !== null || isJournalEntrySourceReadOnly(storedType, row.source_id);
   const sourceType = linked?.sourceType ?? storedType;
-  const sourceId = (linked ? 0 : wholeNumber(row.source_id)) || (isAutomatic ? entry.id : '');
+  const sourceId = (linked ? 0 : wholeNumber(row.source_id)) || (isAutomatic ? id : ('' as const));
   const ofStored = storedType === 'manufacturing' ? 'عملية تصنيع' : storedType && 'قيد آلي';
   return {
-    ...entry,
-    id: isAutomatic ? automaticEntryId(sourceType, sourceId) : entry.id,
+    id: isAutomatic ? automaticEntryId(sourceType, sourceId) : id,
     voucherType: normalizeJournalVoucherType(row.voucher_type),
-    cashAccountName: cleanText(row.cash_account_name),
-    cashAccountId: idOrEmpty(row.cash_account_id),
     isAutomatic,
     sourceType,
     sourceId,
-    sourceNumber: entry.entryNumber,
     sourceLabel: linked?.sourceLabel ?? ofStored,
   };
 }

@@ -9,6 +9,7 @@ import { answerAs } from './faults.ts';
 import type { Handlers } from './handlers.ts';
 import { invoiceHandlers } from './invoices.ts';
 import { journalHandlers } from './journal.ts';
+import { ledgerHandlers } from './ledger.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { orderInboxHandlers } from './order-inbox.ts';
@@ -23,6 +24,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...invoiceHandlers,
   ...journalHandlers,
   ...engineReportHandlers,
+  ...ledgerHandlers,
   ...masterDataHandlers,
   ...documentPatternHandlers,
   ...offlineHandlers,

@@ -1,6 +1,7 @@
 /** The lines of one account as its ledger shows them, with their counter accounts and the running balance. */
 import { accountMatches, parseAccountLabel, type ParsedAccountLabel } from './accounts.ts';
 import { normalizeCurrencyCode } from '../currencies/currencies.ts';
+import { rateToBaseFromStored } from '../currencies/currency-rates.ts';
 import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { normalizeKey, normalizeKeyText } from '../lookup.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
@@ -71,6 +72,12 @@ export interface LedgerRow {
   insertionOrder: InsertionOrder;
   sortIndex: number;
 }
+
+/** What a shown ledger needs of them. */
+export type ShownLedgerRow = Pick<
+  LedgerRow,
+  'date' | 'voucher' | 'entryId' | 'sourceId' | 'sortIndex' | 'statement' | 'debit' | 'credit' | 'balance'
+>;
 
 // ── the order in which lines were entered ────────────────────────────────────────────────────────────────────
 
@@ -210,14 +217,48 @@ export function buildLedgerJournalRows(
 }
 
 /** The newest row first, each with the balance after it. */
-export function withRunningBalance<Row extends Pick<LedgerRow, 'debit' | 'credit' | 'insertionOrder'>>(
+export const withRunningBalance = <Row extends Pick<LedgerRow, 'debit' | 'credit' | 'insertionOrder'>>(
+  rows: readonly Row[],
+): (Row & { balance: number })[] =>
+  balanceInOrder(
+    [...rows].sort((left, right) => compareInsertionOrder(left.insertionOrder, right.insertionOrder)),
+  );
+
+/** The same of rows that stand in the order in which they were entered. */
+export function balanceInOrder<Row extends Pick<LedgerRow, 'debit' | 'credit'>>(
   rows: readonly Row[],
 ): (Row & { balance: number })[] {
   let balance = 0;
-  return [...rows]
-    .sort((left, right) => compareInsertionOrder(left.insertionOrder, right.insertionOrder))
+  return rows
     .map((row) => ({ ...row, balance: (balance = round(balance + row.debit - row.credit)) }))
     .reverse();
+}
+
+interface LineInCurrency {
+  currencyName: string;
+  equivalentRate: unknown;
+  exchangeRate: unknown;
+  debit: number;
+  credit: number;
+}
+
+/** Amounts of several currencies add up in none but the base currency, each at the rate stored with its line. */
+export function inOneCurrency<Line extends LineInCurrency>(
+  lines: readonly Line[],
+  baseCurrencyName: string,
+): { currencyName: string; lines: readonly Line[] } {
+  const currencies = new Set(
+    [...new Set(lines.map((line) => line.currencyName))].map((name) => normalizeCurrencyCode(name)),
+  );
+  const [currencyName = baseCurrencyName] = currencies;
+  if (currencies.size <= 1) return { currencyName, lines };
+  return {
+    currencyName: baseCurrencyName,
+    lines: lines.map((line) => {
+      const rate = rateToBaseFromStored(line.equivalentRate, line.exchangeRate);
+      return { ...line, debit: round(line.debit * rate), credit: round(line.credit * rate) };
+    }),
+  };
 }
 
 // ── the other side of a line ─────────────────────────────────────────────────────────────────────────────────

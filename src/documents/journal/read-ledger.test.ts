@@ -1,0 +1,117 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import type { LedgerRequest } from '../../contract/ledger.ts';
+import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { credit, debit, entryForm, prepareEntries, saveEntry } from '../testing/entries.ts';
+import { readLedgerEntriesFromDatabase } from './read-ledger.ts';
+
+let company: TestCompany;
+const ids: Record<string, string> = {};
+
+const euro = { currencyName: 'EUR', equivalentRate: '0.8', exchangeRate: '1.25' };
+
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  prepareEntries();
+  await company.query(`INSERT INTO dbo.account_cards (account_number, account_name, party_type)
+VALUES (N'1219001', N'سامر', N'customer'), (N'1219002', N'ليلى', N'customer'), (N'1321', N'بنك [أ]_1%', N''), (N'1322', N'بنك أ', N'')`);
+  for (const row of await company.query('SELECT id, account_number FROM dbo.account_cards'))
+    ids[String(row.account_number)] = String(row.id);
+
+  await saveSqlServerDocument(
+    'opening-entry',
+    entryForm({ entryDate: '2026-01-01', rows: [debit('131', 1000), credit('211', 1000)] }),
+  );
+  await saveEntry({
+    entryDate: '2026-02-01',
+    rows: [debit('131', 40, { description: 'من سامر' }), credit('1219001', 40)],
+  });
+  await saveEntry({ entryDate: '2026-02-01', rows: [debit('131', 30), credit('1219002', 30)] });
+  await saveEntry({
+    voucherType: 'payment',
+    entryDate: '2026-02-02',
+    description: 'إلى البنك',
+    cashAccountName: '131',
+    rows: [debit('1321', 25), credit('131', 25)],
+  });
+  await saveEntry({
+    entryDate: '2026-03-01',
+    ...euro,
+    rows: [debit('1322', 8, euro), credit('131', 8, euro)],
+  });
+  // As older programs left them: a label, and no card behind it.
+  await company.query('UPDATE dbo.journal_entry_lines SET account_id = NULL WHERE account_id = $1', [
+    ids['1321'],
+  ]);
+});
+
+afterAll(() => company.close());
+
+const read = (request: LedgerRequest) => readLedgerEntriesFromDatabase(company.databaseName, request);
+
+test('A ledger has the newest row first, with the balance after it, and says how to open each entry', async () => {
+  const { rows, currencyName } = await read({ accountId: ids['131'], toDate: '2026-02-28', as: 'rows' });
+  expect(currencyName).toBe('USD');
+  expect(rows).toMatchObject([
+    {
+      sourceId: 'payment-voucher',
+      entryId: 'auto:payment_voucher:3',
+      statement: 'إلى البنك',
+      credit: 25,
+      balance: 1000 + 40 + 30 - 25,
+    },
+    { sourceId: 'journal-voucher', entryId: '2', balance: 1000 + 40 + 30 },
+    { sourceId: 'journal-voucher', entryId: '1', statement: 'من سامر', debit: 40, balance: 1000 + 40 },
+    { sourceId: 'opening-entry', entryId: '1', debit: 1000, balance: 1000 },
+  ]);
+});
+
+test('Amounts of several currencies are summed up in the base currency, each at its own rate', async () => {
+  const cash = { accountId: ids['131'], fromDate: '2026-02-02' };
+  expect(await read({ ...cash, as: 'balance' })).toMatchObject({
+    currencyName: 'USD',
+    balance: -25 - 8 * 1.25,
+  });
+  const { rows } = await read({ ...cash, as: 'rows' });
+  expect(rows).toMatchObject([{ credit: 8 * 1.25, balance: -25 - 8 * 1.25 }, { credit: 25 }]);
+  expect(await read({ ...cash, currencyName: 'EUR', as: 'balance' })).toMatchObject({
+    currencyName: 'EUR',
+    balance: -8,
+  });
+});
+
+test.each<{ name: string; request: LedgerRequest; days: string[] }>([
+  {
+    name: 'a customer: only the entries that move both',
+    request: { accountId: '131', customerId: '1219001' },
+    days: ['2026-02-01'],
+  },
+  { name: 'a number without an id', request: { accountNumber: ' 1321 ' }, days: ['2026-02-02'] },
+  { name: 'signs of a pattern in a name', request: { accountName: 'بنك [أ]_1%' }, days: ['2026-02-02'] },
+  {
+    name: 'a card that only unlinked lines name',
+    request: { accountId: '1321', accountNumber: '1321' },
+    days: ['2026-02-02'],
+  },
+  {
+    name: 'an id: no line of another card, whatever its text',
+    request: { accountId: '1322', accountName: 'الصندوق' },
+    days: ['2026-03-01'],
+  },
+  { name: 'a number that others begin with', request: { accountNumber: '132' }, days: [] },
+  { name: 'nobody', request: { fromDate: '2026-01-01' }, days: [] },
+])('Whole entries and rows for $name', async ({ request, days }) => {
+  const { accountId, customerId } = request;
+  const named = {
+    ...request,
+    accountId: accountId && ids[accountId],
+    customerId: customerId && ids[customerId],
+  };
+  const { journalEntries, openingEntries, count } = await read(named);
+  expect(journalEntries.map(({ entryDate, rows }) => [entryDate, rows.length])).toEqual(
+    days.map((day) => [day, 2]),
+  );
+  expect(count).toBe(journalEntries.length + openingEntries.length);
+  const { rows = [] } = await read({ ...named, as: 'rows' });
+  expect(rows.map(({ date }) => date)).toEqual(days);
+});

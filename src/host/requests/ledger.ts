@@ -1,0 +1,16 @@
+/** The ledger of one account. */
+import type { LedgerRequest, ledgerRequests } from '../../contract/ledger.ts';
+import { requireActiveDatabaseName } from '../../data/session.ts';
+import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
+import { answer, type Handlers } from './handlers.ts';
+
+const nothing = { count: 0, journalEntries: [], openingEntries: [] };
+
+const readLedger = (request: LedgerRequest) =>
+  readLedgerEntriesFromDatabase(requireActiveDatabaseName(), request);
+
+export const ledgerHandlers: Handlers<typeof ledgerRequests> = {
+  getLedgerEntries: answer(readLedger, 'تعذر قراءة دفتر الأستاذ', nothing),
+  // Every save of an invoice brings its own posting up to date.
+  refreshLedgerEntries: answer(readLedger, 'تعذر تحديث دفتر الأستاذ', nothing),
+};
