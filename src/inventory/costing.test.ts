@@ -278,8 +278,14 @@ describe('a run over the whole company', () => {
       SELECT id, N'output', 1, N'بهار', 5, N'', 1 FROM manufacturing_operations WHERE operation_number = N'قديمة'`);
     const readProduct = () =>
       company.query('SELECT unit_cost_base FROM inventory_cost_movements WHERE material_id = 5');
-    await withActiveCompanyClient((client) => rebuildInventoryCosting(client, { materialIds: [5] }));
+    const asked = await withActiveCompanyClient((client) =>
+      rebuildInventoryCosting(client, { materialIds: [5] }),
+    );
+    expect(asked.scoped).toBe(true);
     expect(await readProduct()).toEqual([{ unit_cost_base: 5 * 1 }]);
+    const costs = await readCosts();
+    await rebuild();
+    expect(await readCosts()).toEqual(costs);
     await company.query("DELETE FROM manufacturing_operations WHERE operation_number = N'قديمة'");
   });
 

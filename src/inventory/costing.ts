@@ -89,13 +89,24 @@ async function costMaterials(
   requested: readonly number[],
   fromDay: string,
 ): Promise<CostingRebuildResult> {
-  const materialIds = await expandManufacturingMaterialIds(client, requested, fromDay);
-  // Nobody can tell which other lines mean the same.
-  if (materialIds.includes(WITHOUT_CARD)) return costCompany(client, currencies);
   const named = await readUnlinkedNames(client);
-  const itemNames = [...named].filter(([, id]) => id && materialIds.includes(id)).map(([name]) => name);
-  const run = await costGroup(client, currencies, { materialIds, itemNames, fromDay });
-  return { ...addUp(currencies, [run]), scoped: true, affectedMaterialIds: materialIds };
+  let scope = { materialIds: await expandManufacturingMaterialIds(client, requested, fromDay), fromDay };
+  if (scope.materialIds.includes(WITHOUT_CARD)) {
+    // Such goods have no id to find their former balance by, so everything around them is replayed from the beginning.
+    const around = [...scope.materialIds, ...[...named.values()].map((id) => id ?? WITHOUT_CARD)];
+    scope = { materialIds: await expandManufacturingMaterialIds(client, around), fromDay: '' };
+  }
+  const run = await costGroup(client, currencies, withItemNames(scope, named));
+  return { ...addUp(currencies, [run]), scoped: true, affectedMaterialIds: scope.materialIds };
+}
+
+function withItemNames(
+  scope: Omit<CostingMaterialScope, 'itemNames'>,
+  named: ReadonlyMap<string, number | null>,
+): CostingMaterialScope {
+  const group = new Set(scope.materialIds);
+  const itemNames = [...named].filter(([, id]) => group.has(id ?? WITHOUT_CARD)).map(([name]) => name);
+  return { ...scope, itemNames };
 }
 
 /** So many at a time that neither the server nor the memory is busy with one piece for long. */
@@ -106,11 +117,9 @@ async function readCostingGroups(client: SqlServerClient): Promise<CostingMateri
   const named = await readUnlinkedNames(client);
   const links = await readManufacturingLinks(client, named);
   const all = (await loadMaterials(client)).map(({ id }) => Number(id));
-  return groupLinkedMaterials([...all, WITHOUT_CARD], links, MATERIALS_AT_ONCE).map((materialIds) => {
-    const group = new Set(materialIds);
-    const itemNames = [...named].filter(([, id]) => group.has(id ?? WITHOUT_CARD)).map(([name]) => name);
-    return { materialIds, itemNames, fromDay: '' };
-  });
+  return groupLinkedMaterials([...all, WITHOUT_CARD], links, MATERIALS_AT_ONCE).map((materialIds) =>
+    withItemNames({ materialIds, fromDay: '' }, named),
+  );
 }
 
 /** Under the locks and with the counters held, so that the costing is proven afterwards. */
@@ -200,13 +209,10 @@ export async function findWrongCosts(
 /** In the caller's transaction. Answers the manufacturing operations whose costs have changed. */
 export async function mendCosts(
   client: SqlServerClient,
-  { materialIds, itemNames }: CostingMaterialScope,
+  { materialIds }: CostingMaterialScope,
   baseCurrencyName: string,
 ): Promise<number[]> {
   await client.query(COSTING_LOCK_SQL);
   const currencies = await loadCurrencies(client, baseCurrencyName);
-  const mended = materialIds.length
-    ? await costMaterials(client, currencies, materialIds, '')
-    : await costGroup(client, currencies, { materialIds, itemNames, fromDay: '' });
-  return mended.changedOperationIds;
+  return (await costMaterials(client, currencies, materialIds, '')).changedOperationIds;
 }

@@ -248,12 +248,13 @@ const UNLINKED_NAMES = lineSources
 export const WITHOUT_CARD = 0;
 
 /** The materials of all operations that use or make one of these. Their costs can't change apart from each other. */
-const LINKED_MATERIALS = `SELECT DISTINCT other.material_id
+const linkedMaterials = (which: string): string => `SELECT DISTINCT other.material_id
 FROM dbo.manufacturing_operation_materials AS l
   INNER JOIN dbo.manufacturing_operations AS d ON d.id = l.operation_id
   INNER JOIN dbo.manufacturing_operation_materials AS other ON other.operation_id = d.id
-WHERE l.material_id IN ${listed('$1')} AND d.operation_date >= $2
-  AND COALESCE(d.posting_status, N'posted') = N'posted'`;
+WHERE ${which} AND d.operation_date >= $2 AND COALESCE(d.posting_status, N'posted') = N'posted'`;
+const LINKED_BY_ID = linkedMaterials(`l.material_id IN ${listed('$1')}`);
+const LINKED_WITHOUT_ID = `${LINKED_BY_ID}\nUNION ${linkedMaterials('l.material_id IS NULL')}`;
 
 type ReadingClient = Pick<SqlServerClient, 'query'>;
 
@@ -268,7 +269,8 @@ export async function expandManufacturingMaterialIds(
   const found = new Set(materialIds);
   let latest: readonly number[] = materialIds;
   while (latest.length) {
-    const { rows } = await client.query(LINKED_MATERIALS, [idList(latest), fromDay || FIRST_DAY]);
+    const linked = latest.includes(WITHOUT_CARD) ? LINKED_WITHOUT_ID : LINKED_BY_ID;
+    const { rows } = await client.query(linked, [idList(latest), fromDay || FIRST_DAY]);
     latest = rows
       .map(({ material_id }) => Number(material_id ?? WITHOUT_CARD))
       .filter((id) => !found.has(id));
