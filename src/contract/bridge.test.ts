@@ -5,6 +5,7 @@ import { companyRequests } from './company.ts';
 import { engineReportRequests } from './engine-reports.ts';
 import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
+import { ledgerRequests } from './ledger.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { orderInboxRequests } from './order-inbox.ts';
@@ -22,6 +23,7 @@ const families = [
 /** Those that still grow. A finished one moves up. */
 const unfinished = [
   engineReportRequests,
+  ledgerRequests,
   masterDataRequests,
   offlineRequests,
   orderInboxRequests,
