@@ -64,6 +64,70 @@ export interface InventoryValuation {
   movements: InventoryCostMovement[];
 }
 
+// ── final accounts ───────────────────────────────────────────────────────────────────────────────────────────
+
+export interface FinalAccountFilters {
+  /** Without it, everything from the beginning of the books. */
+  fromDate?: string | null;
+  /** Without it, all that there is, and no revaluation of foreign currencies. */
+  toDate?: string | null;
+  /** Limits the value of stock to one warehouse. */
+  warehouseName?: string | null;
+  inventoryPricingPolicy?: string | null;
+}
+
+/** All amounts are in base currency. */
+export interface TrialBalanceAccount {
+  accountNumber: string;
+  accountName: string;
+  debit: number;
+  credit: number;
+  balance: number;
+}
+
+export interface FinalAccountStatementRow {
+  accountNumber: string;
+  accountName: string;
+  debit: number;
+  credit: number;
+  isResult?: true;
+}
+
+export interface FinalAccountStatement {
+  rows: FinalAccountStatementRow[];
+  /** Positive is a profit. */
+  result: number;
+  debit: number;
+  credit: number;
+  isBalanced: boolean;
+}
+
+export interface ReliableFinalAccounts {
+  baseCurrencyName: string;
+  fromDate: string | null;
+  toDate: string | null;
+  trialBalance: {
+    accounts: TrialBalanceAccount[];
+    totalDebit: number;
+    totalCredit: number;
+    difference: number;
+    isBalanced: boolean;
+  };
+  inventory: {
+    source: string;
+    policy: string;
+    available: boolean;
+    openingValueBase: number;
+    subledgerValueBase: number;
+    reconciledValueBase: number;
+  };
+  /** Positive is a gain. */
+  unrealizedFxAdjustmentBase: number;
+  trading: FinalAccountStatement & { grossProfit: number };
+  profitLoss: FinalAccountStatement & { netProfit: number };
+  balanceSheet: FinalAccountStatement;
+}
+
 export const engineReportRequests = {
   /** `force` brings the costs up to date first. */
   getInventoryCostValuation: withArgument<
