@@ -64,13 +64,13 @@ const windows = {
   'accounting-control': 'planned',
   'balance-rollover': 'planned',
 
-  'ledger-selector': 'planned',
-  'ledger-preview': 'planned',
+  'ledger-selector': 'ready',
+  'ledger-preview': 'ready',
   'trial-balance-selector': 'planned',
   'trial-balance-preview': 'planned',
   'final-account-selector': 'planned',
   'final-account-preview': 'planned',
-  'customer-statement': 'planned',
+  'customer-statement': 'ready',
   'customer-balances': 'planned',
   'account-balances': 'planned',
 

@@ -11,6 +11,8 @@ import {
   type ReactNode,
 } from 'react';
 
+import { Icon } from './icon.tsx';
+
 export interface Column<Row> {
   id: string;
   label: string;
@@ -19,6 +21,8 @@ export interface Column<Row> {
   /** In pixels, or `amount` for columns above totals. One column without a width takes what is left. */
   width?: number | 'amount';
   value: (row: Row) => string | number;
+  /** Of a column that shows a tree: how deep the row stands, and whether others stand below it. */
+  tree?: (row: Row) => { depth: number; hasChildren: boolean };
 }
 
 interface TableProps<Row> {
@@ -26,6 +30,8 @@ interface TableProps<Row> {
   columns: readonly Column<Row>[];
   rows: readonly Row[];
   rowKey: (row: Row) => string | number;
+  /** Rows that stand out: what others come to. */
+  isResult?: (row: Row) => boolean;
   selectedKey?: string | number | null;
   /** A click or an arrow key chooses a row. */
   onSelect?: (row: Row) => void;
@@ -70,13 +76,20 @@ const escaped = (text: string): string => text.replace(/[&<]/g, (sign) => (sign 
 const classOf = <Row,>({ kind }: Column<Row>, value: string | number): string | undefined =>
   kind === 'num' && String(value).startsWith('-') ? 'num num--negative' : kind;
 
+const indentOf = <Row,>({ tree }: Column<Row>, row: Row): number | undefined =>
+  tree && 8 + 22 * Math.max(0, tree(row).depth);
+
 /** Paper gets all rows, as text: drawing twenty thousand would stop every window for seconds. */
-function rowsForPaper<Row>(rows: readonly Row[], columns: readonly Column<Row>[]): string {
+function rowsForPaper<Row>({ rows, columns, isResult }: TableProps<Row>): string {
   const cell = (column: Column<Row>, row: Row) => {
     const value = column.value(row);
-    return `<td class="${classOf(column, value) ?? ''}">${escaped(String(value))}</td>`;
+    const indent = column.tree ? ` style="padding-inline-start: ${indentOf(column, row)}px"` : '';
+    return `<td class="${classOf(column, value) ?? ''}"${indent}>${escaped(String(value))}</td>`;
   };
-  return rows.map((row) => `<tr>${columns.map((column) => cell(column, row)).join('')}</tr>`).join('');
+  const head = (row: Row) => (isResult?.(row) ? '<tr data-result="">' : '<tr>');
+  return rows
+    .map((row) => `${head(row)}${columns.map((column) => cell(column, row)).join('')}</tr>`)
+    .join('');
 }
 
 export function Table<Row>(props: TableProps<Row>) {
@@ -85,6 +98,7 @@ export function Table<Row>(props: TableProps<Row>) {
     columns,
     rows,
     rowKey,
+    isResult,
     selectedKey = null,
     onSelect,
     onOpen,
@@ -135,7 +149,7 @@ export function Table<Row>(props: TableProps<Row>) {
   };
 
   useEffect(() => {
-    if (table.current) table.current.printedRows = () => rowsForPaper(rows, columns);
+    if (table.current) table.current.printedRows = () => rowsForPaper(props);
   });
 
   const leastWidth = columns.reduce(
@@ -185,6 +199,7 @@ export function Table<Row>(props: TableProps<Row>) {
                 key={rowKey(row)}
                 id={`${id}-${index}`}
                 aria-rowindex={index + 2}
+                data-result={isResult?.(row) || undefined}
                 aria-selected={onSelect && index === selectedIndex}
                 onClick={() => {
                   onSelect?.(row);
@@ -199,7 +214,9 @@ export function Table<Row>(props: TableProps<Row>) {
                       key={column.id}
                       className={classOf(column, value)}
                       title={typeof value === 'string' && column.kind !== 'num' ? value : undefined}
+                      style={{ paddingInlineStart: indentOf(column, row) }}
                     >
+                      {column.tree && <Icon name={column.tree(row).hasChildren ? 'folder' : 'file'} />}
                       {value}
                     </td>
                   );

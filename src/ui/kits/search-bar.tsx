@@ -3,7 +3,7 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
 import { Icon } from '../controls/icon.tsx';
 
-interface SearchBarProps {
+interface SearchInputProps {
   search: string;
   onSearch: (search: string) => void;
   placeholder?: string;
@@ -11,11 +11,19 @@ interface SearchBarProps {
   onEnter?: () => void;
   /** The arrow down leads on to the results. False: none are drawn yet, so it tries again when they are. */
   onDown?: () => boolean;
-  children?: ReactNode;
+  /** A button and Escape empty it. */
+  canClear?: boolean;
 }
 
-export function SearchBar(props: SearchBarProps) {
-  const { search, onSearch, placeholder = 'بحث', onEnter, onDown, children } = props;
+export const SearchBar = ({ children, ...search }: SearchInputProps & { children?: ReactNode }) => (
+  <div className="commandbar">
+    <SearchInput {...search} />
+    {children}
+  </div>
+);
+
+export function SearchInput(props: SearchInputProps) {
+  const { search, onSearch, placeholder = 'بحث', onEnter, onDown, canClear = false } = props;
   const input = useRef<HTMLInputElement>(null);
   /** Another text has been given by a window that asks for something: typing replaces it. */
   const typed = useRef<string | null>(null);
@@ -33,33 +41,49 @@ export function SearchBar(props: SearchBarProps) {
   useEffect(() => {
     if (isGoingDown.current) goOnDown();
   });
+  const clear = canClear && search !== '' ? () => onSearch('') : undefined;
   return (
-    <div className="commandbar">
-      <span className="control">
-        <Icon name="search" />
-        <input
-          ref={input}
-          type="text"
-          aria-label={placeholder}
-          placeholder={placeholder}
-          autoComplete="off"
-          spellCheck={false}
-          value={search}
-          onBlur={() => (isGoingDown.current = false)}
-          onChange={({ target }) => {
-            isGoingDown.current = false;
-            typed.current = target.value;
-            onSearch(target.value);
-          }}
-          onKeyDown={(event) => {
-            const act = event.key === 'Enter' ? onEnter : event.key === 'ArrowDown' ? goDown : undefined;
-            if (!act || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            act();
-          }}
-        />
-      </span>
-      {children}
-    </div>
+    <span className="control">
+      <Icon name="search" />
+      <input
+        ref={input}
+        type="text"
+        aria-label={placeholder}
+        placeholder={placeholder}
+        autoComplete="off"
+        spellCheck={false}
+        value={search}
+        onBlur={() => (isGoingDown.current = false)}
+        onChange={({ target }) => {
+          isGoingDown.current = false;
+          typed.current = target.value;
+          onSearch(target.value);
+        }}
+        onKeyDown={(event) => {
+          const actions: Partial<Record<string, () => void>> = {
+            Enter: onEnter,
+            ArrowDown: goDown,
+            Escape: clear,
+          };
+          const act = actions[event.key];
+          if (!act || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          act();
+        }}
+      />
+      {clear && (
+        <button
+          type="button"
+          className="control__button"
+          tabIndex={-1}
+          aria-label="مسح البحث"
+          title="مسح البحث"
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={clear}
+        >
+          <Icon name="close" />
+        </button>
+      )}
+    </span>
   );
 }

@@ -2,8 +2,6 @@
 
 import { useCallback, useDeferredValue, useMemo, useState } from 'react';
 import { hasScreen } from '../../../contract/screens.ts';
-import { todayIsoDate } from '../../../shared/dates.ts';
-import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { askUser, tellUser } from '../../controls/questions.tsx';
@@ -11,6 +9,7 @@ import { describeFailure } from '../../failures.ts';
 import { ContextMenu, type Point } from '../../kits/context-menu.tsx';
 import { DirectoryWindow } from '../../kits/directory/directory-window.tsx';
 import { Tree, useExpanded } from '../../kits/directory/tree.tsx';
+import { openLedger } from '../../kits/report/open-window.ts';
 import { NothingListed } from '../../kits/use-list.tsx';
 import { useLookupSearch } from '../../lookups.ts';
 import { ACCOUNT_TREE_WIDTH_STORAGE_KEY } from '../../page-storage.ts';
@@ -31,18 +30,6 @@ function openCardBelow({ label, account }: AccountNode): void {
     parentAccountName: label,
     finalAccountName,
     currencyName,
-  });
-}
-
-function openLedger({ account }: AccountNode): void {
-  const today = todayIsoDate();
-  void bridge().openLedgerPreviewWindow?.({
-    fromDate: `${today.slice(0, 4)}-01-01`,
-    toDate: today,
-    accountId: account.id,
-    accountNumber: account.accountNumber,
-    accountName: account.accountName,
-    sources: LEDGER_SOURCE_TYPES.map(({ id }) => id),
   });
 }
 
@@ -170,7 +157,7 @@ export function AccountDirectory({ onClose }: ScreenProps) {
             {
               label: 'دفتر الأستاذ',
               disabled: !hasScreen('ledger-preview'),
-              onChoose: () => openLedger(menu.node),
+              onChoose: () => void openLedger({ ...menu.node.account, accountId: menu.node.account.id }),
             },
             { label: 'بطاقة الحساب', onChoose: () => openCard(menu.node) },
             { label: 'إضافة حساب فرعي', onChoose: () => openCardBelow(menu.node) },

@@ -1,0 +1,34 @@
+/** What accounts come to in a period, for every report that shows balances. */
+
+import { computeSummedBalances, type SummedBalances } from '../../../shared/accounts/summed-balances.ts';
+import type { TrialBalanceFilter } from '../../../shared/accounts/trial-balance.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { ask, bridge } from '../../bridge.ts';
+
+export interface BalancesRequest extends TrialBalanceFilter {
+  fromDate: string;
+  toDate: string;
+}
+
+/** Throws what the user reads. */
+export async function loadLedgerSourceRows(
+  request: BalancesRequest,
+  { force }: { force: boolean },
+): Promise<SummedBalances> {
+  const { fromDate, toDate } = request;
+  const sums = { as: 'sums', fromDate, toDate, force } as const;
+  const [accounts, journal, opening, company] = await Promise.all([
+    ask('listAccountCards'),
+    ask('getJournalEntries', sums),
+    ask('getOpeningEntries', sums),
+    bridge().getActiveDatabase?.(),
+  ]);
+  const { ok, error } = accounts;
+  const cards = { ok, error, accounts: accounts.accounts ?? [] };
+  return computeSummedBalances(
+    request,
+    cards,
+    [journal, opening],
+    normalizeCurrencyCode(company?.currencyName),
+  );
+}

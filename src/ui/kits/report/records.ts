@@ -1,0 +1,37 @@
+/** The records by which reports are limited. What a report says of them differs, and stands with it. */
+
+import type { AccountPickerSelection } from '../../../contract/application.ts';
+import { accountLabel, accountNameNumberLabel, matchesPartyType } from '../../../shared/accounts/accounts.ts';
+import { ask } from '../../bridge.ts';
+import { pick } from '../../pick.ts';
+import { replyOf } from '../replies.ts';
+import type { CriterionForm } from './criterion.tsx';
+
+type Account = AccountPickerSelection;
+
+const names = [({ accountName }: Account) => accountName, ({ accountNumber }: Account) => accountNumber];
+const labels = [accountNameNumberLabel, accountLabel];
+
+const accounts = {
+  list: () => replyOf(ask('listAccountCards'), 'accounts'),
+  names: (account: Account) => [...names, ...labels].map((read) => read(account)),
+  searched: [...names, ...labels],
+};
+
+const unread = 'تعذر قراءة الحسابات';
+
+/** Without `missing`, an empty field means all accounts. */
+export const accountCriterion = (missing?: string): CriterionForm<Account> => ({
+  ...accounts,
+  pick: (search) => pick('account-picker', { search }),
+  label: accountNameNumberLabel,
+  texts: { several: 'يوجد أكثر من حساب مطابق', none: 'لا توجد نتائج مطابقة', missing, unread },
+});
+
+export const customerCriterion = (texts: { refused: string; missing?: string }): CriterionForm<Account> => ({
+  ...accounts,
+  pick: (search) => pick('account-picker', { search, partyType: 'customer' }),
+  label: ({ accountName, accountNumber }) => accountName || accountNumber,
+  accepts: (account) => matchesPartyType(account, 'customer'),
+  texts: { several: 'يوجد أكثر من زبون مطابق', none: 'لا يوجد زبون مطابق', unread, ...texts },
+});

@@ -1,0 +1,211 @@
+/** The window of a report: its period and tools, the rows, what they come to, and the same on paper. */
+
+import {
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type ReactNode,
+} from 'react';
+import type { BridgeResult } from '../../../contract/forms.ts';
+import { foldText } from '../../../shared/lookup.ts';
+import { Button } from '../../controls/button.tsx';
+import type { IconName } from '../../controls/icon.tsx';
+import { Code } from '../../controls/number.tsx';
+import { tellUser } from '../../controls/questions.tsx';
+import { BalanceSummaryFooter, ReportPeriodRange, type SummaryItem } from '../../controls/report-parts.tsx';
+import { Empty } from '../../controls/status.tsx';
+import { Table, type Column } from '../../controls/table.tsx';
+import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
+import { SearchInput } from '../search-bar.tsx';
+import type { Report } from './use-report.ts';
+
+export interface ReportForm<Row> {
+  title: string;
+  icon?: IconName;
+  /** Account, currency: in the bar, and above the printed rows. */
+  facts?: readonly { label: string; value: string }[];
+  columns: readonly Column<Row>[];
+  rowKey: (row: Row) => string | number;
+  /** Rows that stand out: what the others come to. */
+  isResult?: (row: Row) => boolean;
+  /** Enter and a double click. */
+  onOpen?: (row: Row) => void;
+  /** Over all rows, whatever is searched. */
+  totals?: (rows: readonly Row[]) => SummaryItem[];
+  search?: { placeholder: string; texts: (row: Row) => readonly unknown[] };
+  /** Writes a PDF; without it the page prints itself. */
+  print?: () => Promise<BridgeResult | { ok: false; error?: string; canceled?: boolean }>;
+  labels: { rows: string; totals?: string; period?: string; tools?: string; print?: string };
+  texts: { loading: string; nothing: string; notFound?: string };
+}
+
+interface ReportWindowProps<Row> extends ReportForm<Row> {
+  report: Report<{ rows: readonly Row[] }>;
+  period?: { fromDate: string; toDate: string };
+  onClose: () => void;
+  /** Further tools. */
+  children?: ReactNode;
+}
+
+export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
+  const { title, icon, facts = [], columns, rowKey, isResult, onOpen, totals, search, print } = props;
+  const { labels, texts, report, period, onClose, children } = props;
+  const rows = report.result?.rows ?? noRows;
+  const [searched, setSearched] = useState('');
+  const [selectedKey, setSelectedKey] = useState<string | number | null>(null);
+  const panel = useRef<HTMLElement>(null);
+  const shown = useFoundRows(rows, useDeferredValue(searched), search?.texts);
+  const summary = useMemo(() => (rows.length > 0 ? totals?.(rows) : null), [rows, totals]);
+
+  const amountWidth = useMemo(() => fitAmounts(rows, columns, summary), [rows, columns, summary]);
+
+  // Without a search field the keys begin in the rows.
+  const hasRows = rows.length > 0;
+  const startsInRows = !search;
+  useEffect(() => {
+    if (hasRows && startsInRows) panel.current?.querySelector('table')?.focus();
+  }, [hasRows, startsInRows]);
+
+  const isLoading = report.status === 'loading';
+  const nothing = rows.length > 0 ? texts.notFound : report.message || texts.nothing;
+  return (
+    <Window title={title} icon={icon} onClose={onClose}>
+      <div className="commandbar">
+        {period && <ReportPeriodRange {...period} ariaLabel={labels.period} />}
+        <div className="commandbar__group" role="group" aria-label={labels.tools ?? 'أدوات التقرير'}>
+          <Button icon="refresh" disabled={isLoading} onClick={report.refresh}>
+            تحديث
+          </Button>
+          <PrintButton label={labels.print} disabled={rows.length === 0} print={print} />
+          {children}
+        </div>
+        {search && (
+          <SearchInput
+            search={searched}
+            onSearch={setSearched}
+            placeholder={search.placeholder}
+            canClear
+            onDown={() => {
+              if (!shown.some((row) => rowKey(row) === selectedKey) && shown[0])
+                setSelectedKey(rowKey(shown[0]));
+              const table = panel.current?.querySelector('table');
+              table?.focus();
+              return table != null;
+            }}
+          />
+        )}
+        <Facts facts={facts} />
+      </div>
+      <header className="printhead">
+        <div>
+          <h1>{title}</h1>
+          <Facts facts={facts} />
+        </div>
+        {period && <ReportPeriodRange {...period} ariaLabel={labels.period} />}
+      </header>
+      <div className="window__body">
+        <section className="panel panel--grow" ref={panel} style={amountWidth as CSSProperties}>
+          <Table
+            label={labels.rows}
+            columns={columns}
+            rows={shown}
+            rowKey={rowKey}
+            isResult={isResult}
+            selectedKey={selectedKey}
+            onSelect={(row) => setSelectedKey(rowKey(row))}
+            onOpen={onOpen}
+          >
+            <Empty icon={icon ?? 'report'} loading={isLoading && rows.length === 0}>
+              {isLoading && rows.length === 0 ? texts.loading : (nothing ?? texts.nothing)}
+            </Empty>
+          </Table>
+          <BalanceSummaryFooter items={summary} ariaLabel={labels.totals} />
+        </section>
+      </div>
+    </Window>
+  );
+}
+
+const noRows: readonly never[] = [];
+
+/** Of the largest figures: in pounds or liras they have fifteen digits. Totals have most, and stand alone for all rows. */
+function fitAmounts<Row>(
+  rows: readonly Row[],
+  columns: readonly Column<Row>[],
+  summary: readonly SummaryItem[] | null | undefined,
+): object {
+  const amounts = columns.filter(({ width }) => width === 'amount');
+  const texts = summary
+    ? summary.map(({ value }) => value)
+    : rows.flatMap((row) => amounts.map((column) => String(column.value(row))));
+  const longest = texts.reduce((length, text) => Math.max(length, text.length), 0);
+  return longest <= AMOUNT_DIGITS ? {} : { '--amount-w': `${longest * SIGN_WIDTH + 16}px` };
+}
+
+/** As many signs as the column has room for anyway; and what one takes in the emphasised total, the largest text. */
+const AMOUNT_DIGITS = 12;
+const SIGN_WIDTH = 8.6;
+
+const Facts = ({ facts }: { facts: readonly { label: string; value: string }[] }) =>
+  facts.map(({ label, value }) => (
+    <p key={label} className="commandbar__end">
+      {label} <Code as="b">{value}</Code>
+    </p>
+  ));
+
+/** Each row is folded once, with the first letter that is typed: 20,000 rows take longer than a key may. */
+function useFoundRows<Row>(
+  rows: readonly Row[],
+  search: string,
+  texts: ((row: Row) => readonly unknown[]) | undefined,
+): readonly Row[] {
+  const query = foldFigures(search);
+  const isSearching = query !== '' && texts !== undefined;
+  const folded = useMemo(
+    () => (isSearching ? rows.map((row) => foldFigures(texts(row).join('\n'))) : []),
+    [rows, texts, isSearching],
+  );
+  return useMemo(
+    () => (isSearching ? rows.filter((_, index) => folded[index]!.includes(query)) : rows),
+    [rows, folded, isSearching, query],
+  );
+}
+
+/** "1,500" and "١٥٠٠" are one amount. */
+const foldFigures = (text: string): string => foldText(text).replaceAll(',', '');
+
+/** What a search finds an amount by. */
+export const amountTexts = (amount: number): string => `${amount}\n${amount.toFixed(2)}`;
+
+interface PrintButtonProps {
+  label: string | undefined;
+  disabled: boolean;
+  print: ReportForm<never>['print'];
+}
+
+function PrintButton({ label = 'طباعة', disabled, print }: PrintButtonProps) {
+  const [isPrinting, setPrinting] = useState(false);
+  const write = async () => {
+    if (!print) return window.print();
+    setPrinting(true);
+    const answer = await print();
+    setPrinting(false);
+    if (answer.ok || ('canceled' in answer && answer.canceled)) return;
+    await tellUser('تعذرت الطباعة', describeFailure(answer.error, 'تعذر إنشاء ملف PDF'), 'error');
+  };
+  return (
+    <Button
+      icon="print"
+      busy={isPrinting}
+      disabled={disabled}
+      aria-label={label}
+      onClick={() => void write()}
+    >
+      طباعة
+    </Button>
+  );
+}

@@ -1,0 +1,74 @@
+/** How every report is read: at once, again on request or after a notice, and patiently while the host prepares it. */
+
+import { useEffect, useRef, useState } from 'react';
+import { useLatest } from '../../pick.ts';
+import { describeFailure } from '../../failures.ts';
+
+export interface Report<Result> {
+  /** The last one read: it stays in sight while the next one is being read. */
+  result: Result | null;
+  status: 'loading' | 'ready' | 'error';
+  /** Why there is none. */
+  message: string;
+  /** The button: begins anew, and lets the host look through its figures first. */
+  refresh: () => void;
+  /** A notice: those that come during a read share the next one. */
+  follow: () => void;
+}
+
+const RETRIES = 20;
+const RETRY_DELAY_MS = 250;
+
+/** `load` throws the sentence that the user reads; `loading` in its answer asks for another try. */
+export function useReport<Result extends object>(
+  load: (how: { force: boolean }) => Promise<Result & { loading?: boolean }>,
+  fallback: string,
+): Report<Result> {
+  const [state, setState] = useState<Pick<Report<Result>, 'result' | 'status' | 'message'>>({
+    result: null,
+    status: 'loading',
+    message: '',
+  });
+  /** The running read; a newer one leaves the older without effect. */
+  const work = useRef({ run: 0, isReading: false, isOutdated: false });
+
+  const read = useLatest((force: boolean) => {
+    const { current } = work;
+    const run = (current.run += 1);
+    Object.assign(current, { isReading: true, isOutdated: false });
+    setState(({ result }) => ({ result, status: 'loading', message: '' }));
+    const end = (outcome: Partial<typeof state>) => {
+      current.isReading = false;
+      setState((known) => ({ ...known, ...outcome }));
+      if (current.isOutdated) read(false);
+    };
+    const attempt = async (retriesLeft: number) => {
+      try {
+        const result = await load({ force: force && retriesLeft === RETRIES });
+        if (current.run !== run) return;
+        if (!result.loading || retriesLeft === 0) return end({ result, status: 'ready' });
+        setState((known) => ({ ...known, result }));
+        setTimeout(() => current.run === run && void attempt(retriesLeft - 1), RETRY_DELAY_MS);
+      } catch (error) {
+        const message = describeFailure(error instanceof Error ? error.message : '', fallback);
+        if (current.run === run) end({ result: null, status: 'error', message });
+      }
+    };
+    void attempt(RETRIES);
+  });
+
+  useEffect(() => {
+    const { current } = work;
+    read(false);
+    return () => void (current.run += 1);
+  }, [read]);
+
+  return {
+    ...state,
+    refresh: () => read(true),
+    follow: () => {
+      if (work.current.isReading) work.current.isOutdated = true;
+      else read(false);
+    },
+  };
+}

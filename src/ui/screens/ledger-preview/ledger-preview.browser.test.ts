@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { AccountCard } from '../../../contract/records.ts';
+import { balanceInOrder, type ShownLedgerRow } from '../../../shared/accounts/ledger-rows.ts';
+
+const ofBank =
+  'ledger-preview&accountId=2&accountNumber=132&accountName=البنك&fromDate=2026-01-01&toDate=2026-05-14';
+
+const row = (number: number, debit: number, credit: number, more: Partial<ShownLedgerRow> = {}) => ({
+  ...{ date: '2026-05-13', voucher: `JE-${number}`, entryId: String(number), sourceId: 'journal-voucher' },
+  ...{ sortIndex: 1, statement: `حركة ${number}`, debit, credit },
+  ...more,
+});
+
+const rows = balanceInOrder([
+  row(1, 4500, 0),
+  row(2, 0, 1500.5, { sourceId: 'payment-voucher', entryId: 'auto:payment_voucher:2', voucher: 'PV-2' }),
+  row(3, 0, 4000, { statement: 'رواتب أيار' }),
+]);
+const ledger = {
+  ok: true as const,
+  count: 0,
+  journalEntries: [],
+  openingEntries: [],
+  rows,
+  currencyName: 'USD',
+};
+
+const card = (id: number, accountNumber: string, accountName: string, parentAccountName = '') =>
+  ({ id, accountNumber, accountName, parentAccountName, currencyName: 'USD' }) as AccountCard;
+const accounts = [
+  card(1, '13', 'النقدية'),
+  card(2, '132', 'البنك', 'النقدية'),
+  card(3, '131', 'الصندوق', 'النقدية'),
+];
+const listAccountCards = { ok: true as const, count: accounts.length, accounts };
+
+test('The keyboard leads from the search to a row and its document; totals count all rows', async () => {
+  const { page, requests } = await openPage(ofBank, { listAccountCards, getLedgerEntries: ledger });
+  const shown = page.getByRole('row').filter({ hasText: /JE|PV/ });
+  await expect.poll(() => shown.count()).toBe(3);
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await page.keyboard.type('١٬٥٠٠٫٥');
+  await expect.poll(() => shown.count()).toBe(1);
+  expect(await page.getByRole('group', { name: 'ملخص دفتر الأستاذ' }).textContent()).toBe(
+    'مدين 4,500.00دائن 5,500.50الرصيد -1,000.50',
+  );
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  expect(requests.at(-1)).toEqual({
+    name: 'openPaymentVoucherWindow',
+    argument: { entryId: 'auto:payment_voucher:2', entryNumber: 'PV-2' },
+  });
+});
+
+test('A notice reads again behind the shown rows, and the button lets the host look through its figures', async () => {
+  let answer: typeof ledger | { ok: false; error: string } = ledger;
+  const { page, requests, emit } = await openPage(ofBank, {
+    listAccountCards,
+    getLedgerEntries: () => answer,
+    refreshLedgerEntries: () => ledger,
+  });
+  await page.getByText('رواتب أيار').waitFor();
+  answer = { ok: false, error: 'تعذر الاتصال بالخادم' };
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'journal-entry',
+    database: 'x',
+    action: 'create',
+  });
+  await page.getByText('تعذر الاتصال بالخادم').waitFor();
+  expect(await page.getByText('رواتب أيار').count()).toBe(0);
+  await page.getByRole('button', { name: 'تحديث' }).click();
+  await page.getByText('رواتب أيار').waitFor();
+  expect(requests.filter(({ name }) => name === 'refreshLedgerEntries')).toHaveLength(1);
+});
+
+test('A failed PDF is told, a canceled one is not', async () => {
+  const answers = [
+    { ok: false as const, canceled: true },
+    { ok: false as const, error: 'الملف مفتوح في برنامج آخر' },
+  ];
+  const { page, requests } = await openPage(ofBank, {
+    listAccountCards,
+    getLedgerEntries: ledger,
+    printLedgerPreview: () => answers.shift()!,
+  });
+  const print = page.getByRole('button', { name: 'طباعة' });
+  await print.click();
+  await print.click();
+  await page.getByRole('alertdialog').getByText('الملف مفتوح في برنامج آخر').waitFor();
+  expect(requests.at(-1)!.argument).toEqual({
+    accountLabel: '132 - البنك',
+    fromDate: '2026-01-01',
+    toDate: '2026-05-14',
+  });
+});
+
+test('An account with others below it shows what these come to, in the base currency where they hold several', async () => {
+  const sum = (accountId: number, currencyName: string, debit: number, baseDebit: number) => ({
+    ...{ accountId, account: '', currencyName, debit, baseDebit, credit: 0, baseCredit: 0 },
+  });
+  const none = { ok: true as const, count: 0, entries: [] };
+  const { page, requests } = await openPage('ledger-preview&accountId=1&accountNumber=13', {
+    listAccountCards,
+    getLedgerEntries: { ...ledger, rows: [] },
+    getJournalEntries: { ...none, sums: [sum(2, 'EUR', 100, 125), sum(3, 'USD', 40, 40)] },
+    getOpeningEntries: { ...none, sums: [sum(3, 'USD', 10, 10)] },
+    getActiveDatabase: { name: '', file: '', database: 'x', provider: '', currencyName: 'USD' },
+  });
+  await page.getByRole('row').nth(3).waitFor();
+  expect(await page.getByRole('row').allTextContents()).toEqual([
+    'الحسابمديندائنالرصيد',
+    '13 - النقدية175.00175.00',
+    '131 - الصندوق50.0050.00',
+    '132 - البنك125.00125.00',
+  ]);
+  await page.getByText('132 - البنك').dblclick();
+  expect(requests.at(-1)).toMatchObject({
+    name: 'openLedgerPreviewWindow',
+    argument: { accountId: '2', accountNumber: '132', accountName: 'البنك' },
+  });
+});
