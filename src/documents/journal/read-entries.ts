@@ -36,7 +36,7 @@ export async function readJournal(
 }
 
 /** Other programs may have changed invoices without their postings. */
-const comparePostings = (databaseName: string): Promise<unknown> =>
+export const comparePostings = (databaseName: string): Promise<unknown> =>
   bringEngineUpToDate(
     { databaseName, baseCurrencyName: getBaseCurrencyName() },
     { only: ['postings'], lookAtAll: true },

@@ -1,6 +1,7 @@
 /** The ledger of one account. */
 import type { LedgerRequest, ledgerRequests } from '../../contract/ledger.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
+import { comparePostings } from '../../documents/journal/read-entries.ts';
 import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
 import { answer, type Handlers } from './handlers.ts';
 
@@ -11,6 +12,12 @@ const readLedger = (request: LedgerRequest) =>
 
 export const ledgerHandlers: Handlers<typeof ledgerRequests> = {
   getLedgerEntries: answer(readLedger, 'تعذر قراءة دفتر الأستاذ', nothing),
-  // Every save of an invoice brings its own posting up to date.
-  refreshLedgerEntries: answer(readLedger, 'تعذر تحديث دفتر الأستاذ', nothing),
+  refreshLedgerEntries: answer(
+    async (request: LedgerRequest) => {
+      await comparePostings(requireActiveDatabaseName());
+      return readLedger(request);
+    },
+    'تعذر تحديث دفتر الأستاذ',
+    nothing,
+  ),
 };
