@@ -258,16 +258,16 @@ describe('a run over the whole company', () => {
     expect(await rebuild()).toEqual(before);
   });
 
-  test.each([
-    ['without any material', {}],
-    [
-      'for a key that may mean any material',
-      { materialIds: [1], materialKeys: ['id:2', 'name:فلفل::unit:غ'] },
-    ],
-  ])('is made %s', async (_, options) => {
-    expect(await withActiveCompanyClient((client) => rebuildInventoryCosting(client, options))).toMatchObject(
-      { scoped: false },
-    );
+  test('is not needed for a movement without a card, though a new card may bear its name now', async () => {
+    await company.query("INSERT INTO materials (material_number, material_name) VALUES (N'6', N'فلفل')");
+    const options = { materialIds: [1], materialKeys: ['id:2', 'name:فلفل::unit:غ'] };
+    const asked = await withActiveCompanyClient((client) => rebuildInventoryCosting(client, options));
+    expect(asked.scoped).toBe(true);
+    const costs = await readCosts();
+    expect((await readOld()).map(({ material_key }) => material_key)).toEqual(['id:4', 'id:6']);
+    await rebuild();
+    expect(await readCosts()).toEqual(costs);
+    await company.query("DELETE FROM materials WHERE material_number = N'6'");
   });
 
   test('costs a product of something that no card knows, also when only the product is asked for', async () => {

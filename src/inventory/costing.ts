@@ -36,7 +36,7 @@ export interface CostingRebuildOptions {
   baseCurrencyName?: string;
   /** Without ids and keys the run covers the whole company. */
   materialIds?: readonly unknown[];
-  /** Keys of stored movements. One that holds no id may mean any material, and covers the whole company too. */
+  /** Keys of stored movements. One without an id stands for all lines that no card knows, and what they may mean. */
   materialKeys?: readonly unknown[];
   /** Costs before this day are known to be right. Empty: nothing is. */
   fromDay?: string;
@@ -78,8 +78,9 @@ function getRequestedMaterials({
   materialKeys = [],
 }: CostingRebuildOptions): number[] | null {
   const keys = materialKeys.map(cleanText).filter(Boolean);
-  if (!keys.every((key) => /^id:\d+$/.test(key))) return null;
-  const ids = normalizeMaterialIdList([...materialIds, ...keys.map((key) => key.slice('id:'.length))]);
+  const ofKeys = keys.map((key) => /^id:(\d+)$/.exec(key)?.[1]);
+  const ids = normalizeMaterialIdList([...materialIds, ...ofKeys]);
+  if (ofKeys.includes(undefined)) ids.push(WITHOUT_CARD);
   return ids.length ? ids : null;
 }
 
