@@ -13,8 +13,9 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { TestServer } from '../platform/sqlserver/testing.ts';
+import { rebuildInvoiceSettlements } from '../src/accounting/invoice-settlements.ts';
 import { finishLook, startLook } from '../src/accounting/proven-parts.ts';
-import { withCompanyClient } from '../src/data/clients.ts';
+import { inTransaction, withCompanyClient } from '../src/data/clients.ts';
 import { DOCUMENTS } from '../src/shared/documents/posting-rules.ts';
 import { restoreKeptCompany } from './prepared-company.ts';
 
@@ -227,8 +228,9 @@ export const restoreLargeCompany = (server: TestServer, databaseName: string): P
     fill: (template) =>
       withCompanyClient(template, async (client) => {
         for (const step of steps) await client.query(step);
+        await inTransaction(client, () => rebuildInvoiceSettlements(client, { baseCurrencyName: 'USD' }));
         // Its derived rows are right as they were made.
-        for (const part of ['postings', 'costing'] as const) {
+        for (const part of ['postings', 'costing', 'settlements'] as const) {
           await finishLook(client, part, await startLook(client, part));
         }
       }),
