@@ -3,6 +3,7 @@
  * settlements. Saves keep their own part up to date. What else has changed, a look finds without stopping anybody; only what it
  * found is computed again under the locks, some documents at a time.
  */
+import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import { inTransaction, withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
@@ -12,7 +13,6 @@ import { refreshManufacturingCostsFromInventory } from '../inventory/stock-check
 import { DOCUMENTS, isBalanced } from '../shared/documents/posting-rules.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { round } from '../shared/values.ts';
-import type { PostingRebuildSummary } from './invoice-posting.ts';
 import { findWrongPostings, mendPostings, rebuildUnifiedPostings } from './invoice-postings.ts';
 import { findWrongSettlements, mendSettlements, rebuildInvoiceSettlements } from './invoice-settlements.ts';
 import {
@@ -20,12 +20,12 @@ import {
   carryTableVersions,
   finishLook,
   holdTableVersions,
+  isLatestLook,
   readProvenParts,
   startLook,
   type DerivedPart,
 } from './proven-parts.ts';
 import { readSettlementSummary } from './settlement-report.ts';
-import type { SettlementSummary } from './settlements.ts';
 
 export interface EngineCompany {
   databaseName: string;
@@ -125,7 +125,11 @@ async function lookAtPart(company: EngineCompany, part: DerivedPart): Promise<nu
         return updated;
       });
     }
-    if (await change(databaseName, (client) => finishLook(client, part, look))) break;
+    const isOver = await change(
+      databaseName,
+      async (client) => (await finishLook(client, part, look)) || !(await isLatestLook(client, part, look)),
+    );
+    if (isOver) break;
   }
   return updatedOperations;
 }
@@ -157,15 +161,6 @@ export async function bringEngineUpToDate(
 }
 
 // ── what there is now ────────────────────────────────────────────────────────────────────────────────────────
-
-/** Counts and totals of all that is stored. */
-export interface AccountingEngineResult {
-  baseCurrencyName: string;
-  inventory: { movementCount: number; balanceCount: number; totalInventoryValue: number };
-  manufacturing: { updatedOperations: number };
-  postings: PostingRebuildSummary;
-  settlements: SettlementSummary;
-}
 
 const ofInvoices = `source_type IN (${DOCUMENTS.map(({ sourceType }) => `N'${sourceType}'`).join(', ')})`;
 

@@ -1,4 +1,5 @@
 /** The balanced entry that an invoice makes in the ledger, from the loaded invoice and its accounts to the lines. */
+import type { PostingRebuildSummary } from '../contract/engine-reports.ts';
 import { absorbResidue } from './base-amounts.ts';
 import {
   baseTotalsFromForeignRows,
@@ -308,14 +309,6 @@ export function getPatternAccount(
 }
 
 // ── summaries and checks ─────────────────────────────────────────────────────────────────────────────────────
-
-export interface PostingRebuildSummary {
-  postingCount: number;
-  lineCount: number;
-  totalDebitBase: number;
-  totalCreditBase: number;
-  balanced: boolean;
-}
 
 export function summarizeRebuiltPostings(postings: readonly AutomaticPosting[]): PostingRebuildSummary {
   const rows = postings.flatMap((posting) => posting.rows);

@@ -2,6 +2,7 @@
  * Keeps the ledger entry and the locked rate of every invoice in line with it. The save of an invoice does so for its own, in
  * the same transaction; a rebuild does it for all. Only what differs is written.
  */
+import type { PostingRebuildSummary } from '../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import { writeRows, type Row, type Writing } from '../schema/engine/differing-rows.ts';
@@ -29,7 +30,6 @@ import {
   summarizeRebuiltPostings,
   type AutomaticPosting,
   type DocumentCurrencyLock,
-  type PostingRebuildSummary,
   type StoredInvoiceForPosting,
 } from './invoice-posting.ts';
 import { keepDatedRates, readDatedRates, type DatedRates } from './rate-history.ts';

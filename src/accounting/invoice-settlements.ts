@@ -2,6 +2,7 @@
  * Keeps what was paid of each credit invoice in line with the invoices, returns, receipts and payments of its party. Parties
  * have nothing to do with each other: a save settles those of its document, a rebuild all of them, some at a time.
  */
+import type { SettlementSummary } from '../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { accountingInvoiceSettlements } from '../schema/accounting.ts';
 import { writeRows, type Row, type Writing } from '../schema/engine/differing-rows.ts';
@@ -32,7 +33,6 @@ import {
   type InvoiceSettlement,
   type SettlementObligation,
   type SettlementPayment,
-  type SettlementSummary,
   type VoucherPaymentLine,
 } from './settlements.ts';
 import { readSettlementSummary } from './settlement-report.ts';

@@ -158,3 +158,15 @@ WHERE part = N'${part}' AND run_id = N'${runId}' AND NOT EXISTS (
 SELECT part FROM dbo.morvane_derived_parts WHERE part = N'${part}' AND run_id = N'${runId}' AND is_proven = 1;`);
   return rows.length > 0;
 }
+
+/** When another desktop has begun one since, that proves the part: two that begin anew each time would never end. */
+export async function isLatestLook(
+  client: QueryingClient,
+  part: DerivedPart,
+  runId: string,
+): Promise<boolean> {
+  const { rows } = await client.query(
+    `SELECT part FROM dbo.morvane_derived_parts WHERE part = N'${part}' AND run_id = N'${runId}'`,
+  );
+  return rows.length > 0;
+}

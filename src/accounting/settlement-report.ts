@@ -1,30 +1,20 @@
 /** What was paid of every invoice, today or as of a day, for the control centre and the final accounts. */
-import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import type {
+  InvoiceBalanceRow,
+  InvoiceSettlementRow,
+  InvoiceSettlementsReport,
+  InvoiceSettlementStatus,
+  SettlementFilters,
+  SettlementSummary,
+} from '../contract/engine-reports.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, round } from '../shared/values.ts';
-import {
-  deriveInvoiceBalancesAsOf,
-  summarizeSettlements,
-  type InvoiceSettlementStatus,
-  type SettlementSummary,
-} from './settlements.ts';
+import { deriveInvoiceBalancesAsOf, summarizeSettlements } from './settlements.ts';
 import { balanceColumns, settlementColumns } from './stored-settlements.ts';
 
 type ReadingClient = Pick<SqlServerClient, 'query'>;
-
-/** Each filter counts only where it is given. */
-export interface SettlementFilters {
-  status?: string;
-  invoiceType?: string;
-  toDate?: string;
-}
-
-export interface InvoiceSettlementsReport {
-  rows: (SqlRow & { status: InvoiceSettlementStatus })[];
-  settlements: SqlRow[];
-  summary: SettlementSummary;
-}
 
 const READ = `SELECT ${balanceColumns.join(', ')} FROM dbo.accounting_invoice_balances
 WHERE ($1 = N'' OR invoice_type = $1) AND ($2 = N'' OR invoice_date <= $2)
@@ -39,9 +29,10 @@ export async function getInvoiceSettlements(
   const toDate = cleanText(filters.toDate);
   if (toDate && !/^\d{4}-\d{2}-\d{2}$/.test(toDate)) throw new Error('التاريخ غير صالح');
   const { recordsets } = await client.query(READ, [cleanText(filters.invoiceType), toDate]);
-  const [balances = [], stored = []] = recordsets;
+  const balances = (recordsets[0] ?? []) as unknown as InvoiceBalanceRow[];
+  const stored = (recordsets[1] ?? []) as unknown as InvoiceSettlementRow[];
   const status = cleanText(filters.status);
-  const derived = deriveInvoiceBalancesAsOf(balances, stored, toDate) as InvoiceSettlementsReport['rows'];
+  const derived = deriveInvoiceBalancesAsOf(balances, stored, toDate);
   const rows = derived.filter((row) => !status || row.status === status);
   const settlements = stored.filter((row) => !toDate || toIsoDate(row.allocation_date) <= toDate);
   return { rows, settlements, summary: summarizeSettlements(rows, settlements) };

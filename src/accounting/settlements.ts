@@ -1,4 +1,5 @@
 /** Which receipts, payments and returns paid which credit invoice, first in, first out, and what exchange rates made of it. */
+import type { InvoiceSettlementStatus, SettlementSummary } from '../contract/engine-reports.ts';
 import { isSameCurrency, rateToBaseFromStored } from '../shared/currencies/currency-rates.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import type { AutomaticPostingLine } from './invoice-posting.ts';
@@ -10,7 +11,6 @@ import { cleanText, compareTexts, readField, round } from '../shared/values.ts';
 export type SettlementDirection = 'payable' | 'receivable';
 export type SettlementSourceType =
   'receipt_voucher' | 'payment_voucher' | 'return_sales_invoice' | 'return_purchase_invoice';
-export type InvoiceSettlementStatus = 'unpaid' | 'partial' | 'paid';
 type Id = string | number;
 
 export interface SettlementObligation {
@@ -408,15 +408,6 @@ export function deriveInvoiceBalancesAsOf<Balance extends object>(
   return balances.map((balance) =>
     deriveInvoiceBalanceAsOf(balance, byInvoice.get(invoiceKey(balance)) ?? [], toDate),
   );
-}
-
-export interface SettlementSummary {
-  invoiceCount: number;
-  settlementCount: number;
-  unpaidCount: number;
-  partialCount: number;
-  paidCount: number;
-  realizedFxBase: number;
 }
 
 export function summarizeSettlements(

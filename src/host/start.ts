@@ -1,11 +1,12 @@
 /** The start of the program, from the splash to the first window that the user works in, and its end. */
 import { join, resolve } from 'node:path';
+import { scheduleAccountingEngineRefresh } from '../accounting/refresh.ts';
 import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
 import { removeUnfinishedSafetyBackups } from '../company/safety-backups.ts';
 import program from '../../package.json' with { type: 'json' };
 import { registerDocumentServices } from '../data/saving/document-services.ts';
-import { setSignInConfirmation } from '../data/saving/save-path.ts';
+import { setAccountingEngineRefresh, setSignInConfirmation } from '../data/saving/save-path.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
@@ -59,6 +60,7 @@ export async function startProgram(programs: string): Promise<void> {
   registerDocumentServices(services);
   setDocumentPatternReader(readDocumentPatternsSettings);
   startStockChecks();
+  setAccountingEngineRefresh(scheduleAccountingEngineRefresh);
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);
   desktop.on('beforeQuit', stopProgram);

@@ -1,9 +1,14 @@
 /** What the accounting engine answers: stock values, settlements and final accounts. */
-import type { engineReportRequests, InventoryValuationFilters } from '../../contract/engine-reports.ts';
-import { bringEngineUpToDate } from '../../accounting/engine.ts';
+import type {
+  engineReportRequests,
+  InventoryValuationFilters,
+  SettlementFilters,
+} from '../../contract/engine-reports.ts';
+import { ensureActiveInvoiceSettlements, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
+import { getInvoiceSettlements } from '../../accounting/settlement-report.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
-import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
+import { requireActiveDatabaseName } from '../../data/session.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
 import { answer, type Handlers } from './handlers.ts';
 
@@ -13,12 +18,24 @@ const read = <Result>(work: (client: SqlServerClient) => Promise<Result>): Promi
   withCompanyClient(requireActiveDatabaseName(), work);
 
 export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
+  refreshAccountingEngine: answer(async () => {
+    const result = await refreshActiveAccountingEngine();
+    const refreshedAt = new Date().toISOString();
+    return { result: { ...result, source: 'sqlserver' as const, refreshedAt }, ...fromServer };
+  }, 'تعذر تحديث المحرك المحاسبي'),
+
+  listInvoiceSettlements: answer(
+    async (filters: SettlementFilters | void) => {
+      await ensureActiveInvoiceSettlements();
+      return { ...(await read((client) => getInvoiceSettlements(client, filters ?? {}))), ...fromServer };
+    },
+    'تعذر قراءة تسويات الفواتير',
+    { rows: [] },
+  ),
+
   getInventoryCostValuation: answer(
     async (filters: (InventoryValuationFilters & { force?: boolean }) | void) => {
-      if (filters?.force) {
-        const baseCurrencyName = getBaseCurrencyName();
-        await bringEngineUpToDate({ databaseName: requireActiveDatabaseName(), baseCurrencyName });
-      }
+      if (filters?.force) await refreshActiveAccountingEngine();
       const valuation = await read((client) => getInventoryValuation(client, filters ?? {}));
       return { ...valuation, ...fromServer, cached: false as const, refreshing: false as const };
     },

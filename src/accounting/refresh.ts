@@ -1,0 +1,81 @@
+/** When the derived rows of the open company are looked at: after saves that don't keep them up themselves, and before reports. */
+import type { AccountingEngineResult } from '../contract/engine-reports.ts';
+import { withCompanyClient } from '../data/clients.ts';
+import { broadcastAccountingDocumentChange } from '../data/notices.ts';
+import { getActiveDatabaseName, getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
+import type { DocumentKind } from '../shared/documents/document-kinds.ts';
+import { bringEngineUpToDate, readEngineResult, type EngineCompany, type RefreshOptions } from './engine.ts';
+
+const getOpenCompany = (): EngineCompany => ({
+  databaseName: requireActiveDatabaseName(),
+  baseCurrencyName: getBaseCurrencyName(),
+});
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** One after the other: who comes second finds everything proven, and is done at once. */
+function refresh(options: RefreshOptions): Promise<number> {
+  const company = getOpenCompany();
+  const run = last.then(() => bringEngineUpToDate(company, options));
+  last = run.catch(() => undefined);
+  return run;
+}
+
+const looksAtAll = new Map<string, Promise<AccountingEngineResult>>();
+
+/** What the user asks for looks at everything, also at what is proven. Who asks meanwhile gets the same one. */
+export async function refreshActiveAccountingEngine(): Promise<AccountingEngineResult> {
+  const { databaseName, baseCurrencyName } = getOpenCompany();
+  let look = looksAtAll.get(databaseName);
+  if (!look) {
+    look = refresh({ lookAtAll: true })
+      .then((updatedOperations) =>
+        withCompanyClient(databaseName, (client) =>
+          readEngineResult(client, baseCurrencyName, updatedOperations),
+        ),
+      )
+      .finally(() => looksAtAll.delete(databaseName));
+    looksAtAll.set(databaseName, look);
+  }
+  return look;
+}
+
+/** Whatever the age of the last refresh: the counters of the tables tell whether there is anything to do. */
+export const ensureActiveAccountingEngine = async (): Promise<number> => refresh({});
+
+/** With the entries, which lock the rates and pay cash invoices. */
+export const ensureActiveInvoiceSettlements = async (): Promise<number> =>
+  refresh({ only: ['postings', 'settlements'] });
+
+export const refreshActiveJournalPostings = async (): Promise<number> => refresh({ only: ['postings'] });
+
+/** Kinds whose saves may leave derived rows behind that are no longer right. The others keep them up, or change nothing. */
+const refreshedKinds: readonly DocumentKind[] = [
+  'opening-entry',
+  'journal-entry',
+  'currency',
+  'account-card',
+  'warehouse-card',
+  'material-card',
+];
+
+const REFRESH_DELAY_MS = 300;
+
+/** By then the save has answered its window. */
+export function scheduleAccountingEngineRefresh(kind: DocumentKind): void {
+  if (!refreshedKinds.includes(kind)) return;
+  const database = getActiveDatabaseName();
+  const timer = setTimeout(() => {
+    if (getActiveDatabaseName() !== database) return;
+    ensureActiveAccountingEngine().then(
+      () =>
+        broadcastAccountingDocumentChange({
+          documentType: 'accounting-engine',
+          database,
+          action: 'refreshed',
+        }),
+      (error: unknown) => console.error('Accounting engine refresh failed:', error),
+    );
+  }, REFRESH_DELAY_MS);
+  timer.unref();
+}
