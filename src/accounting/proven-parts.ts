@@ -13,6 +13,13 @@
 import { randomUUID } from 'node:crypto';
 import { inTransaction } from '../data/clients.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { getActiveDatabaseName } from '../data/session.ts';
+import {
+  noteOwnChanges,
+  TABLE_VERSIONS,
+  toTableVersions,
+  type TableVersions,
+} from '../data/table-changes.ts';
 import { documentKinds } from '../shared/documents/document-kinds.ts';
 
 const invoiceTables = (
@@ -71,13 +78,11 @@ const listOf = (names: Iterable<string>): string => [...names].map((name) => `N'
 const allParts = listOf(Object.keys(partTables));
 const allTables = listOf(new Set(Object.values(partTables).flat()));
 
-const versions = `(
-  SELECT table_name, change_version FROM dbo.morvane_connector_table_versions
-  UNION ALL SELECT table_name, change_version FROM dbo.morvane_derived_table_versions
-)`;
-
-const seenTables = `dbo.morvane_derived_part_tables AS s INNER JOIN ${versions} AS v ON v.table_name = s.table_name
+const seenTables = `dbo.morvane_derived_part_tables AS s INNER JOIN ${TABLE_VERSIONS} AS v ON v.table_name = s.table_name
 WHERE s.part IN (${allParts}) AND s.seen_version >= 0 AND s.seen_version <> v.change_version`;
+
+const READ_VERSIONS = `SELECT v.table_name, v.change_version FROM ${TABLE_VERSIONS} AS v
+WHERE v.table_name IN (${allTables});`;
 
 /** Written to, a counter belongs to this transaction until its end. */
 const HOLD = `UPDATE dbo.morvane_connector_table_versions SET change_version = change_version WHERE table_name IN (${allTables});
@@ -86,33 +91,43 @@ UPDATE s SET seen_version = -1 FROM ${seenTables};
 SELECT p.part FROM dbo.morvane_derived_parts AS p
 WHERE p.is_proven = 1 AND NOT EXISTS (
   SELECT 1 FROM dbo.morvane_derived_part_tables AS s WHERE s.part = p.part AND s.seen_version < 0
-);`;
+);
+${READ_VERSIONS}`;
 
 const CARRY = `UPDATE s SET seen_version = v.change_version FROM ${seenTables}`;
 const CARRY_MENDED_POSTINGS = `${CARRY} AND (s.part = N'postings' OR s.table_name <> N'${LOCKS}')`;
 
 const PROVEN = `SELECT p.part FROM dbo.morvane_derived_parts AS p
 WHERE p.is_proven = 1 AND p.part NOT IN (
-  SELECT s.part FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${versions} AS v ON v.table_name = s.table_name
+  SELECT s.part FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${TABLE_VERSIONS} AS v ON v.table_name = s.table_name
   WHERE s.seen_version <> v.change_version
 )`;
 
 type QueryingClient = Pick<SqlServerClient, 'query'>;
 
+/** By client: as the counters stood when its transaction began to hold them. */
+const held = new WeakMap<SqlServerClient, TableVersions>();
+
 /** Answers the parts that are proven now. What changed unseen before is marked, and stays so until the next look. */
-export async function holdTableVersions(client: QueryingClient): Promise<Set<DerivedPart>> {
-  const { rows } = await client.query<{ part: DerivedPart }>(HOLD);
-  return new Set(rows.map(({ part }) => part));
+export async function holdTableVersions(client: SqlServerClient): Promise<Set<DerivedPart>> {
+  const { recordsets } = await client.query(HOLD);
+  const [parts = [], versions = []] = recordsets;
+  held.set(client, toTableVersions(versions));
+  return new Set(parts.map(({ part }) => part as DerivedPart));
 }
 
-export async function carryTableVersions(client: QueryingClient): Promise<void> {
-  await client.query(CARRY);
+async function carry(client: SqlServerClient, statement: string): Promise<void> {
+  const { rows } = await client.query(`${statement}; ${READ_VERSIONS}`);
+  const before = held.get(client);
+  const databaseName = getActiveDatabaseName();
+  if (before) client.afterCommit(() => noteOwnChanges(databaseName, before, toTableVersions(rows)));
 }
+
+export const carryTableVersions = (client: SqlServerClient): Promise<void> => carry(client, CARRY);
 
 /** A rate that was mended by itself may move costs and settlements, unlike one that a save has written. */
-export async function carryMendedPostings(client: QueryingClient): Promise<void> {
-  await client.query(CARRY_MENDED_POSTINGS);
-}
+export const carryMendedPostings = (client: SqlServerClient): Promise<void> =>
+  carry(client, CARRY_MENDED_POSTINGS);
 
 /** Parts that agree with the documents as they are now. */
 export async function readProvenParts(client: QueryingClient): Promise<Set<DerivedPart>> {
@@ -143,7 +158,7 @@ export async function startLook(client: QueryingClient, part: DerivedPart): Prom
 DELETE FROM dbo.morvane_derived_part_tables WHERE part = N'${part}';
 INSERT INTO dbo.morvane_derived_parts (part, is_proven, run_id) VALUES (N'${part}', 0, N'${runId}');
 INSERT INTO dbo.morvane_derived_part_tables (part, table_name, seen_version)
-SELECT N'${part}', v.table_name, v.change_version FROM ${versions} AS v
+SELECT N'${part}', v.table_name, v.change_version FROM ${TABLE_VERSIONS} AS v
 WHERE v.table_name IN (${listOf(partTables[part])});`);
   return runId;
 }
@@ -152,7 +167,7 @@ WHERE v.table_name IN (${listOf(partTables[part])});`);
 export async function finishLook(client: QueryingClient, part: DerivedPart, runId: string): Promise<boolean> {
   const { rows } = await client.query(`UPDATE dbo.morvane_derived_parts SET is_proven = 1
 WHERE part = N'${part}' AND run_id = N'${runId}' AND NOT EXISTS (
-  SELECT 1 FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${versions} AS v ON v.table_name = s.table_name
+  SELECT 1 FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${TABLE_VERSIONS} AS v ON v.table_name = s.table_name
   WHERE s.part = N'${part}' AND s.seen_version <> v.change_version
 );
 SELECT part FROM dbo.morvane_derived_parts WHERE part = N'${part}' AND run_id = N'${runId}' AND is_proven = 1;`);

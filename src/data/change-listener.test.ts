@@ -8,7 +8,6 @@ import {
   stopAccountingDocumentChangeListener,
 } from './change-listener.ts';
 import { withCompanyClient } from './clients.ts';
-import { getInvoiceSettlementGeneration, broadcastAccountingDocumentChange } from './notices.ts';
 import { tableExists } from './server/probes.ts';
 import { session } from './session.ts';
 
@@ -91,11 +90,4 @@ test('the company that is open now is followed, whatever the pass of the former 
   });
   stopAccountingDocumentChangeListener();
   session.activeDatabase = activeDatabase;
-});
-
-test('a change makes earlier settlements of its company stale; the notice of the engine does not', () => {
-  const before = getInvoiceSettlementGeneration(company.databaseName);
-  broadcastAccountingDocumentChange({ documentType: 'currency', database: '', action: 'update' });
-  broadcastAccountingDocumentChange({ documentType: 'accounting-engine', database: '', action: 'refreshed' });
-  expect(getInvoiceSettlementGeneration(company.databaseName)).toBe(before + 1);
 });

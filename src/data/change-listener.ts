@@ -9,6 +9,7 @@ import { getLocalPrimaryDatabase } from '../local/store.ts';
 import { writeTogether } from '../local/tables.ts';
 import {
   DOCUMENT_TYPES,
+  documentTable,
   getStoredAccountingDocumentType,
   getWindowAccountingDocumentType,
   isDocumentKind,
@@ -21,6 +22,7 @@ import { ensureMultiUserDocumentSchema } from './saving/multi-user-tables.ts';
 import type { SqlServerClient } from './server/client.ts';
 import { getCompanyPool } from './server/runtime.ts';
 import { getActiveDatabaseName, session } from './session.ts';
+import { findForeignChanges } from './table-changes.ts';
 
 const ACCOUNTING_CHANGE_POLL_DELAY_MS = 2000;
 const ACCOUNTING_CHANGE_RETRY_DELAY_MS = 5000;
@@ -31,13 +33,6 @@ let generation = 0;
 let timer: NodeJS.Timeout | undefined;
 let listeningTo = '';
 let pendingPull: Promise<void> | null = null;
-
-let forgetReports: (databaseName: string) => void = () => undefined;
-
-/** Computed reports are stale once another desktop has changed a document. */
-export function setReportCacheClearing(forget: typeof forgetReports): void {
-  forgetReports = forget;
-}
 
 const mayListenTo = (databaseName: string): boolean =>
   databaseName !== '' &&
@@ -72,6 +67,7 @@ export async function startAccountingDocumentChangeListener(databaseName: string
     if (thisPass !== generation || !mayListenTo(name)) return;
     for (const kind of DOCUMENT_TYPES) await ensureMultiUserDocumentSchema(client, name, kind);
     await pullAccountingChangeLog(name, client);
+    tellForeignChanges(name, await findForeignChanges(client, name));
     delay = ACCOUNTING_CHANGE_POLL_DELAY_MS;
   } catch (error) {
     // Whoever stopped the listener may have closed the pool under this pass.
@@ -154,10 +150,26 @@ export function handleAccountingDocumentChangeNotification(
     }
     if (storedNumber(revision)) recordRemoteRevision(databaseName, kind, documentId, revision, changeId);
   }
-  forgetReports(databaseName);
   broadcastAccountingDocumentChange({
     ...notice,
     documentType: getWindowAccountingDocumentType(kind),
     database: databaseName,
   });
+}
+
+/** Most programs write no log. What they have changed is known by its kind alone: windows of that kind read again. */
+function tellForeignChanges(databaseName: string, tables: readonly string[]): void {
+  const kinds = DOCUMENT_TYPES.filter((kind) => tables.includes(documentTable(kind) ?? ''));
+  for (const kind of kinds) {
+    const documentType = getWindowAccountingDocumentType(kind);
+    broadcastAccountingDocumentChange({ documentType, database: databaseName, action: 'update' });
+  }
+  // Entries and costs were mended.
+  if (tables.length && !kinds.length) {
+    broadcastAccountingDocumentChange({
+      documentType: 'accounting-engine',
+      database: databaseName,
+      action: 'refreshed',
+    });
+  }
 }

@@ -3,7 +3,6 @@ import type { BridgeEvents, EventName } from '../contract/bridge.ts';
 import type { AccountingDocumentChangeNotice, JournalEntriesChange } from '../contract/events.ts';
 import type { PayloadOf } from '../contract/forms.ts';
 import type { Currency } from '../contract/records.ts';
-import { getActiveDatabaseName } from './session.ts';
 
 /** Never fails: a window that is gone is passed over. */
 export type EventSender = <Name extends EventName>(
@@ -19,19 +18,8 @@ export function setEventSender(sender: EventSender): void {
 
 export const sendEvent: EventSender = (name, payload) => send(name, payload);
 
-const settlementGenerations = new Map<string, number>();
-
-/** Rises with every change of the company's documents: settlements that were computed before are stale. */
-export const getInvoiceSettlementGeneration = (databaseName: string): number =>
-  settlementGenerations.get(databaseName.trim()) ?? 0;
-
-export function broadcastAccountingDocumentChange(notice: AccountingDocumentChangeNotice): void {
-  const database = notice.database.trim() || getActiveDatabaseName();
-  if (database && notice.documentType !== 'accounting-engine') {
-    settlementGenerations.set(database, getInvoiceSettlementGeneration(database) + 1);
-  }
+export const broadcastAccountingDocumentChange = (notice: AccountingDocumentChangeNotice): void =>
   send('onAccountingDocumentsChanged', notice);
-}
 
 export const notifyWarehouseStockChanged = (databaseName: string, source = 'stock'): void =>
   send('onWarehouseStockChanged', { database: databaseName.trim(), source });
