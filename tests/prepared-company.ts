@@ -4,7 +4,16 @@
  * kept in the same way.
  */
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestServer } from '../platform/sqlserver/testing.ts';
@@ -49,7 +58,8 @@ export async function restoreKeptCompany(
   kept: KeptCompany,
 ): Promise<void> {
   const file = getFile(kept);
-  if (!existsSync(file)) await build(server, file, kept);
+  if (existsSync(file)) utimesSync(file, new Date(), new Date());
+  else await build(server, file, kept);
   await server.restore(file, TEMPLATE, databaseName);
   clearCompanySchemaState(databaseName);
   await withCompanyClient(databaseName, (client) =>
@@ -77,7 +87,8 @@ function getFile({ name, folder, makers }: KeptCompany): string {
   return file;
 }
 
-async function build(server: TestServer, file: string, { name, folder, fill }: KeptCompany): Promise<void> {
+async function build(server: TestServer, file: string, kept: KeptCompany): Promise<void> {
+  const { folder, fill } = kept;
   if (fill) {
     await restorePreparedCompany(server, TEMPLATE);
     await fill(TEMPLATE);
@@ -100,8 +111,18 @@ async function build(server: TestServer, file: string, { name, folder, fill }: K
   await server.backUp(TEMPLATE, unfinished);
   renameSync(unfinished, file);
   await server.dropDatabase(TEMPLATE);
-  for (const other of readdirSync(folder).filter((entry) => entry.startsWith(`${name}-`))) {
-    const old = join(folder, other);
-    if (Date.now() - statSync(old).mtimeMs > A_DAY) rmSync(old, { force: true });
+  removeOldVersions(kept);
+}
+
+/** Other worktrees may have other tables, so some versions stay for a day; fewer of the large ones. */
+function removeOldVersions({ name, folder, fill }: KeptCompany): void {
+  const versions = fill ? 4 : 30;
+  const lastUse = (file: string): number => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const found = readdirSync(folder)
+    .filter((entry) => entry.startsWith(`${name}-`))
+    .map((entry) => ({ file: join(folder, entry), used: lastUse(join(folder, entry)) }))
+    .sort((one, other) => other.used - one.used);
+  for (const [place, { file, used }] of found.entries()) {
+    if (place >= versions || Date.now() - used > A_DAY) rmSync(file, { force: true });
   }
 }
