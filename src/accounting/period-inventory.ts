@@ -34,12 +34,10 @@ type ReadingClient = Pick<SqlServerClient, 'query'>;
 
 // ── values ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-const CARRIED = `SELECT COUNT(*) AS movements, SUM(value_delta_base) AS closing,
-  SUM(CASE WHEN posting_date < $1 THEN value_delta_base ELSE 0 END) AS opening
-FROM dbo.inventory_cost_movements WHERE posting_date <= $2 AND base_currency_name IN ($3, N'');
-SELECT warehouse_name, SUM(value_delta_base) AS value FROM dbo.inventory_cost_movements
+const BEGINNINGS = `SELECT warehouse_name, SUM(value_delta_base) AS value FROM dbo.inventory_cost_movements
 WHERE source_type = N'opening' AND posting_date BETWEEN $1 AND $2 AND base_currency_name IN ($3, N'')
-GROUP BY warehouse_name;`;
+GROUP BY warehouse_name;
+SELECT TOP (1) id FROM dbo.inventory_cost_movements WHERE posting_date <= $2;`;
 
 const dayBefore = (day: string): string => {
   const date = new Date(`${day}T00:00:00Z`);
@@ -55,24 +53,8 @@ export async function getInventoryPeriodValues(
 ): Promise<InventoryPeriodValues> {
   const warehouseName = cleanText(choice.warehouseName);
   const policy = cleanText(choice.inventoryPricingPolicy) || DEFAULT_FINAL_ACCOUNT_INVENTORY_PRICING_POLICY;
-  const { recordsets } = await client.query(CARRIED, [fromDate, toDate, baseCurrencyName]);
-  const [[carried = {}] = [], beginnings = []] = recordsets;
-  const beginning = beginnings
-    .filter(
-      (row) => !warehouseName || normalizeKeyText(row.warehouse_name) === normalizeKeyText(warehouseName),
-    )
-    .reduce((sum, row) => sum + storedNumber(row.value), 0);
-  const available = storedNumber(carried.movements) > 0;
-  if (!warehouseName && ['average', 'default'].includes(policy)) {
-    return {
-      available,
-      source: available ? 'inventory_cost_movements' : 'none',
-      policy,
-      opening: round(storedNumber(carried.opening)),
-      closing: round(storedNumber(carried.closing)),
-      beginning: round(beginning),
-    };
-  }
+  const { recordsets } = await client.query(BEGINNINGS, [fromDate, toDate, baseCurrencyName]);
+  const [beginnings = [], moved = []] = recordsets;
   const value = (day: string) =>
     getInventoryValuationByPolicy(client, {
       toDate: day,
@@ -81,13 +63,18 @@ export async function getInventoryPeriodValues(
       inventoryPricingPolicy: policy,
     });
   const closing = await value(toDate);
+  const isCarried = !warehouseName && ['average', 'default'].includes(policy);
   return {
-    available,
-    source: `inventory-policy:${closing.inventoryPricingPolicy}`,
+    available: moved.length > 0,
+    source: isCarried ? 'inventory_cost_movements' : `inventory-policy:${closing.inventoryPricingPolicy}`,
     policy: closing.inventoryPricingPolicy,
     opening: fromDate > FIRST_DAY ? (await value(dayBefore(fromDate))).totalInventoryValue : 0,
     closing: closing.totalInventoryValue,
-    beginning: round(beginning),
+    beginning: beginnings
+      .filter(
+        (row) => !warehouseName || normalizeKeyText(row.warehouse_name) === normalizeKeyText(warehouseName),
+      )
+      .reduce((sum, row) => sum + storedNumber(row.value), 0),
   };
 }
 

@@ -1,0 +1,20 @@
+/** The final accounts of a company with 50,000 invoices and 500,000 stock movements. */
+import { openTestCompany } from '../../tests/company.ts';
+import type { FinalAccountFilters } from '../contract/engine-reports.ts';
+import { withActiveCompanyClient } from '../data/clients.ts';
+import { measureAsync } from '../shared/testing/measure.ts';
+import { getReliableFinalAccounts } from './final-account-report.ts';
+
+export default async function bench(
+  row: (name: string, value: string, budget?: string) => void,
+): Promise<void> {
+  const company = await openTestCompany({ large: true });
+  const report = (filters: FinalAccountFilters) => () =>
+    withActiveCompanyClient((client) =>
+      getReliableFinalAccounts(client, { baseCurrencyName: 'USD', toDate: '2026-12-31', ...filters }),
+    );
+  row('Final accounts since the beginning', await measureAsync(report({})), '2 s');
+  row('… of this year', await measureAsync(report({ fromDate: '2026-01-01' })), '2 s');
+  row('… of one warehouse', await measureAsync(report({ warehouseName: 'مستودع حلب' })), '2 s');
+  await company.close();
+}
