@@ -1,10 +1,10 @@
 /** Closing a fiscal year: the next year, its periods, and the balances that open it. */
 import { isSameCurrency, RATE_DECIMALS } from '../shared/currencies/currency-rates.ts';
+import { addDays } from '../shared/dates.ts';
 import { EPSILON } from '../shared/documents/posting-rules.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, round } from '../shared/values.ts';
 
-const DAY = 24 * 60 * 60 * 1000;
 const MOST_PERIODS = 24;
 
 /** Fields under their column names, as tables return them, or under their camelCase names. */
@@ -18,8 +18,6 @@ export function isoDate(value: unknown): string {
   if (Number.isNaN(date.getTime())) throw new Error('Invalid fiscal-year date');
   return date.toISOString().slice(0, 10);
 }
-
-const addDays = (date: string, days: number) => isoDate(new Date(Date.parse(date) + days * DAY));
 
 function addYears(date: string, years: number): string {
   const moved = new Date(date);

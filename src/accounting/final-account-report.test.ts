@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import type { FinalAccountFilters, FinalAccountStatement } from '../contract/engine-reports.ts';
-import { withActiveCompanyClient } from '../data/clients.ts';
+import { inTransaction, withActiveCompanyClient } from '../data/clients.ts';
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import {
   credit,
@@ -98,6 +98,12 @@ test('what stood in the warehouses at the beginning is no profit', async () => {
     subledgerValueBase: 150,
     reconciledValueBase: 150,
   });
+  const rebuilt = await withActiveCompanyClient((client) =>
+    inTransaction(client, () =>
+      getReliableFinalAccounts(client, { baseCurrencyName: 'USD', rebuildPostings: true }),
+    ),
+  );
+  expect(rebuilt).toMatchObject({ postingResult: { postingCount: 2, balanced: true }, balanceSheet });
 });
 
 test('foreign cash is worth what it fetches on the last day, wherever it came from', async () => {

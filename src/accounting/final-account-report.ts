@@ -8,19 +8,29 @@ import { cleanText, round } from '../shared/values.ts';
 import { loadAccounts } from './account-directory.ts';
 import { loadBaseLedgerRows } from './account-movements.ts';
 import { buildFinalStatements, listTrialBalance } from './final-accounts.ts';
+import { rebuildUnifiedPostings } from './invoice-postings.ts';
 import { buildInventoryRows, getInventoryPeriodValues } from './period-inventory.ts';
 import { loadUnrealizedFxRows } from './unrealized-differences.ts';
 
 const readDay = (value: unknown): string | null => (cleanText(value) ? normalizeDate(value) : null);
 
+export interface FinalAccountOptions extends FinalAccountFilters {
+  baseCurrencyName: string;
+  /** Compares the entries of all invoices first, under their locks: never for a window. */
+  rebuildPostings?: boolean;
+}
+
 export async function getReliableFinalAccounts(
-  client: Pick<SqlServerClient, 'query'>,
-  options: FinalAccountFilters & { baseCurrencyName: string },
+  client: SqlServerClient,
+  options: FinalAccountOptions,
 ): Promise<ReliableFinalAccounts> {
   const { baseCurrencyName } = options;
   const [fromDate, toDate] = [readDay(options.fromDate), readDay(options.toDate)];
   const period = { fromDate: fromDate ?? FIRST_DAY, toDate: toDate ?? LAST_DAY };
 
+  const postingResult = options.rebuildPostings
+    ? await rebuildUnifiedPostings(client, { baseCurrencyName })
+    : null;
   const movements = await loadBaseLedgerRows(client, period);
   const inventory = await getInventoryPeriodValues(client, period, baseCurrencyName, options);
   const directory = await loadAccounts(client);
@@ -41,6 +51,7 @@ export async function getReliableFinalAccounts(
     baseCurrencyName,
     fromDate,
     toDate,
+    postingResult,
     trialBalance: {
       accounts,
       totalDebit: debit,

@@ -5,6 +5,7 @@
 import type { SqlServerClient } from '../data/server/client.ts';
 import { FIRST_DAY } from '../inventory/stock-documents.ts';
 import { getInventoryValuationByPolicy } from '../inventory/valuation-by-policy.ts';
+import { addDays } from '../shared/dates.ts';
 import { EPSILON } from '../shared/documents/posting-rules.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
 import { storedNumber } from '../shared/numbers.ts';
@@ -39,12 +40,6 @@ WHERE source_type = N'opening' AND posting_date BETWEEN $1 AND $2 AND base_curre
 GROUP BY warehouse_name;
 SELECT TOP (1) id FROM dbo.inventory_cost_movements WHERE posting_date <= $2;`;
 
-const dayBefore = (day: string): string => {
-  const date = new Date(`${day}T00:00:00Z`);
-  date.setUTCDate(date.getUTCDate() - 1);
-  return date.toISOString().slice(0, 10);
-};
-
 export async function getInventoryPeriodValues(
   client: ReadingClient,
   { fromDate, toDate }: Period,
@@ -63,12 +58,14 @@ export async function getInventoryPeriodValues(
       inventoryPricingPolicy: policy,
     });
   const closing = await value(toDate);
-  const isCarried = !warehouseName && ['average', 'default'].includes(policy);
+  const used = closing.inventoryPricingPolicy;
+  const isCarried = !warehouseName && (used === 'average' || used === 'default');
+  const available = moved.length > 0;
   return {
-    available: moved.length > 0,
-    source: isCarried ? 'inventory_cost_movements' : `inventory-policy:${closing.inventoryPricingPolicy}`,
-    policy: closing.inventoryPricingPolicy,
-    opening: fromDate > FIRST_DAY ? (await value(dayBefore(fromDate))).totalInventoryValue : 0,
+    available,
+    source: !available ? 'none' : isCarried ? 'inventory_cost_movements' : `inventory-policy:${used}`,
+    policy: used,
+    opening: fromDate > FIRST_DAY ? (await value(addDays(fromDate, -1))).totalInventoryValue : 0,
     closing: closing.totalInventoryValue,
     beginning: beginnings
       .filter(

@@ -106,6 +106,8 @@ export interface ReliableFinalAccounts {
   baseCurrencyName: string;
   fromDate: string | null;
   toDate: string | null;
+  /** Of the rebuild that was asked for. */
+  postingResult: PostingRebuildSummary | null;
   trialBalance: {
     accounts: TrialBalanceAccount[];
     totalDebit: number;
@@ -126,6 +128,19 @@ export interface ReliableFinalAccounts {
   trading: FinalAccountStatement & { grossProfit: number };
   profitLoss: FinalAccountStatement & { netProfit: number };
   balanceSheet: FinalAccountStatement;
+}
+
+export interface FinalAccountRefreshOptions {
+  force?: boolean;
+  /** For how long the last refresh counts while nothing changes; a minute without it. */
+  maxAgeMs?: number;
+}
+
+export interface FinalAccountRefresh {
+  databaseName: string;
+  refreshedAt: string;
+  /** Nothing has changed since an earlier refresh. */
+  cached: boolean;
 }
 
 // ── what was paid of invoices ────────────────────────────────────────────────────────────────────────────────
@@ -224,5 +239,13 @@ export const engineReportRequests = {
   getInventoryCostValuation: withArgument<
     (InventoryValuationFilters & { force?: boolean }) | void,
     EngineReport<InventoryValuation & { cached: false; refreshing: false }>
+  >(),
+  getReliableFinalAccounts: withArgument<
+    FinalAccountFilters | void,
+    EngineReport<{ report: ReliableFinalAccounts }>
+  >(),
+  refreshFinalAccountData: withArgument<
+    FinalAccountRefreshOptions | void,
+    BridgeResult<FinalAccountRefresh>
   >(),
 };

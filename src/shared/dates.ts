@@ -6,6 +6,13 @@ export function todayIsoDate(date = new Date()): string {
   return `${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
 }
 
+/** So many days later, or earlier below zero. */
+export function addDays(day: string, count: number): string {
+  const date = new Date(`${day}T00:00:00Z`);
+  date.setUTCDate(date.getUTCDate() + count);
+  return date.toISOString().slice(0, 10);
+}
+
 /** Anything but a year-month-day text is shown as it is. */
 export function isoToDisplayDate(value: unknown): string {
   const text = value == null ? '' : String(value);

@@ -1,14 +1,18 @@
 /** What the accounting engine answers: stock values, settlements and final accounts. */
 import type {
   engineReportRequests,
+  FinalAccountFilters,
+  FinalAccountRefreshOptions,
   InventoryValuationFilters,
   SettlementFilters,
 } from '../../contract/engine-reports.ts';
+import { refreshFinalAccountData } from '../../accounting/final-account-refresh.ts';
+import { getReliableFinalAccounts } from '../../accounting/final-account-report.ts';
 import { ensureActiveInvoiceSettlements, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import { getInvoiceSettlements } from '../../accounting/settlement-report.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
-import { requireActiveDatabaseName } from '../../data/session.ts';
+import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
 import { answer, type Handlers } from './handlers.ts';
 
@@ -41,5 +45,19 @@ export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
     },
     'تعذر احتساب تكلفة المخزون',
     { rows: [] },
+  ),
+
+  getReliableFinalAccounts: answer(async (filters: FinalAccountFilters | void) => {
+    await ensureActiveInvoiceSettlements();
+    const baseCurrencyName = getBaseCurrencyName();
+    const report = await read((client) =>
+      getReliableFinalAccounts(client, { ...filters, baseCurrencyName, rebuildPostings: false }),
+    );
+    return { report, ...fromServer };
+  }, 'تعذر إعداد الحسابات الختامية'),
+
+  refreshFinalAccountData: answer(
+    (options: FinalAccountRefreshOptions | void) => refreshFinalAccountData(options ?? {}),
+    'Could not refresh final-account data',
   ),
 };

@@ -1,6 +1,6 @@
 /** The days of a month sheet, and where the keys lead on it. Days are year-month-day texts. */
 
-import { todayIsoDate } from '../../shared/dates.ts';
+import { addDays, todayIsoDate } from '../../shared/dates.ts';
 import { readingStep } from './keys.ts';
 
 export const toDate = (day: string): Date => {
@@ -11,12 +11,6 @@ export const toDate = (day: string): Date => {
 /** The value when it is a day, else today. */
 export const dayOrToday = (value: string): string =>
   /^\d{4}-\d{2}-\d{2}$/.test(value) ? value : todayIsoDate();
-
-export function addDays(day: string, count: number): string {
-  const date = toDate(day);
-  date.setDate(date.getDate() + count);
-  return todayIsoDate(date);
-}
 
 /** The same day of another month, or that month's last one. */
 export function addMonths(day: string, count: number): string {

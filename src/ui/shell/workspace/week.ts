@@ -1,6 +1,7 @@
 /** The week on the workspace: from Monday to Sunday. Days are year-month-day texts. */
 
-import { addDays, toDate } from '../../controls/calendar-days.ts';
+import { addDays } from '../../../shared/dates.ts';
+import { toDate } from '../../controls/calendar-days.ts';
 
 /** By weekday, Sunday first. */
 const WEEKDAY_SHORT_NAMES = ['أح', 'اث', 'ثل', 'أر', 'خم', 'جم', 'سب'];
