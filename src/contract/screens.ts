@@ -55,8 +55,8 @@ const windows = {
   'receipt-voucher': 'planned',
   'daily-voucher': 'planned',
 
-  'transfer-operation': 'planned',
-  'beginning-inventory': 'planned',
+  'transfer-operation': 'ready',
+  'beginning-inventory': 'ready',
   'manufacturing-operation': 'planned',
   'manufacturing-bom-card': 'planned',
   'manufacturing-bom-directory': 'planned',

@@ -20,6 +20,9 @@ export const readWarehouseParams = () => readParams('warehouseId', 'warehouseNum
 export const readInvoiceWindowParams = () =>
   readParams('invoiceId', 'invoiceNumber', 'invoicePosition', 'patternId', 'salesOrderId', 'purchaseOrderId');
 
+export const readStockDocumentParams = () =>
+  readParams('documentId', 'documentNumber', 'documentPosition', 'patternId');
+
 /** The pattern that the host hands to a document's window, so that its first picture waits for nothing. */
 export function readInitialPatternParam(): DocumentPattern | null {
   const pattern = parseStoredJsonObject(readWindowParam('initialPattern'), null);

@@ -4,7 +4,6 @@ import type {
   BeginningInventoryEntry,
   BeginningInventoryForm,
   DeletedBeginningInventory,
-  OpeningLineForm,
   SavedBeginningInventory,
 } from '../../contract/stock-document-records.ts';
 import { getRateAt } from '../../accounting/rate-history.ts';
@@ -14,9 +13,9 @@ import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { resolveMaterialRows } from '../../masters/resolve-references.ts';
 import { beginningInventoryEntries, beginningInventoryLines } from '../../schema/stock-documents.ts';
 import { formatDatabaseDate, getDocumentDateValue, toIsoTimestamp } from '../../shared/dates.ts';
-import { UNIT_PRICE_DECIMALS } from '../../shared/documents/invoice-calculation.ts';
 import { cleanNumber, storedNumber } from '../../shared/numbers.ts';
-import { cleanText, round } from '../../shared/values.ts';
+import { getOpeningPrice } from '../../shared/stock/opening-price.ts';
+import { cleanText } from '../../shared/values.ts';
 import { getInvoicePatternCalculation } from '../invoice-rules.ts';
 import { resolveInvoiceLineWarehouses, resolveInvoicePolicyWarehouse } from '../invoices/invoice-lines.ts';
 import { appendInvoicePriceObservations } from '../invoices/invoice-prices.ts';
@@ -104,22 +103,11 @@ export async function readBeginningInventoryFromDatabase(
 
 // ── saving and deleting ──────────────────────────────────────────────────────────────────────────────────────
 
-const PRICE_DECIMALS = 8;
-
-/** A total wins over the cost of a piece. Of very many pieces that cost needs all its decimals to lead back to it. */
-function getPrice({ quantity, cost, total }: OpeningLineForm): number {
-  const count = cleanNumber(quantity);
-  if (!cleanText(total) || !(count > 0)) return cleanNumber(cost);
-  const value = cleanNumber(total);
-  const price = round(value / count, PRICE_DECIMALS);
-  return round(price * count) === round(value) ? price : round(value / count, UNIT_PRICE_DECIMALS);
-}
-
 /** Without a look at the company file. */
 function prepareEntry(form: BeginningInventoryForm) {
   const rows = form.rows
     .filter(({ item, quantity }) => cleanText(item) && cleanNumber(quantity) > 0)
-    .map((row) => ({ ...row, price: getPrice(row) }));
+    .map((row) => ({ ...row, price: getOpeningPrice(row) }));
   const calculation = getInvoicePatternCalculation({ ...form, rows });
   if (!calculation.rows.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية');
   const entryDate = getDocumentDateValue(form.entryDate);

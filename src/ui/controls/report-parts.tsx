@@ -29,12 +29,18 @@ export interface SummaryItem {
 interface BalanceSummaryFooterProps {
   items: readonly SummaryItem[] | null | undefined;
   ariaLabel?: string;
+  /** Beneath the fields of a document instead of a table. */
+  isPlain?: boolean;
 }
 
-export function BalanceSummaryFooter({ items, ariaLabel = 'ملخص الأرصدة' }: BalanceSummaryFooterProps) {
+export function BalanceSummaryFooter({
+  items,
+  ariaLabel = 'ملخص الأرصدة',
+  isPlain,
+}: BalanceSummaryFooterProps) {
   if (!items?.length) return null;
   return (
-    <footer className="totals" role="group" aria-label={ariaLabel}>
+    <footer className={isPlain ? 'totals totals--plain' : 'totals'} role="group" aria-label={ariaLabel}>
       {items.map(({ label, value, emphasis, tone }) => (
         <p
           key={label}

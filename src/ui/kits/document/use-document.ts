@@ -332,8 +332,9 @@ export function useDocument<Item, Form extends object>(
     if (latest.current.shown !== shown || (warning && !(await ask(warning)))) return;
 
     const isStored = latest.current.id !== null;
-    const action = isStored && texts.askToEdit ? 'التعديل' : 'الحفظ';
-    const question = (isStored && texts.askToEdit) || texts.askToSave;
+    const edit = isStored ? texts.askToEdit : undefined;
+    const action = edit ? 'التعديل' : 'الحفظ';
+    const question = edit ?? texts.askToSave;
     if (!(await ask({ ...question, confirm: `تأكيد ${action}` }))) return;
 
     const { form, id, number } = latest.current;
@@ -345,7 +346,7 @@ export function useDocument<Item, Form extends object>(
     }
 
     const saved = reply.value;
-    const done = offlineSaveMessage(saved, `${isStored ? 'تم التعديل' : 'تم الحفظ'} ${saved.number}`.trim());
+    const done = offlineSaveMessage(saved, `تم ${action} ${saved.number}`.trim());
     const status: StatusLineProps = { state: 'saved', message: done };
     untouched.current = form;
     tell(false);

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/documents/document-vocabulary.ts';
 import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
 import type { Answered, EntryColumn } from '../entry-grid/entry-grid.tsx';
-import type { InvoicePattern, MaterialLine, StockLine } from './stock-line.ts';
+import type { MaterialLine, StockLine } from './stock-line.ts';
 
 export const formatted =
   <Line>(field: keyof Line, decimals?: number) =>
@@ -89,16 +89,13 @@ function optionalColumn<Line extends StockLine>(
   };
 }
 
-/** Those that the pattern shows: the usual ones, its own, and the total last. */
+/** Of these fields, as the pattern names them: the usual columns, those that it adds, and the total last. */
 export function visibleColumns<Line extends StockLine>(
-  pattern: InvoicePattern | null,
+  visible: readonly string[],
   usual: readonly EntryColumn<Line>[],
   total: EntryColumn<Line>,
   netsOf: NetsOf<Line>,
 ): EntryColumn<Line>[] {
-  const visible: readonly string[] = pattern?.visibleFields.length
-    ? pattern.visibleFields
-    : [...usual, total].map(({ id }) => id);
   return [
     ...usual.filter(({ id }) => visible.includes(id)),
     ...visible.filter(isOptional).map((field) => optionalColumn(field, netsOf)),

@@ -13,6 +13,11 @@ export type InvoicePattern = DocumentPattern | InvoicePatternSnapshot;
 export const hasProperty = (pattern: InvoicePattern | null, property: InvoicePropertyId): boolean =>
   (pattern?.invoiceProperties as readonly string[] | undefined)?.includes(property) ?? false;
 
+export const visibleFieldsOf = (
+  pattern: InvoicePattern | null,
+  otherwise: readonly string[],
+): readonly string[] => (pattern?.visibleFields.length ? pattern.visibleFields : otherwise);
+
 export interface MaterialLine {
   id: number;
   item: string;

@@ -14,7 +14,7 @@ import {
   type NetsOf,
 } from '../../kits/stock-lines/line-columns.ts';
 import { inOtherUnits } from '../../kits/stock-lines/line-materials.ts';
-import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { visibleFieldsOf, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import type { GridLine } from './invoice-form.ts';
 
 /** What a part of a returned line brings back beside it. */
@@ -54,6 +54,8 @@ export function withLineTotal({ quantity, price }: GridLine, text: string): Part
 
 const lineTotal = ({ quantity, price }: GridLine): string =>
   quantity || price ? formatAmountFixed2(Math.max(0, cleanNumber(quantity) * cleanNumber(price))) : '';
+
+const DEFAULT_FIELDS = ['item', 'quantity', 'unit', 'unitPrice', 'total'];
 
 interface LineWork {
   findMaterial: Parameters<typeof itemColumn<GridLine>>[0];
@@ -96,5 +98,5 @@ export function lineColumns(
     quantityColumn<GridLine>((line, quantity) => withQuantity(line, quantity, materialOf(line))),
     price,
   ];
-  return visibleColumns(pattern, usual, total, netsOf);
+  return visibleColumns(visibleFieldsOf(pattern, DEFAULT_FIELDS), usual, total, netsOf);
 }

@@ -72,6 +72,8 @@ const stockLists = {
   sales: 'getSalesInvoices',
   returnPurchases: 'getReturnPurchaseInvoices',
   returnSales: 'getReturnSalesInvoices',
+  beginningInventory: 'getBeginningInventory',
+  transfers: 'getTransferOperations',
 } as const satisfies Partial<Record<keyof StockDocuments, RequestName>>;
 
 type StockList = (typeof stockLists)[keyof typeof stockLists];
@@ -125,9 +127,12 @@ export async function addLineProfitFigures(
       const list = stockLists[key];
       const answer = await ask(list, { holding });
       if (!answer.ok) return;
-      documents[key] = answer.invoices.filter(
-        (invoice) => movesStock(invoice) && !(list === own.list && String(invoice.id) === own.id),
+      const stored: readonly ({ id: number } & Parameters<typeof movesStock>[0])[] =
+        'invoices' in answer ? answer.invoices : 'entries' in answer ? answer.entries : answer.operations;
+      const others = stored.filter(
+        (document) => movesStock(document) && !(list === own.list && String(document.id) === own.id),
       );
+      Object.assign(documents, { [key]: others });
     }),
   );
   const stock = replayInventoryCosts(documents, (day) => isDateWithinRange(day, '', invoiceDate));

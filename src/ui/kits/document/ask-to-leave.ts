@@ -1,0 +1,12 @@
+/** Typed lines are hours of work: nothing takes their place unasked. */
+
+import { askUser } from '../../controls/questions.tsx';
+
+export const askToLeave = (): Promise<boolean> =>
+  askUser({
+    title: 'تنبيه',
+    sign: 'warning',
+    text: 'هناك تعديلات غير محفوظة، وسيتم تجاهلها.',
+    confirm: 'المتابعة بدون حفظ',
+    cancel: 'متابعة التحرير',
+  });

@@ -1,0 +1,67 @@
+/** The company's materials for as long as a document's window is shown. */
+
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { MaterialCard } from '../../../contract/records.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { ask, useHostEvent } from '../../bridge.ts';
+import { describeFailure } from '../../failures.ts';
+import type { DocumentProblem } from '../document/use-document.ts';
+import type { MaterialLine } from './stock-line.ts';
+
+/** Empty until they are there, and when they can't be read. */
+export function useMaterials(onFailure: (message: string) => void): readonly MaterialCard[] {
+  const [materials, setMaterials] = useState<readonly MaterialCard[]>([]);
+  useHostEvent('onMaterialCardCacheChanged', (notice) => setMaterials(notice.materials));
+  const read = useEffectEvent(async () => {
+    const answer = await ask('listMaterialCards');
+    if (answer.ok) setMaterials(answer.materials);
+    else onFailure(describeFailure(answer.error, 'تعذر قراءة المواد'));
+  });
+  useEffect(() => void read(), []);
+  return materials;
+}
+
+export interface MaterialFault<Line> {
+  line: Line;
+  columnId: 'item' | 'unit';
+  message: string;
+}
+
+/** The first line whose material no card knows, or whose unit that material hasn't. */
+export function findMaterialFault<Line extends MaterialLine>(
+  lines: readonly Line[],
+  materials: readonly MaterialCard[],
+): MaterialFault<Line> | undefined {
+  const known = new Map<string, MaterialCard>();
+  // What comes last wins: the id, then the name, the number and the barcodes.
+  for (const material of materials) {
+    for (const barcode of material.barcodes) known.set(normalizeKey(barcode), material);
+  }
+  for (const material of materials) known.set(normalizeKey(material.materialNumber), material);
+  for (const material of materials) known.set(normalizeKey(material.materialName), material);
+  const byId = new Map(materials.map((material) => [String(material.id), material]));
+  for (const line of lines) {
+    const item = line.item.trim();
+    const material = byId.get(line.materialId) ?? known.get(normalizeKey(item));
+    if (!material) return { line, columnId: 'item', message: `اختر مادة من بطاقة المواد: ${item}` };
+    const units = [material.unitName, material.unit2Name, material.unit3Name]
+      .map(normalizeKey)
+      .filter(Boolean);
+    const unit = normalizeKey(line.unit);
+    if (units.length ? units.includes(unit) : unit === '') continue;
+    const label = cleanText(material.materialName) || cleanText(material.materialNumber) || item;
+    const message = `اختر وحدة من بطاقة المادة ${label}: ${line.unit.trim() || '-'}`;
+    return { line, columnId: 'unit', message };
+  }
+  return undefined;
+}
+
+/** Refusals of the host name the material that is missing or unknown. */
+export function blameLine(
+  error: string,
+  lines: readonly MaterialLine[],
+): Omit<DocumentProblem, 'message'> | undefined {
+  const line = lines.find(({ item }) => item.trim() !== '' && error.includes(item.trim()));
+  return line && { grid: 'lines', cell: { rowId: line.id, columnId: 'quantity' } };
+}

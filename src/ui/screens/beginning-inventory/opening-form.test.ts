@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import type { BeginningInventoryEntry, OpeningLineForm } from '../../../contract/stock-document-records.ts';
+import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
+import { calculateInvoiceDocument } from '../../../shared/documents/invoice-calculation.ts';
+import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
+import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
+import { withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { materialCard } from '../../testing.ts';
+import { blankLine, blankOpening, openingState, openingToSave, type OpeningLine } from './opening-form.ts';
+import { shownTotal, withQuantity, withTotal } from './opening-lines.ts';
+
+const systemPattern = systemDocumentPatterns().find(({ id }) => id === 'beginning-inventory')!;
+
+/** As the host stores the rows and answers them. */
+function store(rows: readonly OpeningLineForm[], properties: InvoicePropertyId[]): BeginningInventoryEntry {
+  const { policy, rows: calculated } = calculateInvoiceDocument({
+    rows: rows.map((row) => ({ ...row, price: getOpeningPrice(row) })),
+    patternSnapshot: { ...systemPattern, invoiceProperties: properties, taxRate: 11 },
+    today: '2026-01-01',
+  });
+  const lines = calculated.map((row) => ({
+    ...row,
+    cost: String(row.costUnitPrice),
+    total: String(row.lineTotal),
+  }));
+  const blank = openingToSave(blankOpening(systemPattern, 'USD'));
+  return { ...blank, patternSnapshot: policy.snapshot, rows: lines } as unknown as BeginningInventoryEntry;
+}
+
+const typed = (fields: Partial<OpeningLine>): OpeningLine => ({ ...blankLine(1), item: 'شاي', ...fields });
+
+test.each<[name: string, line: Partial<OpeningLine>, ...properties: InvoicePropertyId[]]>([
+  ['a discount', { quantity: '10', cost: '10', discountValue: '10' }],
+  ['a discount in percent', { quantity: '10', cost: '10', discountPercent: '10' }, 'discountsAffectCost'],
+  ['a discount that takes everything', { quantity: '10', cost: '5', discountValue: '80' }],
+  ['an addition', { quantity: '3', total: '100', additionValue: '7' }, 'additionsAffectCost'],
+  ['a tax on top', { quantity: '10', cost: '10', discountPercent: '5' }, 'useVat'],
+  ['a tax within', { quantity: '10', cost: '10', additionPercent: '5' }, 'useTtc'],
+  ['gifts', { quantity: '4', total: '12', giftQuantity: '1' }, 'useVat', 'taxGifts'],
+])('an entry that is saved again as it stands keeps its value: %s', (_, line, ...properties) => {
+  const first = store([typed(line)], properties);
+  const state = openingState(first, systemPattern, 'USD');
+  expect(store(openingToSave(state).rows, properties).rows).toEqual(first.rows);
+});
+
+test('a discount in percent follows the quantity, also of a stored line', () => {
+  const stored = store([typed({ quantity: '10', cost: '10', discountPercent: '10' })], []);
+  const [line] = openingState(stored, systemPattern, 'USD').lines;
+  const [changed] = store([{ ...line!, ...withQuantity(line!, '20') }], []).rows;
+  expect(changed).toMatchObject({ total: String(200 - 20) });
+});
+
+test('one more piece of a material that is there is worth as much as the first', () => {
+  const lines = [typed({ quantity: '1', cost: '10', total: '10' }), blankLine(2)];
+  const again = withMaterial(lines[1]!, materialCard(1, 'شاي'), true, withQuantity);
+  const [first, second] = typeof again === 'function' ? again(lines) : [];
+  expect(first).toMatchObject({ quantity: '2.00', cost: '10' });
+  expect(shownTotal(first!)).toBe('20.00');
+  expect(second).toMatchObject({ item: '', unit: '' });
+});
+
+test('of cost and total the one that was typed last decides', () => {
+  const line = typed({ quantity: '4', cost: '2.5' });
+  expect(shownTotal(line)).toBe('10.00');
+  const total = { ...line, ...withTotal(line, '12') };
+  expect(total.cost).toBe('3.00');
+  expect(shownTotal({ ...total, ...withQuantity(total, '5') })).toBe('15.00');
+  // Typed before the quantity, a total waits for it.
+  const early = { ...typed({}), ...withTotal(typed({}), '120') };
+  const counted = ['1', '12'].reduce((row, quantity) => ({ ...row, ...withQuantity(row, quantity) }), early);
+  expect(getOpeningPrice(counted)).toBe(10);
+});

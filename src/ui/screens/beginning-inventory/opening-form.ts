@@ -1,0 +1,163 @@
+/** Opening stock while it is typed: from the stored entry to the form, and from the form to what is saved. */
+
+import type {
+  BeginningInventoryEntry,
+  BeginningInventoryForm,
+  BeginningInventoryLine,
+} from '../../../contract/stock-document-records.ts';
+import { todayIsoDate } from '../../../shared/dates.ts';
+import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
+import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
+import { inventoryDocumentFormSignature } from '../../../shared/documents/form-signatures.ts';
+import {
+  computeInvoiceTotals,
+  resolveInvoicePatternPolicy,
+  type InvoicePatternPolicy,
+  type InvoiceTotals,
+} from '../../../shared/documents/invoice-calculation.ts';
+import { snapshotInvoicePattern } from '../../../shared/documents/pattern-snapshots.ts';
+import { formatRateText } from '../../../shared/formats.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
+import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
+import { cleanText, round } from '../../../shared/values.ts';
+import {
+  blankMaterialLine,
+  detailTexts,
+  type InvoicePattern,
+  type StockLine,
+} from '../../kits/stock-lines/stock-line.ts';
+
+export const OPENING_ROW_LIMIT = 900;
+
+export interface OpeningLine extends StockLine {
+  cost: string;
+  /** As typed. Empty where it follows from quantity and cost. */
+  total: string;
+}
+
+export interface OpeningState {
+  pattern: InvoicePattern | null;
+  warehouseName: string;
+  entryDate: string;
+  currencyName: string;
+  costCenter: string;
+  documentStatus: string;
+  notes: string;
+  printCount: number;
+  lines: readonly OpeningLine[];
+}
+
+// ── lines ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const blankLine = (id: number): OpeningLine => ({
+  ...blankMaterialLine(id),
+  ...detailTexts(),
+  cost: '',
+  total: '',
+});
+
+const blankLines: readonly OpeningLine[] = Array.from({ length: OPENING_ROW_LIMIT }, (_, index) =>
+  blankLine(index + 1),
+);
+
+export const isFilled = ({ item, quantity }: Pick<OpeningLine, 'item' | 'quantity'>): boolean =>
+  cleanText(item) !== '' && cleanNumber(quantity) > 0;
+
+export const isBegun = ({ item, unit, quantity, cost, total }: OpeningLine): boolean =>
+  [item, unit, quantity, cost, total].some((text) => cleanText(text) !== '');
+
+/**
+ * What was typed for the whole line. The stored total stands after discount, addition and tax: they would count once
+ * more at each save.
+ */
+function getTypedValue(line: BeginningInventoryLine, { taxMode }: InvoicePatternPolicy): number {
+  const net = cleanNumber(line.total) - (taxMode === 'exclusive' ? line.taxAmount : 0);
+  if (net > 0) return round(net + cleanNumber(line.discountValue) - cleanNumber(line.additionValue));
+  // A discount that took everything leaves the cost to tell.
+  return round(cleanNumber(line.cost) * (cleanNumber(line.quantity) + cleanNumber(line.giftQuantity)));
+}
+
+/** An amount that its percentage has given stays with that: the two are one, and the amount would win. */
+const ownAmount = (amount: string, percent: string, value: number): string =>
+  cleanNumber(percent) > 0 && round((value * cleanNumber(percent)) / 100) === round(cleanNumber(amount))
+    ? ''
+    : amount;
+
+function openingLine(line: BeginningInventoryLine, policy: InvoicePatternPolicy): OpeningLine {
+  const value = getTypedValue(line, policy);
+  const details = detailTexts(line);
+  return {
+    ...details,
+    discountValue: ownAmount(details.discountValue, details.discountPercent, value),
+    additionValue: ownAmount(details.additionValue, details.additionPercent, value),
+    id: line.id,
+    item: line.item,
+    materialId: cleanText(line.materialId),
+    unit: line.unit,
+    quantity: formatRateText(line.quantity),
+    cost: formatRateText(getOpeningPrice({ ...line, total: value }), 10),
+    total: formatRateText(value),
+  };
+}
+
+// ── the whole form ───────────────────────────────────────────────────────────────────────────────────────────
+
+export const blankOpening = (pattern: InvoicePattern | null, currencyName: string): OpeningState => ({
+  pattern,
+  warehouseName: cleanText(pattern?.defaultWarehouse),
+  entryDate: todayIsoDate(),
+  currencyName: cleanText(pattern?.defaultCurrency) || currencyName,
+  costCenter: cleanText(pattern?.defaultCostCenter),
+  documentStatus: 'posted',
+  notes: '',
+  printCount: 0,
+  lines: blankLines,
+});
+
+export function openingState(
+  entry: BeginningInventoryEntry,
+  ownPattern: InvoicePattern | null,
+  currencyName: string,
+): OpeningState {
+  const policy = resolveInvoicePatternPolicy(entry.patternSnapshot);
+  return {
+    pattern: entry.patternSnapshot.id ? entry.patternSnapshot : ownPattern,
+    warehouseName: entry.warehouseName,
+    entryDate: entry.entryDate || todayIsoDate(),
+    currencyName: entry.currencyName || currencyName,
+    costCenter: entry.costCenter,
+    documentStatus: entry.documentStatus || 'posted',
+    notes: entry.notes,
+    printCount: entry.printCount,
+    lines: mergeWithBlankRows(
+      entry.rows.map((line) => openingLine(line, policy)),
+      blankLines,
+    ),
+  };
+}
+
+export const signatureOf = ({ lines, ...header }: OpeningState): string =>
+  inventoryDocumentFormSignature({ ...header, rows: lines });
+
+type PricedLine = OpeningLine & { price: number };
+
+export const totalsOf = ({
+  lines,
+  pattern,
+}: Pick<OpeningState, 'lines' | 'pattern'>): InvoiceTotals<PricedLine> =>
+  computeInvoiceTotals(
+    lines.map((line) => ({ ...line, price: getOpeningPrice(line) })),
+    [],
+    pattern ?? undefined,
+  );
+
+export function openingToSave(state: OpeningState): Omit<BeginningInventoryForm, 'id' | 'entryNumber'> {
+  const { pattern, lines, printCount: _, ...header } = state;
+  return {
+    ...header,
+    patternId: cleanText(pattern?.id),
+    patternSnapshot: snapshotInvoicePattern(pattern as DocumentPattern | null),
+    taxRate: cleanNumber(pattern?.taxRate),
+    rows: lines.filter(isFilled),
+  };
+}

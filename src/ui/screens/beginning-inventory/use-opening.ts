@@ -1,0 +1,191 @@
+/** What the window of opening stock does around the kit of documents: its pattern, currencies, materials and checks. */
+
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { BeginningInventoryEntry } from '../../../contract/stock-document-records.ts';
+import type { MaterialCard } from '../../../contract/records.ts';
+import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
+import { ask, useHostEvent } from '../../bridge.ts';
+import { loadCurrencyOptions, loadDocumentPattern } from '../../documents.ts';
+import { askToLeave } from '../../kits/document/ask-to-leave.ts';
+import { toDocumentTarget } from '../../kits/document/places.ts';
+import { printCopy } from '../../kits/document/print-copy.ts';
+import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
+import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
+import { findLineMaterial, withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { hasProperty, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { readStockDocumentParams } from '../../window-params.ts';
+import {
+  blankOpening,
+  isBegun,
+  isFilled,
+  openingState,
+  openingToSave,
+  signatureOf,
+  type OpeningLine,
+  type OpeningState,
+} from './opening-form.ts';
+import { withQuantity, type lineColumns } from './opening-lines.ts';
+
+export interface OpeningWork {
+  document: OpenDocument<OpeningState>;
+  currencyOptions: readonly string[];
+  materials: readonly MaterialCard[];
+  findMaterial: Parameters<typeof lineColumns>[1]['findMaterial'];
+  print: () => Promise<void>;
+  grid: React.RefObject<EntryGridHandle | null>;
+}
+
+const inLine = (message: string, rowId: number, columnId: string): DocumentProblem => ({
+  message,
+  grid: 'lines',
+  cell: { rowId, columnId },
+});
+
+export function useOpening(): OpeningWork {
+  const [request] = useState(readStockDocumentParams);
+  const grid = useRef<EntryGridHandle>(null);
+  /** Of new entries. A stored one brings its own. */
+  const ownPattern = useRef<InvoicePattern | null>(null);
+  const baseCurrency = useRef('USD');
+  const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>(['USD']);
+
+  const blank = () => blankOpening(ownPattern.current, baseCurrency.current);
+  const shown = useDocument<BeginningInventoryEntry, OpeningState>(
+    {
+      texts: {
+        readFailed: 'تعذر قراءة بضاعة أول مدة',
+        saveFailed: 'تعذر حفظ بضاعة أول مدة',
+        deleteFailed: 'تعذر حذف بضاعة أول مدة',
+        nothingToDelete: 'لا يوجد قيد محفوظ لحذفه',
+        askToSave: {
+          title: 'تأكيد حفظ بضاعة أول مدة',
+          text: 'هل تريد حفظ بضاعة أول مدة في الملف المفتوح؟',
+        },
+        askToEdit: {
+          title: 'تأكيد تعديل بضاعة أول مدة',
+          text: 'هل تريد تطبيق التعديلات على بضاعة أول مدة؟',
+        },
+        askToDelete: {
+          title: 'تأكيد حذف بضاعة أول مدة',
+          text: 'سيتم حذف هذا القيد مع كل أسطره من الملف المفتوح.',
+        },
+        deleting: 'جار الحذف من قاعدة بيانات SQL Server',
+      },
+      read: async (options) => {
+        const answer = await ask('getBeginningInventory', options);
+        return { ...answer, value: answer.entries, position: answer.position };
+      },
+      identify: ({ id, entryNumber }) => ({ id: String(id), number: entryNumber }),
+      blank,
+      toForm: (entry) => openingState(entry, ownPattern.current, baseCurrency.current),
+      signature: signatureOf,
+      confirmLeave: askToLeave,
+      settle: async () => grid.current?.settle(),
+      check: (form) => check(form),
+      save: async (form, identity) => {
+        const names = identity && { id: identity.id, entryNumber: identity.number };
+        const answer = await ask('saveBeginningInventory', { ...openingToSave(form), ...names });
+        return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
+      },
+      remove: async ({ id }) => {
+        const answer = await ask('deleteBeginningInventory', id);
+        return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
+      },
+      blame: (error, form) => blameLine(error, form.lines),
+      staysOnSaved: 'edited',
+      onShown: (entry) => void loadPatternOf(entry),
+    },
+    toDocumentTarget(request),
+  );
+  const { set, fill, setStatus, latest, forShown } = shown;
+  const materials = useMaterials((message) => setStatus({ state: 'error', message }));
+
+  // ── pattern and currencies ─────────────────────────────────────────────────────────────────────────────────
+
+  const takePattern = async (patternId?: string) => {
+    ownPattern.current = (await loadDocumentPattern('beginningInventory', patternId)) ?? ownPattern.current;
+  };
+  /** The window stands before any of this is there, and what was typed meanwhile stays. */
+  const start = useEffectEvent(async () => {
+    const [currencies] = await Promise.all([loadCurrencyOptions(), takePattern(request.patternId)]);
+    setCurrencyOptions(currencies.currencyOptions);
+    baseCurrency.current = currencies.defaultCurrencyName;
+    const { form, id } = latest();
+    if (id !== null) return;
+    if (shown.isChanged()) fill({ pattern: ownPattern.current });
+    else fill({ ...blank(), lines: form.lines });
+  });
+  useEffect(() => void start(), []);
+
+  /** Older entries name their pattern and have no copy of it. */
+  const loadPatternOf = async (entry: BeginningInventoryEntry | null) => {
+    if (!entry?.patternId || entry.patternSnapshot.id || entry.patternId === ownPattern.current?.id) return;
+    const pattern = await forShown(loadDocumentPattern('beginningInventory', entry.patternId));
+    if (pattern) fill({ pattern });
+  };
+
+  useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {
+    const names = Object.values(wanted).some(Boolean);
+    const open = async () => {
+      if (patternId) await takePattern(patternId);
+      await shown.open(toDocumentTarget(wanted));
+    };
+    void (names ? open() : shown.startNew(() => takePattern(patternId)));
+  });
+
+  // ── materials ──────────────────────────────────────────────────────────────────────────────────────────────
+
+  const findMaterial: OpeningWork['findMaterial'] = (line, text) => {
+    const { warehouseName, pattern } = latest().form;
+    return findLineMaterial(materials, text, warehouseName, (material) =>
+      withMaterial(line, material, hasProperty(pattern, 'barcodeInvoice'), withQuantity),
+    );
+  };
+  /** What a look-up left open is asked once more, in the picker. */
+  const chooseMaterial = async (line: OpeningLine) => {
+    const change = await forShown(Promise.resolve(findMaterial(line, line.item)));
+    if (change) set(({ lines }) => ({ lines: changeRow(lines, line.id, change) }));
+  };
+
+  // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+  const check = (form: OpeningState): DocumentProblem | undefined => {
+    const { pattern, lines } = form;
+    if (!hasProperty(pattern, 'noWarehouseTransfer') && form.warehouseName.trim() === '') {
+      return { message: 'اختر المستودع من بطاقة مستودع', field: 'warehouseName' };
+    }
+    const begun = lines.filter(isBegun);
+    const open = begun.find((line) => !isFilled(line));
+    if (open) {
+      const missing = open.item.trim() === '' ? 'item' : 'quantity';
+      return inLine('أكمل السطر: المادة والكمية مطلوبة', open.id, missing);
+    }
+    if (begun.length === 0) return inLine('أدخل مادة واحدة على الأقل مع الكمية', lines[0]!.id, 'item');
+    if (hasProperty(pattern, 'requireCostCenter') && form.costCenter.trim() === '') {
+      return { message: 'مركز الكلفة مطلوب حسب نمط الفاتورة', field: 'costCenter' };
+    }
+    // The host stores no line without a value, and the clerk would miss it only when he sells.
+    const worthless = begun.find((line) => !(getOpeningPrice(line) > 0));
+    if (worthless) return inLine(`أدخل الإفرادي أو الإجمالي: ${worthless.item}`, worthless.id, 'unitPrice');
+    const fault = findMaterialFault(begun, materials);
+    if (!fault) return undefined;
+    if (fault.columnId === 'item') void chooseMaterial(fault.line);
+    return inLine(fault.message, fault.line.id, fault.columnId);
+  };
+
+  const current = shown.form.currencyName;
+  return {
+    document: shown,
+    currencyOptions: currencyOptions.includes(current) ? currencyOptions : [current, ...currencyOptions],
+    materials,
+    findMaterial,
+    print: async () => {
+      await grid.current?.settle();
+      if (latest().form.lines.some(isFilled)) return printCopy(shown, 'beginningInventory');
+      setStatus({ state: 'error', message: 'أدخل مادة واحدة على الأقل قبل الطباعة' });
+    },
+    grid,
+  };
+}

@@ -1,0 +1,154 @@
+/** What the window of transfers does around the kit of documents: currencies, rates and materials. */
+
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { MaterialCard } from '../../../contract/records.ts';
+import type { TransferOperation } from '../../../contract/stock-document-records.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { defaultUnitName } from '../../../shared/stock/materials.ts';
+import { ask, useHostEvent } from '../../bridge.ts';
+import { loadCurrencyOptions } from '../../documents.ts';
+import { askToLeave } from '../../kits/document/ask-to-leave.ts';
+import { toDocumentTarget } from '../../kits/document/places.ts';
+import { useDocument, type OpenDocument } from '../../kits/document/use-document.ts';
+import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import type { itemColumn } from '../../kits/stock-lines/line-columns.ts';
+import { findLineMaterial } from '../../kits/stock-lines/line-materials.ts';
+import type { MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { readStockDocumentParams } from '../../window-params.ts';
+import {
+  blankTransfer,
+  checkTransfer,
+  isFilled,
+  rateTexts,
+  signatureOf,
+  transferState,
+  transferToSave,
+  type TransferState,
+} from './transfer-form.ts';
+
+export interface TransferWork {
+  document: OpenDocument<TransferState>;
+  currencyOptions: readonly string[];
+  setCurrency: (currencyName: string) => void;
+  setDate: (operationDate: string) => void;
+  materials: readonly MaterialCard[];
+  findMaterial: Parameters<typeof itemColumn<MaterialLine>>[0];
+  print: () => Promise<void>;
+  grid: React.RefObject<EntryGridHandle | null>;
+}
+
+export function useTransfer(): TransferWork {
+  const [request] = useState(readStockDocumentParams);
+  const grid = useRef<EntryGridHandle>(null);
+  const baseCurrency = useRef('USD');
+  const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>(['USD']);
+
+  const shown = useDocument<TransferOperation, TransferState>(
+    {
+      texts: {
+        readFailed: 'تعذر قراءة العمليات',
+        saveFailed: 'تعذر حفظ العملية',
+        deleteFailed: 'تعذر حذف العملية',
+        nothingToDelete: 'لا توجد عملية محفوظة لحذفها',
+        askToSave: { title: 'تأكيد حفظ العملية', text: 'هل تريد حفظ عملية المناقلة في الملف المفتوح؟' },
+        askToDelete: {
+          title: 'تأكيد حذف العملية',
+          text: 'سيتم حذف عملية المناقلة وأسطرها من الملف المفتوح.',
+        },
+        deleting: 'جار الحذف من قاعدة بيانات SQL Server',
+      },
+      read: async (options) => {
+        const answer = await ask('getTransferOperations', options);
+        return { ...answer, value: answer.operations, position: answer.position };
+      },
+      identify: ({ id, operationNumber }) => ({ id: String(id), number: operationNumber }),
+      blank: () => blankTransfer(baseCurrency.current),
+      toForm: (transfer) => transferState(transfer, baseCurrency.current),
+      signature: signatureOf,
+      confirmLeave: askToLeave,
+      settle: async () => grid.current?.settle(),
+      check: (form) => checkTransfer(form) ?? checkMaterials(form),
+      save: async (form, identity) => {
+        const names = identity && { id: identity.id, operationNumber: identity.number };
+        const answer = await ask('saveTransferOperation', { ...transferToSave(form), ...names });
+        const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
+        return { ...answer, value };
+      },
+      remove: async ({ id }) => {
+        const answer = await ask('deleteTransferOperation', id);
+        const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
+        return { ...answer, value };
+      },
+      blame: (error, form) => blameLine(error, form.lines),
+      staysOnSaved: 'edited',
+      onShown: (transfer) => {
+        // Those of a stored transfer stay.
+        if (!transfer) queueMicrotask(() => void readRates());
+      },
+    },
+    toDocumentTarget(request),
+  );
+  const { set, fill, setStatus, latest, forShown } = shown;
+  const materials = useMaterials((message) => setStatus({ state: 'error', message }));
+
+  // ── currencies and rates ───────────────────────────────────────────────────────────────────────────────────
+
+  const asked = useRef(0);
+  const readRates = async () => {
+    const own = (asked.current += 1);
+    const { currencyName, operationDate: rateDate } = latest().form;
+    const answer = await forShown(ask('getCurrencyRateAt', { currencyName, rateDate }));
+    if (answer?.ok && own === asked.current) fill(rateTexts(answer));
+  };
+  const start = useEffectEvent(async () => {
+    const { currencyOptions, defaultCurrencyName } = await loadCurrencyOptions();
+    setCurrencyOptions(currencyOptions);
+    baseCurrency.current = defaultCurrencyName;
+    if (latest().id !== null || shown.isChanged()) return;
+    fill({ currencyName: defaultCurrencyName });
+    await readRates();
+  });
+  useEffect(() => void start(), []);
+
+  useHostEvent('onDocumentOpenRequested', (wanted) => void shown.open(toDocumentTarget(wanted)));
+
+  // ── materials ──────────────────────────────────────────────────────────────────────────────────────────────
+
+  const findMaterial: TransferWork['findMaterial'] = (line, text) => {
+    if (!materials.length) return undefined;
+    return findLineMaterial(materials, text, latest().form.fromWarehouseName, (material) => ({
+      item: cleanText(material.materialName) || line.item,
+      materialId: String(material.id),
+      unit: defaultUnitName(material) || line.unit,
+    }));
+  };
+  const checkMaterials = ({ lines }: TransferState) => {
+    const fault = materials.length ? findMaterialFault(lines.filter(isFilled), materials) : undefined;
+    if (!fault) return undefined;
+    const { message, line, columnId } = fault;
+    return { message, grid: 'lines', cell: { rowId: line.id, columnId } };
+  };
+
+  const current = shown.form.currencyName;
+  return {
+    document: shown,
+    currencyOptions: currencyOptions.includes(current) ? currencyOptions : [current, ...currencyOptions],
+    setCurrency: (currencyName) => {
+      set({ currencyName });
+      void readRates();
+    },
+    setDate: (operationDate) => {
+      set({ operationDate });
+      void readRates();
+    },
+    materials,
+    findMaterial,
+    print: async () => {
+      await grid.current?.settle();
+      if (latest().form.lines.some(isFilled)) return window.print();
+      setStatus({ state: 'error', message: 'أدخل مادة واحدة على الأقل قبل الطباعة' });
+    },
+    grid,
+  };
+}
