@@ -8,19 +8,18 @@ import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import { writeRows, type Row, type Writing } from '../schema/engine/differing-rows.ts';
 import { listed } from '../schema/engine/json-rows.ts';
 import { documentKinds } from '../shared/documents/document-kinds.ts';
+import { normalizeInvoicePatternSnapshot } from '../shared/documents/invoice-calculation.ts';
 import {
   DOCUMENTS,
   hasAutomaticPosting,
   isBinding,
   isCashPayment,
-  type AccountDirectory,
   type InvoiceSourceType,
-  type LedgerAccount,
   type PostedDocumentKind,
 } from '../shared/documents/posting-rules.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText, splitList } from '../shared/values.ts';
-import { loadAccounts, loadCashAccount } from './account-directory.ts';
+import { loadLedgerAccounts, type LedgerAccounts } from './account-directory.ts';
 import { createAccountLineReader, readAccountLines } from './account-lines.ts';
 import { compareCurrencyLocks, getMissingRate, lockColumns, lockDocumentCurrency } from './currency-locks.ts';
 import {
@@ -42,20 +41,10 @@ const POSTINGS_LOCK_SQL =
 
 type QueryingClient = Pick<SqlServerClient, 'query'>;
 
-export interface PostingContext {
+interface PostingContext {
   baseCurrencyName: string;
-  accounts: AccountDirectory;
-  cashAccount: LedgerAccount;
-  /** For work on many documents, whose failures have to say which one. */
-  namesDocuments?: boolean;
-}
-
-export async function loadPostingContext(
-  client: QueryingClient,
-  baseCurrencyName: string,
-): Promise<PostingContext> {
-  const accounts = await loadAccounts(client);
-  return { baseCurrencyName, accounts, cashAccount: await loadCashAccount(client, accounts) };
+  /** All accounts, for work on many invoices. Its failures have to say which one is meant. */
+  all?: LedgerAccounts;
 }
 
 // ── some invoices of one kind ────────────────────────────────────────────────────────────────────────────────
@@ -100,6 +89,21 @@ function nameDocument({ sourceType }: PostedDocumentKind, row: SqlRow, error: un
   return new Error(`${label} ${cleanText(row.invoice_number)}: ${reason}`, { cause: error });
 }
 
+/** Whatever an entry of these invoices may look up. */
+const getNamedAccounts = (
+  kind: PostedDocumentKind,
+  invoices: readonly SqlRow[],
+  lines: readonly SqlRow[],
+) => [
+  kind.sourceAccountNumber,
+  kind.taxAccountNumber,
+  ...lines.flatMap((row) => [row.account_id, row.counter_account_id]),
+  ...invoices.flatMap((row) => {
+    const { accounts, accountIds } = normalizeInvoicePatternSnapshot(row.pattern_snapshot);
+    return [row.party_account_id, accounts.main, accounts.cash, accountIds.main, accountIds.cash];
+  }),
+];
+
 interface WorkedOutPostings {
   postings: AutomaticPosting[];
   rates: DatedRates;
@@ -121,7 +125,7 @@ async function workOutPostings(
   ids: readonly number[],
   context: PostingContext,
 ): Promise<WorkedOutPostings> {
-  const { baseCurrencyName, accounts, cashAccount } = context;
+  const { baseCurrencyName, all } = context;
   const { recordsets } = await client.query(statements.get(kind)!, [JSON.stringify(ids)]);
   const [invoices = [], lines = [], gross = [], storedLocks = [], storedBalances = [], ...storedPostings] =
     recordsets;
@@ -131,6 +135,8 @@ async function workOutPostings(
     client,
     withoutRate.map((row) => getMissingRate(row, baseCurrencyName)!),
   );
+  const { accounts, cashAccount } =
+    all ?? (await loadLedgerAccounts(client, getNamedAccounts(kind, binding, lines)));
   const readLinesOf = createAccountLineReader(lines, gross);
   const lockOf = new Map(storedLocks.map((row) => [String(row.document_id), row]));
   const locks: DocumentCurrencyLock[] = [];
@@ -159,7 +165,7 @@ async function workOutPostings(
     try {
       workOut(row);
     } catch (error) {
-      throw context.namesDocuments ? nameDocument(kind, row, error) : error;
+      throw all ? nameDocument(kind, row, error) : error;
     }
   }
   const writings = [
@@ -200,8 +206,8 @@ export async function rebuildUnifiedPostingForDocument(
   const id = wholeNumber(document.sourceId);
   if (!kind || !id) throw new Error('Unsupported accounting posting document');
   await lockPostings(client);
-  const context = await loadPostingContext(client, document.baseCurrencyName);
-  return summarizeRebuiltPostings(await postInvoices(client, kind, [id], context));
+  const { baseCurrencyName } = document;
+  return summarizeRebuiltPostings(await postInvoices(client, kind, [id], { baseCurrencyName }));
 }
 
 /** Always in this order, or two desktops wait for each other. */
@@ -239,7 +245,7 @@ export async function rebuildUnifiedPostings(
   { baseCurrencyName }: { baseCurrencyName: string },
 ): Promise<PostingRebuildSummary> {
   await lockPostings(client);
-  const context = { ...(await loadPostingContext(client, baseCurrencyName)), namesDocuments: true };
+  const context = { baseCurrencyName, all: await loadLedgerAccounts(client) };
   const summaries: PostingRebuildSummary[] = [];
   for (const { kind, ids } of await readInvoiceGroups(client)) {
     summaries.push(summarizeRebuiltPostings(await postInvoices(client, kind, ids, context)));
@@ -255,7 +261,7 @@ export async function findWrongPostings(
   client: SqlServerClient,
   baseCurrencyName: string,
 ): Promise<InvoiceGroup[]> {
-  const context = { ...(await loadPostingContext(client, baseCurrencyName)), namesDocuments: true };
+  const context = { baseCurrencyName, all: await loadLedgerAccounts(client) };
   const wrong: InvoiceGroup[] = [];
   for (const { kind, ids } of await readInvoiceGroups(client)) {
     const { differing } = await workOutPostings(client, kind, ids, context);
@@ -271,5 +277,5 @@ export async function mendPostings(
   baseCurrencyName: string,
 ): Promise<void> {
   await client.query(POSTINGS_LOCK_SQL);
-  await postInvoices(client, kind, ids, await loadPostingContext(client, baseCurrencyName));
+  await postInvoices(client, kind, ids, { baseCurrencyName });
 }

@@ -82,13 +82,16 @@ FROM dbo.${tableName} AS d LEFT JOIN dbo.accounting_document_currency_locks AS k
   ON k.document_type = N'${sourceType}' AND k.document_id = d.id
 WHERE ${ofInvoices(parties)};`;
 
+/** Cash invoices may have been settled before they were paid in cash. */
 const readStored = ({ tableName, sourceType }: PostedDocumentKind, parties: Parties): string =>
-  `SELECT ${named('b', balanceColumns)} FROM dbo.${tableName} AS d INNER JOIN dbo.accounting_invoice_balances AS b
-  ON b.invoice_type = N'${sourceType}' AND b.invoice_id = d.id
-WHERE ${ofInvoices(parties)};
-SELECT s.id, ${named('s', settlementColumns)}
-FROM dbo.accounting_invoice_settlements AS s INNER JOIN dbo.${tableName} AS d ON d.id = s.invoice_id
-WHERE s.invoice_type = N'${sourceType}' AND ${ofParties('d.party_account_id', parties)};`;
+  `SELECT ${named('b', balanceColumns)} FROM dbo.accounting_invoice_balances AS b
+WHERE b.invoice_type = N'${sourceType}' AND b.invoice_id IN (
+  SELECT d.id FROM dbo.${tableName} AS d WHERE ${ofInvoices(parties)}
+);
+SELECT s.id, ${named('s', settlementColumns)} FROM dbo.accounting_invoice_settlements AS s
+WHERE s.invoice_type = N'${sourceType}' AND s.invoice_id IN (
+  SELECT d.id FROM dbo.${tableName} AS d WHERE ${ofParties('d.party_account_id', parties)}
+);`;
 
 const readVouchers = (parties: Parties): string => `SELECT e.id AS entry_id, e.voucher_type, e.entry_date,
   e.currency_name AS entry_currency, l.currency_name AS line_currency, l.account_id, l.account_name, c.account_number,
@@ -248,6 +251,9 @@ const FIND_SETTLEMENTS = `SELECT s.id, ${named('s', settlementKey)} FROM dbo.acc
 INNER JOIN ${rowsFrom('$1', accountingInvoiceSettlements, settlementKey)} AS r
   ON ${settlementKey.map((name) => `s.${name} = r.${name}`).join(' AND ')}`;
 
+const GAINS = '609';
+const LOSSES = '509';
+
 const keyOf = (row: Row): string => settlementKey.map((name) => String(row[name])).join('|');
 
 /** What is to be written of their entries, once the settlements themselves are stored. */
@@ -262,11 +268,12 @@ async function workOutDifferences(
   const keys = realized.map(toSettlementRow);
   const { rows } = await client.query(FIND_SETTLEMENTS, [jsonRows(keys, settlementKey)]);
   const idOf = new Map(rows.map((row) => [keyOf(row), Number(row.id)]));
-  const accounts = await loadAccounts(client);
+  const parties = realized.map(({ partyAccountId }) => partyAccountId);
+  const accounts = await loadAccounts(client, [...parties, GAINS, LOSSES]);
   const accountFor = (number: string, name: string) =>
     accounts.byNumber.get(number) ?? standAloneAccount(number, name);
-  const gainAccount = accountFor('609', 'أرباح فروقات العملة');
-  const lossAccount = accountFor('509', 'خسائر فروقات العملة');
+  const gainAccount = accountFor(GAINS, 'أرباح فروقات العملة');
+  const lossAccount = accountFor(LOSSES, 'خسائر فروقات العملة');
   const postings = realized.flatMap((settlement, index): AutomaticPosting[] => {
     const party = settlement.partyAccountId;
     const partyAccount = accounts.byId.get(String(party)) ?? standAloneAccount('', 'حساب الطرف', party);
@@ -337,7 +344,8 @@ function readPartiesOf(sourceType: SettlingSource): string {
   const present = kind
     ? `SELECT party_account_id, CASE WHEN payment_type = N'نقدي' THEN 0 ELSE 1 END AS counts
 FROM dbo.${kind.tableName} WHERE id = $1`
-    : 'SELECT account_id AS party_account_id, 1 AS counts FROM dbo.journal_entry_lines WHERE entry_id = $1';
+    : `SELECT account_id AS party_account_id, 1 AS counts FROM dbo.journal_entry_lines
+WHERE entry_id = $1 AND ${sourceType === 'receipt_voucher' ? 'credit' : 'debit'} > 0`;
   return `SELECT party_account_id, 1 AS counts FROM dbo.accounting_invoice_settlements
 WHERE invoice_type = N'${sourceType}' AND invoice_id = $1
 UNION SELECT party_account_id, 1 FROM dbo.accounting_invoice_settlements

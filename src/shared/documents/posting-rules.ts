@@ -79,7 +79,7 @@ export function createAccountDirectory(accounts: readonly LedgerAccount[]): Acco
   };
 }
 
-const USUAL_CASH_ACCOUNT = '131';
+export const USUAL_CASH_ACCOUNT = '131';
 
 /** The cash account of the company's settings, else the usual one. */
 export function resolveCashAccount(accounts: AccountDirectory, setting: unknown): LedgerAccount {
