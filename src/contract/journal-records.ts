@@ -15,9 +15,19 @@ export interface VoucherLineDetails {
   paymentLink: string;
 }
 
+/** What was typed for a line before it was converted: 100,000 pounds, not 6.8966 dollars, and the account's own rates. */
+export interface EnteredAmount {
+  amount: string;
+  equivalentRate: string;
+  exchangeRate: string;
+}
+
+/** The host keeps them as sent. */
 export interface VoucherHeaderDetails {
   electronicSigned?: boolean;
   commercialPaper?: string;
+  /** One for each line, where a payment or receipt has accounts in other currencies. */
+  entered?: readonly EnteredAmount[];
 }
 
 /** As sent. Accounts are named by label, number or name; without an account or an amount the line counts for nothing. */

@@ -49,11 +49,11 @@ const windows = {
   'sales-order-inbox': 'planned',
   'document-patterns': 'ready',
 
-  'journal-entry': 'planned',
-  'opening-entry': 'planned',
-  'payment-voucher': 'planned',
-  'receipt-voucher': 'planned',
-  'daily-voucher': 'planned',
+  'journal-entry': 'ready',
+  'opening-entry': 'ready',
+  'payment-voucher': 'ready',
+  'receipt-voucher': 'ready',
+  'daily-voucher': 'ready',
 
   'transfer-operation': 'ready',
   'beginning-inventory': 'ready',

@@ -18,10 +18,12 @@ interface LookupInputProps {
   placeholder?: string;
   pickLabel?: string;
   readOnly?: boolean;
+  /** Enter in the empty field opens the picker. */
+  opensEmpty?: boolean;
   'data-field'?: string;
 }
 
-export function LookupInput({ value, onText, onFind, onPick, ...rest }: LookupInputProps) {
+export function LookupInput({ value, onText, onFind, onPick, opensEmpty, ...rest }: LookupInputProps) {
   const known = useRef(value);
   const find = () => {
     if (value.trim() === '' || value === known.current) return;
@@ -35,7 +37,8 @@ export function LookupInput({ value, onText, onFind, onPick, ...rest }: LookupIn
       onFocus={() => (known.current = value)}
       onBlur={({ target }) => document.activeElement !== target && find()}
       onKeyDown={(event: KeyboardEvent) => {
-        if (event.key !== 'Enter') return;
+        if (event.key !== 'Enter' || rest.readOnly) return;
+        if (opensEmpty && value.trim() === '') return onPick('');
         known.current = '';
         find();
       }}

@@ -123,6 +123,10 @@ export interface OpenDocument<Form> extends State<Form> {
   /** Waits for something that belongs to the shown record. Undefined when another one is shown by then. */
   forShown: <Answer>(answer: Promise<Answer>) => Promise<Answer | undefined>;
   isChanged: () => boolean;
+  /** Others have changed records of this kind: what is shown is read again, unless something is typed. */
+  follow: () => Promise<void>;
+  /** Only how many there are. */
+  recount: () => Promise<void>;
   /** False when the user wants to go on with what he has typed. */
   mayLeave: () => Promise<boolean>;
   goTo: (position: string | number) => Promise<void>;
@@ -251,6 +255,20 @@ export function useDocument<Item, Form extends object>(
     await open({ position });
   };
 
+  /** A new record stays new: at its old position now stands what another desktop has just saved. */
+  const takeCount = (count: number) =>
+    update({
+      count,
+      ...(latest.current.id === null && { position: count + 1, positionText: String(count + 1) }),
+    });
+
+  const recount = async () => {
+    if (latest.current.working) return;
+    const reply = await read({});
+    if (reply?.ok) takeCount(reply.count ?? 0);
+    else if (reply) update({ status: failed(describeFailure(reply.error, texts.readFailed)) });
+  };
+
   /** Others may have changed what is shown, or how many there are. What is typed stays. */
   const follow = async () => {
     const { id, position, working, shown } = latest.current;
@@ -261,8 +279,7 @@ export function useDocument<Item, Form extends object>(
     if (!reply?.ok || now.shown !== shown || now.working || isChanged()) return;
     const count = reply.count ?? 0;
     const item = reply.value?.[0];
-    // A new record stays new: at its old position now stands what another desktop has just saved.
-    if (id === null) return update({ count, position: count + 1, positionText: String(count + 1) });
+    if (id === null) return takeCount(count);
     if (!item) return place(null, count + 1, count);
     const fresh = given.current.toForm(item);
     const isSame = given.current.identify(item).id === id;
@@ -298,12 +315,8 @@ export function useDocument<Item, Form extends object>(
 
   // A new record waits for nothing: it is shown at once, and only the count is read afterwards.
   const start = useEffectEvent(async () => {
-    if (Object.values(target).some((value) => value !== undefined && value !== '')) return open(target);
-    const reply = await read({});
-    if (!reply) return;
-    if (!reply.ok) return update({ status: failed(describeFailure(reply.error, texts.readFailed)) });
-    const count = reply.count ?? 0;
-    if (latest.current.id === null) update({ count, position: count + 1, positionText: String(count + 1) });
+    const isRecordMeant = Object.values(target).some((value) => value !== undefined && value !== '');
+    return isRecordMeant ? open(target) : recount();
   });
   useEffect(() => void start(), []);
 
@@ -410,6 +423,8 @@ export function useDocument<Item, Form extends object>(
       return latest.current.shown === shown ? value : undefined;
     },
     isChanged,
+    follow,
+    recount,
     mayLeave,
     goTo,
     startNew,

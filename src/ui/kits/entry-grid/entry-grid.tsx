@@ -57,7 +57,7 @@ export interface EntryColumn<Row> {
   /** Shows a button for `open`. */
   openLabel?: string;
   /** Enter stops here. */
-  isStop?: boolean;
+  isStop?: boolean | ((row: Row) => boolean);
   isReadOnly?: (row: Row) => boolean;
   /** What the number counts, at the cell's other end. */
   unit?: (row: Row) => string;
@@ -352,7 +352,8 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     focusPlace(step.place, step.rows);
   };
 
-  const isStop = (column: EntryColumn<Row>, row: Row) => column.isStop && !isCellReadOnly(column, row);
+  const isStop = ({ isStop, ...column }: EntryColumn<Row>, row: Row) =>
+    (typeof isStop === 'function' ? isStop(row) : isStop) && !isCellReadOnly(column, row);
   /** Enter: on through the line, then to the next one. */
   const nextStop = ({ index, columnId }: Cell): Cell | null => {
     const from = columns.findIndex(({ id }) => id === columnId) + 1;

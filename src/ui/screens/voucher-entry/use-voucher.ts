@@ -1,0 +1,378 @@
+/** What a window of entries does: its pattern, currencies, accounts and checks around the kit of documents. */
+
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { JournalEntry } from '../../../contract/journal-records.ts';
+import type { AccountCard } from '../../../contract/records.ts';
+import { accountLabel, hasAccountRef, toAccountRef } from '../../../shared/accounts/accounts.ts';
+import { canCarryMovements } from '../../../shared/accounts/cost-centers.ts';
+import { currencyOptionsWithBase, normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { systemDocumentPatterns, type DocumentPattern } from '../../../shared/documents/document-patterns.ts';
+import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
+import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
+import { parseRate } from '../../../shared/numbers.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { ask, bridge, useHostEvent } from '../../bridge.ts';
+import { loadDocumentPattern } from '../../documents.ts';
+import { describeFailure } from '../../failures.ts';
+import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
+import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import { pick } from '../../pick.ts';
+import { readEntryWindowParams } from '../../window-params.ts';
+import {
+  blankVoucher,
+  checkVoucher,
+  signatureOf,
+  voucherState,
+  voucherToSave,
+  type Company,
+} from './voucher-form.ts';
+import type { LineWork } from './voucher-lines.ts';
+import { ratedCurrency, reciprocalRateText, type RatePair } from './voucher-rates.ts';
+import { idInJournal, readVouchers, sourceOf } from './voucher-records.ts';
+import { isComplete, withCurrency, type VoucherLine, type VoucherState } from './voucher-state.ts';
+import { voucherVariants } from './voucher-variants.ts';
+
+const searchedAccounts: readonly ((account: AccountCard) => unknown)[] = [
+  ({ accountNumber }) => accountNumber,
+  ({ accountName }) => accountName,
+  ({ accountNumber, accountName }) => cardLabel(accountNumber, accountName),
+];
+
+/** What a picker gives, or a card of the list. */
+type ChosenAccount = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName' | 'currencyName'>;
+
+export interface VoucherWork {
+  document: OpenDocument<VoucherState>;
+  isReadOnly: boolean;
+  source: ReturnType<typeof sourceOf>;
+  currencyOptions: readonly string[];
+  setCurrency: (currencyName: string) => void;
+  setRate: (field: keyof RatePair, text: string) => void;
+  cash: { find: (text: string) => void; pick: (search: string) => void };
+  lineWork: LineWork;
+  lineGrid: React.RefObject<EntryGridHandle | null>;
+  print: () => Promise<void>;
+}
+
+export function useVoucher(kind: VoucherKind): VoucherWork {
+  const traits = voucherVariants[kind];
+  const { cash } = traits;
+  const [request] = useState(readEntryWindowParams);
+  const lineGrid = useRef<EntryGridHandle>(null);
+
+  /** Of new entries. The one that comes with the program holds until the company's is read. */
+  const [systemPattern] = useState(
+    () => systemDocumentPatterns().find(({ documentType }) => documentType === traits.patternType) ?? null,
+  );
+  const ownPattern = useRef<DocumentPattern | null>(systemPattern);
+  const company = useRef<Company>({
+    baseCurrency: 'USD',
+    currencies: [],
+    cashAccountName: '',
+    cashCurrencyName: '',
+  });
+  const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>([]);
+  const [entry, setEntry] = useState<JournalEntry | null>(null);
+  const blank = () => blankVoucher(ownPattern.current, company.current, cash);
+
+  const shown = useDocument<JournalEntry, VoucherState>(
+    {
+      texts: traits.texts,
+      read: (options) => readVouchers(kind, options),
+      identify: ({ id, entryNumber }) => ({ id: String(id), number: entryNumber }),
+      blank,
+      toForm: (record) => voucherState(record, ownPattern.current, cash),
+      signature: signatureOf,
+      settle: async () => {
+        await lineGrid.current?.settle();
+        await cashSearch.current;
+      },
+      check: () => check(),
+      save: async (form, identity) => {
+        const names = identity ? { id: identity.id, entryNumber: identity.number } : {};
+        const answer = await ask(traits.saves, { ...voucherToSave(form, traits), ...names });
+        if (!answer.ok) return answer;
+        const saved = { ...answer.entry, number: answer.entry.entryNumber };
+        // The answer counts vouchers of its own type, the journal all.
+        const place =
+          kind === 'journal' ? await readVouchers(kind, { show: { id: String(saved.id) } }) : null;
+        if (place?.ok) {
+          saved.count = place.count ?? saved.count;
+          saved.position = place.position ?? saved.position;
+        }
+        return { ok: true, value: saved };
+      },
+      remove: async ({ id, number }) => {
+        const answer =
+          traits.deletes === 'deleteOpeningEntry'
+            ? await ask(traits.deletes, id)
+            : await ask(traits.deletes, { id, entryNumber: number });
+        if (!answer.ok) return answer;
+        const { entryNumber, count } = answer.entry;
+        return { ok: true, value: { number: entryNumber, ...(kind !== 'journal' && { count }) } };
+      },
+      blame: (error, form) => blameLine(error, form),
+      staysOnSaved: 'edited',
+      describe: ({ isAutomatic, sourceLabel, sourceNumber, entryNumber }) =>
+        isAutomatic ? `${`${sourceLabel || 'قيد آلي'} ${sourceNumber}`.trim()} — للعرض فقط` : entryNumber,
+      onShown: (record) => {
+        setEntry(record);
+        if (record) void readPatternOf(record);
+      },
+    },
+    { id: request.entryId, number: request.entryNumber },
+  );
+  const { set, fill, setStatus, fail, latest, forShown } = shown;
+
+  // ── what the company has ───────────────────────────────────────────────────────────────────────────────────
+
+  const readPatternOf = async ({ patternSnapshot, patternId }: JournalEntry) => {
+    if (patternSnapshot?.id || !patternId || patternId === ownPattern.current?.id) return;
+    const pattern = await forShown(loadDocumentPattern(traits.patternType, patternId));
+    if (pattern) fill({ pattern });
+  };
+
+  const readCompany = async () => {
+    const [opened, listed, remembered] = await Promise.all([
+      bridge().getActiveDatabase?.(),
+      ask('listCurrencies'),
+      cash && ask(cash.reads),
+    ]);
+    const currencies = listed.ok ? listed.currencies : company.current.currencies;
+    const { defaultCurrencyName, currencyOptions } = currencyOptionsWithBase(
+      currencies,
+      cleanText(opened?.currencyName) || company.current.baseCurrency,
+    );
+    company.current = { ...company.current, baseCurrency: defaultCurrencyName, currencies };
+    if (remembered?.ok && hasAccountRef(remembered.cashAccount)) rememberCash(remembered.cashAccount);
+    setCurrencyOptions(currencyOptions);
+    if (!listed.ok)
+      setStatus({ state: 'error', message: describeFailure(listed.error, 'تعذر قراءة العملات') });
+  };
+  const rememberCash = (account: Parameters<typeof toAccountRef>[0]) => {
+    const ref = toAccountRef(account);
+    company.current = {
+      ...company.current,
+      cashAccountName: accountLabel(ref),
+      cashCurrencyName: ref.currencyName,
+    };
+  };
+
+  /** A new entry stands before any of this is known. What was typed meanwhile stays. */
+  const completeBlank = () => {
+    const { id, form } = latest();
+    if (id !== null) return;
+    const { lines, cashAccountName, cashCurrency, ...fresh } = blank();
+    if (!shown.isChanged()) return fill({ ...fresh, lines, cashAccountName, cashCurrency });
+    const { pattern, currencyName, equivalentRate, exchangeRate } = fresh;
+    fill({
+      ...{ pattern, currencyName, equivalentRate, exchangeRate },
+      ...(form.cashAccountName === '' && { cashAccountName, cashCurrency }),
+    });
+  };
+
+  const ready = useRef<Promise<unknown>>(null);
+  const start = useEffectEvent(() => {
+    void readAccounts();
+    ready.current = Promise.all([
+      loadDocumentPattern(traits.patternType, request.patternId).then(
+        (pattern) => (ownPattern.current = pattern),
+      ),
+      readCompany(),
+    ]).then(completeBlank);
+  });
+  useEffect(() => start(), []);
+  useHostEvent('onCurrencyRatesChanged', () => {
+    ready.current = readCompany().then(() => !shown.isChanged() && completeBlank());
+  });
+
+  const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
+  const readAccounts = () =>
+    (accounts.current ??= ask('listAccountCards').then((answer) => {
+      if (answer.ok) return answer.accounts;
+      accounts.current = null;
+      return [];
+    }));
+  useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
+    if (documentType === 'account-card' || documentType === 'party-card') accounts.current = null;
+  });
+
+  // ── accounts and cost centres of lines ─────────────────────────────────────────────────────────────────────
+
+  const findAccount = async (text: string) =>
+    findSingleLookupMatch(await readAccounts(), text, searchedAccounts);
+
+  const takeAccount = async (account: ChosenAccount): Promise<Partial<VoucherLine> | null> => {
+    await ready.current;
+    const { currencies } = company.current;
+    const { pattern, currencyName } = latest().form;
+    const own = normalizeCurrencyCode(account.currencyName, currencyName);
+    if (own !== currencyName && currencies.length === 0) {
+      fail('تعذر قراءة العملات');
+      return null;
+    }
+    const card = (await readAccounts()).find(({ id }) => String(id) === String(account.id));
+    const center = card?.defaultCostCenterId ? card : pattern;
+    return {
+      account: accountLabel(account),
+      costCenter: cleanText(center?.defaultCostCenter),
+      costCenterId: cleanText(center?.defaultCostCenterId),
+      ...(own === currencyName
+        ? { currencyName: '', equivalentRate: '', exchangeRate: '' }
+        : ratedCurrency(currencies, own)),
+    };
+  };
+  const takeCounterAccount = (account: ChosenAccount): Partial<VoucherLine> => ({
+    counterAccount: accountLabel(account),
+    counterAccountId: String(account.id),
+  });
+
+  type Taken = Partial<VoucherLine> | null;
+  const accountLookup = (take: (account: ChosenAccount) => Taken | Promise<Taken>) => {
+    const choose = async (_: VoucherLine, search: string) => {
+      const account = await pick('account-picker', { search: search.trim() });
+      return account && take(account);
+    };
+    return {
+      pick: choose,
+      find: async (line: VoucherLine, text: string) => {
+        const account = await findAccount(text);
+        return account ? take(account) : choose(line, text);
+      },
+    };
+  };
+
+  const pickCostCenter = async (_: VoucherLine, search: string) => {
+    const center = await pick('cost-center-picker', { search: search.trim() });
+    return center && takeCostCenter(center);
+  };
+  const takeCostCenter = (center: { id: number; centerCode: string; centerName: string }) => ({
+    costCenter: cardLabel(center.centerCode, center.centerName),
+    costCenterId: String(center.id),
+  });
+  const findCostCenter = async (line: VoucherLine, text: string) => {
+    const answer = await ask('listCostCenters');
+    const usable = answer.ok
+      ? answer.costCenters.filter((center) => center.isActive && canCarryMovements(center))
+      : [];
+    const center = findSingleLookupMatch(usable, text, [
+      ({ centerCode }) => centerCode,
+      ({ centerName }) => centerName,
+      ({ latinName }) => latinName,
+      ({ centerCode, centerName }) => cardLabel(centerCode, centerName),
+    ]);
+    return center ? takeCostCenter(center) : pickCostCenter(line, text);
+  };
+
+  // ── the account of the money ───────────────────────────────────────────────────────────────────────────────
+
+  /** A save waits for it. */
+  const cashSearch = useRef<Promise<void> | null>(null);
+  const takeCash = async (account: ChosenAccount) => {
+    await ready.current;
+    const ref = toAccountRef(account);
+    const currencyName = normalizeCurrencyCode(ref.currencyName, latest().form.currencyName);
+    set({
+      cashAccountName: accountLabel(ref),
+      cashCurrency: ratedCurrency(company.current.currencies, currencyName),
+    });
+    setStatus({});
+    const answer = await ask(cash!.remembers, ref);
+    if (answer.ok) rememberCash(hasAccountRef(answer.cashAccount) ? answer.cashAccount : ref);
+    else setStatus({ state: 'error', message: describeFailure(answer.error, cash!.notRemembered) });
+  };
+  const pickCash = async (search: string) => {
+    const account = await forShown(pick('account-picker', { search }));
+    if (account) await takeCash(account);
+    else if (account === null) set({ cashAccountName: '', cashCurrency: null });
+  };
+  const findCash = async (text: string) => {
+    const account = await forShown(findAccount(text));
+    if (account) await takeCash(account);
+    else if (account === null) await pickCash(text);
+  };
+
+  /** An account that the pattern names has a currency too. */
+  const readCashCurrency = async () => {
+    const { cashAccountName, cashCurrency } = latest().form;
+    if (!cash || cashCurrency || cashAccountName.trim() === '') return;
+    await ready.current;
+    const account = await forShown(findAccount(cashAccountName));
+    if (!account?.currencyName) return;
+    fill({ cashCurrency: ratedCurrency(company.current.currencies, account.currencyName) });
+  };
+
+  // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+  const check = async (): Promise<DocumentProblem | undefined> => {
+    await readCashCurrency();
+    const { form } = latest();
+    const hasRate = parseRate(form.equivalentRate) > 0 || parseRate(form.exchangeRate) > 0;
+    if (!hasRate) return { message: 'أدخل سعر العملة', field: 'equivalentRate' };
+    return checkVoucher(form, traits);
+  };
+
+  /** Where the host misses a cost centre. */
+  const blameLine = (error: string, form: VoucherState): Omit<DocumentProblem, 'message'> | undefined => {
+    if (!error.includes('مركز الكلفة')) return undefined;
+    const open = form.lines.filter((line) => isComplete(line, cash?.side) && line.costCenterId === '');
+    const named = open.find(({ account }) => error.includes(` ${account.split(' - ')[0]!} `));
+    const line = named ?? open[0];
+    return line && { grid: 'lines', cell: { rowId: line.id, columnId: 'costCenter' } };
+  };
+
+  // ── other windows ──────────────────────────────────────────────────────────────────────────────────────────
+
+  useHostEvent('onEntryOpenRequested', ({ entryId: id, entryNumber: number, patternId }) => {
+    const prepare = async () => {
+      const pattern = patternId ? await loadDocumentPattern(traits.patternType, patternId) : null;
+      if (pattern) ownPattern.current = pattern;
+    };
+    if (id || number) void prepare().then(() => shown.open({ id, number }));
+    else void shown.startNew(prepare);
+  });
+  useHostEvent('onJournalEntriesChanged', ({ action, sourceType, sourceId }) => {
+    if (kind !== 'journal' || latest().working) return;
+    if (shown.isChanged()) return void shown.recount();
+    if (action === 'save' && sourceType && sourceId) {
+      return void shown.open({ id: idInJournal(sourceType, sourceId) });
+    }
+    void shown.follow();
+  });
+
+  const print = async () => {
+    await lineGrid.current?.settle();
+    await readCashCurrency();
+    if (latest().form.lines.some((line) => isComplete(line, cash?.side))) return window.print();
+    setStatus({ state: 'error', message: 'أدخل سطراً محاسبياً واحداً على الأقل قبل الطباعة' });
+  };
+
+  const { currencyName } = shown.form;
+  return {
+    document: shown,
+    isReadOnly: entry?.isAutomatic ?? false,
+    source: sourceOf(entry),
+    currencyOptions: currencyOptions.includes(currencyName)
+      ? currencyOptions
+      : [currencyName, ...currencyOptions],
+    setCurrency: (name) => set((form) => withCurrency(form, ratedCurrency(company.current.currencies, name))),
+    setRate: (field, text) =>
+      set({
+        [field]: text,
+        [field === 'equivalentRate' ? 'exchangeRate' : 'equivalentRate']: reciprocalRateText(text),
+      }),
+    cash: {
+      find: (text) => void (cashSearch.current = findCash(text)),
+      pick: (search) => void (cashSearch.current = pickCash(search)),
+    },
+    lineWork: {
+      account: accountLookup(takeAccount),
+      counterAccount: accountLookup(takeCounterAccount),
+      costCenter: { find: findCostCenter, pick: pickCostCenter },
+      latest: () => latest().form,
+      cardRates: (name) => ratedCurrency(company.current.currencies, name),
+    },
+    lineGrid,
+    print,
+  };
+}

@@ -1,0 +1,100 @@
+/** One window for journal entries, payments, receipts, daily vouchers and opening entries. */
+
+import './voucher-entry.css';
+import { useMemo } from 'react';
+import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { Button } from '../../controls/button.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { DocumentWindow } from '../../kits/document/document-window.tsx';
+import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
+import type { ScreenProps } from '../../routes.ts';
+import { useVoucher } from './use-voucher.ts';
+import { StatementField, VoucherHeader } from './voucher-header.tsx';
+import { voucherColumns } from './voucher-lines.ts';
+import { VoucherSheet } from './voucher-sheet.tsx';
+import { blankLine, totalsOf, type VoucherTotals } from './voucher-state.ts';
+import { voucherVariants } from './voucher-variants.ts';
+
+function Summary({ label, totals }: { label: string; totals: VoucherTotals }) {
+  const { debit, credit, difference } = totals;
+  return (
+    <div className="totals totals--plain" role="group" aria-label={label}>
+      <p className="totals__cell totals__cell--emphasis">
+        مدين <strong className="num">{formatAmountFixed2(debit)}</strong>
+      </p>
+      <p className="totals__cell totals__cell--emphasis">
+        دائن <strong className="num">{formatAmountFixed2(credit)}</strong>
+      </p>
+      <p className="totals__cell">
+        الفرق{' '}
+        <strong className={difference === 0 ? 'num' : 'num num--negative'}>
+          {difference !== 0 && <Icon name="warning" />}
+          {formatAmountFixed2(Math.abs(difference))}
+        </strong>
+      </p>
+    </div>
+  );
+}
+
+export default function VoucherEntryWindow({
+  onClose,
+  variant = 'journal',
+}: ScreenProps & { variant?: VoucherKind }) {
+  const traits = voucherVariants[variant];
+  const voucher = useVoucher(variant);
+  const { document: shown, isReadOnly, source, lineWork } = voucher;
+  const { form, set, problem } = shown;
+  const { pattern } = form;
+  const totals = useMemo(() => totalsOf(form, traits.cash?.side), [form, traits]);
+  // Everything that the columns ask is answered by the form as it is then.
+  const columns = useMemo(() => voucherColumns(pattern, variant, lineWork), [pattern, variant]); // eslint-disable-line react-hooks/exhaustive-deps
+  return (
+    <DocumentWindow
+      document={shown}
+      title={traits.title}
+      navigatorLabel={traits.navigator}
+      savingLabel="جاري الحفظ"
+      isReadOnly={isReadOnly}
+      onClose={onClose}
+      onPrint={() => void voucher.print()}
+      sheet={() => (
+        <VoucherSheet
+          traits={traits}
+          number={shown.number}
+          form={form}
+          totals={totals}
+          sourceNumber={source?.number}
+        />
+      )}
+      lead={
+        source && (
+          <Button title={`فتح الأصل ${source.number}`} onClick={source.open}>
+            أصل
+          </Button>
+        )
+      }
+    >
+      <VoucherHeader voucher={voucher} traits={traits} />
+      <section className="panel panel--grow" aria-label={traits.lines}>
+        <EntryGrid
+          key={shown.shown}
+          ref={voucher.lineGrid}
+          label={traits.lines}
+          columns={columns}
+          rows={form.lines}
+          onRows={(change) => set((latest) => ({ lines: change(latest.lines) }))}
+          blank={blankLine}
+          deletes="cell"
+          removesRows
+          isReadOnly={isReadOnly}
+          problem={problem?.grid === 'lines' ? problem.cell : null}
+        />
+      </section>
+      <footer className="row voucher__foot">
+        {traits.cash && <StatementField voucher={voucher} />}
+        <Summary label={traits.summary} totals={totals} />
+      </footer>
+    </DocumentWindow>
+  );
+}

@@ -1,0 +1,157 @@
+/** The columns of an entry's lines, as its pattern shows them. */
+
+import type { KeyboardEvent } from 'react';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { isoToDisplayDate, readTypedDate } from '../../../shared/dates.ts';
+import { JOURNAL_GRID_COLUMNS, type JournalColumnId } from '../../../shared/documents/document-vocabulary.ts';
+import {
+  computeBalancingAmount,
+  inferCounterAccounts,
+  lineEquivalentRateText,
+  lineExchangeRateText,
+} from '../../../shared/documents/journal-lines.ts';
+import { resolveVoucherLayout, type VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
+import { formatRate5Text, formatRateText } from '../../../shared/formats.ts';
+import { parseRate } from '../../../shared/numbers.ts';
+import { round } from '../../../shared/values.ts';
+import type { Answered, EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
+import { currencyOf, factorOf, reciprocalRateText, STORED_DECIMALS, type RatePair } from './voucher-rates.ts';
+import {
+  hasProperty,
+  taxValueOf,
+  type VoucherLine,
+  type VoucherPattern,
+  type VoucherState,
+} from './voucher-state.ts';
+
+type Column = EntryColumn<VoucherLine>;
+type Lookup = (line: VoucherLine, text: string) => Promise<Answered<VoucherLine>>;
+
+interface LookupPair {
+  /** The record that the text can only mean, else what the picker gives. */
+  find: Lookup;
+  pick: Lookup;
+}
+
+export interface LineWork {
+  account: LookupPair;
+  counterAccount: LookupPair;
+  costCenter: LookupPair;
+  /** The present form: a balancing amount depends on all lines. */
+  latest: () => VoucherState;
+  cardRates: (currencyName: string) => RatePair;
+}
+
+const amountText = (amount: string): string => formatRateText(amount, STORED_DECIMALS);
+
+/** What is missing on one side, with as many decimals as balance it. */
+function balancingText(state: VoucherState, line: VoucherLine, side: 'debit' | 'credit'): string {
+  const lines = state.lines.map((one) => ({ ...one, ...currencyOf(one, state) }));
+  const amount = computeBalancingAmount(lines, line.id, side);
+  const isBalanced = Math.abs(round(amount, 2) - amount) * factorOf(currencyOf(line, state)) < 0.005;
+  return formatRateText(amount, isBalanced ? 2 : STORED_DECIMALS);
+}
+
+const isBalancingKey = ({ ctrlKey, metaKey, key, code }: KeyboardEvent): boolean =>
+  (ctrlKey || metaKey) && (key === '=' || key === '+' || code === 'Equal');
+
+export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind, work: LineWork): Column[] {
+  const isCash = kind === 'payment' || kind === 'receipt';
+  const areRatesLocked = hasProperty(pattern, 'lockCurrency');
+  const isTaxComputed = hasProperty(pattern, 'useVat') || hasProperty(pattern, 'useTtc');
+  const edit = (line: VoucherLine, change: Partial<VoucherLine>): Partial<VoucherLine> => ({
+    ...change,
+    taxValue: taxValueOf({ ...line, ...change }, pattern),
+  });
+
+  const amount = (side: 'debit' | 'credit', other: 'debit' | 'credit'): Partial<Column> => ({
+    kind: 'num',
+    text: (line) => amountText(line[side]),
+    type: (line, text) => edit(line, { [side]: text, ...(text.trim() !== '' && { [other]: '' }) }),
+    leave: (_, text) => ({ [side]: amountText(text) }),
+    isStop: side === 'debit' || ((line) => line.debit === ''),
+    onKey: (line, event) => {
+      if (!isBalancingKey(event)) return undefined;
+      event.preventDefault();
+      return isCash ? undefined : balancingText(work.latest(), line, side);
+    },
+  });
+  const rate = (field: keyof RatePair, other: keyof RatePair): Partial<Column> => ({
+    kind: 'num',
+    text: (line) => {
+      const read = field === 'equivalentRate' ? lineEquivalentRateText : lineExchangeRateText;
+      const text = read(line, work.latest().currencyName, normalizeCurrencyCode);
+      return text === '0' ? text : formatRate5Text(text);
+    },
+    type: (_, text) => ({ [field]: text, [other]: reciprocalRateText(text) }),
+    leave: (line, text) => (parseRate(text) > 0 ? {} : work.cardRates(line.currencyName)),
+    isReadOnly: ({ currencyName }) => areRatesLocked || currencyName === '',
+  });
+  const lookup = (
+    { find, pick }: LookupPair,
+    type: Column['type'],
+    more: Partial<Column> = {},
+  ): Partial<Column> => ({
+    type,
+    leave: (line, text) => (text.trim() === '' ? undefined : find(line, text.trim())),
+    open: pick,
+    opensEmpty: true,
+    ...more,
+  });
+  const date = (field: 'lineDate' | 'originalInvoiceDate'): Partial<Column> => ({
+    kind: 'code',
+    text: (line) => isoToDisplayDate(line[field]),
+    type: undefined,
+    leave: (_, text) => ({ [field]: readTypedDate(text) }),
+  });
+
+  /** Worked out once for all lines of one form. */
+  let inferred: { lines: VoucherState['lines']; accounts: Map<unknown, string> } | undefined;
+  const inferredAccount = ({ id }: VoucherLine): string => {
+    const { lines, cashAccountName } = work.latest();
+    if (inferred?.lines !== lines)
+      inferred = { lines, accounts: inferCounterAccounts(lines, cashAccountName) };
+    return inferred.accounts.get(id) ?? '';
+  };
+
+  const own: Partial<Record<JournalColumnId, Partial<Column>>> = {
+    account: lookup(work.account, (_, account) => ({ account }), { isStop: true }),
+    costCenter: lookup(work.costCenter, (_, costCenter) => ({ costCenter, costCenterId: '' })),
+    debit: amount('debit', 'credit'),
+    credit: amount('credit', 'debit'),
+    currency: { width: 80, ...rate('equivalentRate', 'exchangeRate') },
+    exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate') },
+    description: { kind: 'statement', isStop: true },
+    counterAccount: lookup(
+      work.counterAccount,
+      (_, counterAccount) => ({ counterAccount, counterAccountId: '' }),
+      { tooltip: (line) => line.counterAccount || inferredAccount(line) || 'اختيار الحساب المقابل' },
+    ),
+    lineDate: date('lineDate'),
+    originalInvoiceDate: date('originalInvoiceDate'),
+    taxPercent: {
+      kind: 'num',
+      type: (line, taxPercent) => edit(line, { taxPercent }),
+      isReadOnly: () => !isTaxComputed,
+    },
+    taxValue: { kind: 'num', isReadOnly: () => isTaxComputed },
+    originalInvoiceNumber: { kind: 'code' },
+  };
+  return resolveVoucherLayout(pattern, kind).fields.map((id) => {
+    const { label, width } = JOURNAL_GRID_COLUMNS[id];
+    const field = id === 'currency' ? 'equivalentRate' : id;
+    return {
+      id,
+      label,
+      ...(typeof width === 'number'
+        ? { width }
+        : { share: width.share, leastWidth: width.atLeast * SMALLEST_SHARE }),
+      text: (line: VoucherLine) => line[field],
+      type: (_: VoucherLine, text: string) => ({ [field]: text }),
+      ...own[id],
+    };
+  });
+}
+
+/** In the smaller windows names give way before anything scrolls sideways. */
+const SMALLEST_SHARE = 0.55;

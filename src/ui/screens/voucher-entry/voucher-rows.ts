@@ -1,0 +1,136 @@
+/**
+ * Lines of entries on their way to and from the store. Payments and receipts are typed in the voucher's currency and
+ * stored in that of each account, with the account of the money as a line of its own.
+ */
+
+import type { EnteredAmount, EntryLine, EntryLineForm } from '../../../contract/journal-records.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { parseAmount } from '../../../shared/numbers.ts';
+import { cleanText, round } from '../../../shared/values.ts';
+import {
+  currencyOf,
+  factorOf,
+  fromBase,
+  plainAmount,
+  STORED_DECIMALS,
+  ratesOf,
+  type RatedCurrency,
+} from './voucher-rates.ts';
+import { amountOf, hasProperty, isComplete, type VoucherLine, type VoucherState } from './voucher-state.ts';
+import type { CashTraits } from './voucher-variants.ts';
+
+// ── to the store ─────────────────────────────────────────────────────────────────────────────────────────────
+
+const toLine = ({ id: _, ...line }: VoucherLine, state: VoucherState): EntryLineForm => ({
+  ...line,
+  ...currencyOf(line, state),
+});
+
+const oneSided = (side: CashTraits['side'], amount: string) =>
+  side === 'debit' ? { debit: amount, credit: '' } : { debit: '', credit: amount };
+
+interface RowsToSave {
+  rows: EntryLineForm[];
+  /** What was typed for each row, where that can't be told from the stored amounts. */
+  entered?: EnteredAmount[];
+}
+
+export function rowsToSave(state: VoucherState, cash: CashTraits | undefined): RowsToSave {
+  const lines = state.lines.filter((line) => isComplete(line, cash?.side));
+  if (!cash) return { rows: lines.map((line) => toLine(line, state)) };
+
+  const { side } = cash;
+  const convert = (typed: number, own: RatedCurrency) => {
+    const isSame = own.currencyName === state.currencyName && factorOf(own) === factorOf(state);
+    const { amount, ...stored } = isSame
+      ? { ...own, amount: plainAmount(typed) }
+      : fromBase(typed * factorOf(state), own);
+    const { equivalentRate, exchangeRate } = own;
+    return { amount, stored, entered: { amount: plainAmount(typed), equivalentRate, exchangeRate } };
+  };
+  const converted = lines.map((line) => {
+    const { amount, stored, entered } = convert(amountOf(line, side), currencyOf(line, state));
+    const row: EntryLineForm = {
+      ...toLine(line, state),
+      ...stored,
+      ...oneSided(side, amount),
+      counterAccount: '',
+    };
+    return { row, entered };
+  });
+
+  const total = lines.reduce((sum, line) => sum + amountOf(line, side), 0);
+  const { amount, stored, entered } = convert(total, cashCurrencyOf(state));
+  const first = lines[0];
+  const ofMoney = {
+    row: {
+      account: state.cashAccountName.trim(),
+      ...stored,
+      description: state.description.trim(),
+      ...oneSided(side === 'debit' ? 'credit' : 'debit', amount),
+      ...(hasProperty(state.pattern, 'costCenterBothAccounts') && {
+        costCenterId: first?.costCenterId ?? '',
+        costCenter: first?.costCenter ?? '',
+      }),
+    } satisfies EntryLineForm,
+    entered,
+  };
+  const all = cash.isFirst ? [ofMoney, ...converted] : [...converted, ofMoney];
+  const isConverted = all.some(({ row }) => row.currencyName !== state.currencyName);
+  return {
+    rows: all.map(({ row }) => row),
+    ...(isConverted && { entered: all.map((one) => one.entered) }),
+  };
+}
+
+/** The money's account in the voucher's currency counts at the voucher's rate. */
+const cashCurrencyOf = (state: VoucherState): RatedCurrency =>
+  state.cashCurrency && state.cashCurrency.currencyName !== state.currencyName
+    ? state.cashCurrency
+    : ratesOf(state);
+
+// ── from the store ───────────────────────────────────────────────────────────────────────────────────────────
+
+interface ReadLine {
+  row: EntryLine;
+  /** At its own rate, in the entry's currency for payments and receipts. */
+  amount: string;
+  currency: RatedCurrency;
+  isOfMoney: boolean;
+}
+
+/** A payment's or receipt's lines as they were typed. Those that were stored elsewhere are converted back. */
+export function readCashLines(
+  rows: readonly EntryLine[],
+  entry: RatedCurrency,
+  cashAccountName: string,
+  { side }: CashTraits,
+  entered: readonly EnteredAmount[] = [],
+): ReadLine[] {
+  const otherSide = side === 'debit' ? 'credit' : 'debit';
+  const name = cashAccountName.trim();
+  return rows.map((row, index) => {
+    const [own, other] = [parseAmount(row[side]), parseAmount(row[otherSide])];
+    const stored = own > 0 ? own : other;
+    const currency = storedCurrency(row, entry);
+    const typed = entered[index];
+    const isOfMoney = name !== '' && row.account.trim() === name && other > 0 && !(own > 0);
+    if (typed && stored > 0) {
+      const { equivalentRate, exchangeRate } = typed;
+      const asTyped = { currencyName: currency.currencyName, equivalentRate, exchangeRate };
+      const again = fromBase(parseAmount(typed.amount) * factorOf(entry), asTyped);
+      if (round(parseAmount(again.amount), STORED_DECIMALS) === stored) {
+        return { row, amount: typed.amount, currency: asTyped, isOfMoney };
+      }
+    }
+    const isSame = currency.currencyName === entry.currencyName && factorOf(currency) === factorOf(entry);
+    const amount = isSame ? stored : (stored * factorOf(currency)) / factorOf(entry);
+    return { row, amount: stored > 0 ? String(round(amount, 10)) : '', currency, isOfMoney };
+  });
+}
+
+export const storedCurrency = (row: EntryLine, entry: RatedCurrency): RatedCurrency => ({
+  currencyName: normalizeCurrencyCode(row.currencyName, entry.currencyName),
+  equivalentRate: cleanText(row.equivalentRate) || entry.equivalentRate,
+  exchangeRate: cleanText(row.exchangeRate) || entry.exchangeRate,
+});

@@ -1,0 +1,69 @@
+/** The entry on paper, with the line of the money that payments and receipts are stored with. */
+
+import { counterAccountOfLine } from '../../../shared/documents/journal-lines.ts';
+import { formatAmount, formatAmountFixed2 } from '../../../shared/formats.ts';
+import { parseAmount } from '../../../shared/numbers.ts';
+import { AccountingPrintSheet, type PrintedColumn } from '../../kits/document/print-sheet.tsx';
+import { rowsToSave } from './voucher-rows.ts';
+import type { VoucherState, VoucherTotals } from './voucher-state.ts';
+import type { VoucherTraits } from './voucher-variants.ts';
+
+interface VoucherSheetProps {
+  traits: VoucherTraits;
+  number: string;
+  form: VoucherState;
+  totals: VoucherTotals;
+  sourceNumber: string | undefined;
+}
+
+const columns: (string | PrintedColumn)[] = [
+  'الحساب',
+  'مركز الكلفة',
+  { label: 'مدين', kind: 'num' },
+  { label: 'دائن', kind: 'num' },
+  { label: 'العملة', kind: 'short' },
+  'البيان',
+];
+
+export function VoucherSheet({ traits, number, form, totals, sourceNumber }: VoucherSheetProps) {
+  const { cash, title } = traits;
+  const rows = rowsToSave(form, cash).rows.map((row, index) => ({ ...row, id: index + 1 }));
+  return (
+    <AccountingPrintSheet
+      title={title}
+      documentNumber={number}
+      numberLabel="رقم السند"
+      date={form.entryDate}
+      metadata={[
+        { label: 'العملة', value: form.currencyName },
+        ...(cash ? [{ label: cash.label, value: form.cashAccountName }] : []),
+        ...(sourceNumber ? [{ label: 'المستند الأصلي', value: sourceNumber }] : []),
+      ]}
+      sections={[
+        {
+          columns: cash ? columns : [...columns, 'الحساب المقابل'],
+          rows: rows.map((row) => [
+            row.account,
+            row.costCenter,
+            formatAmount(parseAmount(row.debit)),
+            formatAmount(parseAmount(row.credit)),
+            row.currencyName,
+            row.description?.trim() || form.description.trim(),
+            ...(cash ? [] : [row.counterAccount || counterAccountOfLine(rows, row.id)]),
+          ]),
+        },
+      ]}
+      totals={[
+        { label: 'إجمالي المدين', value: formatAmountFixed2(totals.debit) },
+        { label: 'إجمالي الدائن', value: formatAmountFixed2(totals.credit) },
+        {
+          label: totals.isReady ? 'القيد متوازن' : 'الفرق',
+          value: formatAmountFixed2(Math.abs(totals.difference)),
+          emphasis: true,
+          ...(!totals.isReady && { tone: 'danger' }),
+        },
+      ]}
+      notes={form.description.trim()}
+    />
+  );
+}

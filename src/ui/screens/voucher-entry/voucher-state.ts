@@ -1,0 +1,135 @@
+/** An entry while it is typed: its fields and lines as texts, and what they come to. */
+
+import type { VoucherLineDetails } from '../../../contract/journal-records.ts';
+import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
+import { lineHasAmount, roundedDifference } from '../../../shared/documents/journal-lines.ts';
+import type { VoucherPatternSnapshot } from '../../../shared/documents/pattern-snapshots.ts';
+import type { VoucherPropertyId } from '../../../shared/documents/voucher-properties.ts';
+import { parseAmount } from '../../../shared/numbers.ts';
+import { round } from '../../../shared/values.ts';
+import { currencyOf, factorOf, type RatedCurrency } from './voucher-rates.ts';
+import type { CashTraits } from './voucher-variants.ts';
+
+export const VOUCHER_GRID_ROW_LIMIT = 999;
+
+/** The pattern of the company, or the copy that a stored entry was saved with. */
+export type VoucherPattern = DocumentPattern | VoucherPatternSnapshot;
+
+export const hasProperty = (pattern: VoucherPattern | null, property: VoucherPropertyId): boolean =>
+  pattern?.invoiceProperties.includes(property) ?? false;
+
+/** Without a currency it has that of the entry, and its rates. */
+export interface VoucherLine extends VoucherLineDetails, RatedCurrency {
+  id: number;
+  account: string;
+  counterAccount: string;
+  counterAccountId: string;
+  costCenter: string;
+  costCenterId: string;
+  description: string;
+  debit: string;
+  credit: string;
+}
+
+export interface VoucherState extends RatedCurrency {
+  pattern: VoucherPattern | null;
+  entryDate: string;
+  description: string;
+  cashAccountName: string;
+  /** Null until it is known: the entry's. */
+  cashCurrency: RatedCurrency | null;
+  electronicSigned: boolean;
+  commercialPaper: string;
+  lines: readonly VoucherLine[];
+}
+
+const emptyLine: Omit<VoucherLine, 'id'> = {
+  account: '',
+  counterAccount: '',
+  counterAccountId: '',
+  costCenter: '',
+  costCenterId: '',
+  currencyName: '',
+  equivalentRate: '',
+  exchangeRate: '',
+  description: '',
+  debit: '',
+  credit: '',
+  category: '',
+  lineDate: '',
+  taxPercent: '',
+  taxValue: '',
+  originalInvoiceDate: '',
+  originalInvoiceNumber: '',
+  documentaryCredit: '',
+  paymentLink: '',
+};
+export const blankLine = (id: number): VoucherLine => ({ id, ...emptyLine });
+
+export const blankLines: readonly VoucherLine[] = Array.from({ length: VOUCHER_GRID_ROW_LIMIT }, (_, index) =>
+  blankLine(index + 1),
+);
+
+type Side = CashTraits['side'] | undefined;
+
+/** Of payments and receipts on their one side. */
+export const amountOf = (line: VoucherLine, side: Side): number =>
+  side ? parseAmount(line[side]) : Math.max(parseAmount(line.debit), parseAmount(line.credit));
+
+export const isComplete = (line: VoucherLine, side: Side): boolean =>
+  line.account.trim() !== '' && amountOf(line, side) > 0;
+
+export const isBegun = (line: VoucherLine, side: Side): boolean =>
+  [line.account, line.description, ...(side ? [line[side]] : [line.debit, line.credit])].some(
+    (text) => text.trim() !== '',
+  );
+
+export interface VoucherTotals {
+  debit: number;
+  credit: number;
+  difference: number;
+  lineCount: number;
+  isReady: boolean;
+}
+
+/** In base currency; of payments and receipts in their own, where the money stands against the lines. */
+export function totalsOf(state: VoucherState, side: Side): VoucherTotals {
+  const lines = state.lines.filter((line) => isComplete(line, side));
+  const lineCount = lines.length;
+  if (side) {
+    const total = lines.reduce((sum, line) => sum + amountOf(line, side), 0);
+    return { debit: total, credit: total, difference: 0, lineCount, isReady: total > 0 };
+  }
+  const totals = { debit: 0, credit: 0 };
+  for (const line of lines) {
+    const factor = factorOf(currencyOf(line, state));
+    totals.debit += parseAmount(line.debit) * factor;
+    totals.credit += parseAmount(line.credit) * factor;
+  }
+  const difference = roundedDifference(totals.debit, totals.credit);
+  return { ...totals, difference, lineCount, isReady: lineCount >= 2 && difference === 0 };
+}
+
+/**
+ * Another currency for the entry. Lines that hold something keep theirs: those in the former one now say so, and those
+ * in the new one follow the entry.
+ */
+export function withCurrency(state: VoucherState, currency: RatedCurrency): Partial<VoucherState> {
+  const lines = state.lines.map((line) => {
+    if (line.account.trim() === '' && !lineHasAmount(line)) return line;
+    const own = currencyOf(line, state);
+    return own.currencyName === currency.currencyName
+      ? { ...line, currencyName: '', equivalentRate: '', exchangeRate: '' }
+      : { ...line, ...own };
+  });
+  return { ...currency, lines };
+}
+
+/** A value added tax: on top of the amount, or a part of it. */
+export function taxValueOf(line: VoucherLine, pattern: VoucherPattern | null): string {
+  const isIncluded = hasProperty(pattern, 'useTtc');
+  if (!isIncluded && !hasProperty(pattern, 'useVat')) return line.taxValue;
+  const [amount, rate] = [amountOf(line, undefined), parseAmount(line.taxPercent)];
+  if (!(amount > 0 && rate > 0)) return '';
+  return String(round((amount * rate) / (isIncluded ? 100 + rate : 100), 2));
+}
