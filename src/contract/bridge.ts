@@ -13,6 +13,7 @@ import { offlineRequests } from './offline.ts';
 import { orderInboxRequests } from './order-inbox.ts';
 import type { RequestsOfKinds } from './saved-documents.ts';
 import { stockDocumentRequests } from './stock-documents.ts';
+import { stockReportRequests } from './stock-reports.ts';
 import { openingRequests } from './window-openings.ts';
 
 export const requests = {
@@ -26,6 +27,7 @@ export const requests = {
   ...offlineRequests,
   ...orderInboxRequests,
   ...stockDocumentRequests,
+  ...stockReportRequests,
   ...openingRequests,
 } satisfies RequestsOfKinds;
 export const events = hostEvents;

@@ -11,6 +11,7 @@ import {
   missingHistoricalRateError,
   needsBulletinRates,
   RATE_DECIMALS,
+  type CurrencyRatePair,
 } from '../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../shared/dates.ts';
@@ -227,6 +228,31 @@ export async function resolveInvoiceRatesFromBulletin(
     throw missingHistoricalRateError(currencyName, document.invoiceDate);
   }
   return { equivalentRate, exchangeRate, source: 'currency-bulletin' };
+}
+
+/** For whoever needs the rates of many days: the newest bulletin on or before each, null before the first. */
+export async function readBulletinRates(
+  client: Pick<SqlServerClient, 'query'>,
+  currencyName: string,
+): Promise<(date: string) => CurrencyRatePair | null> {
+  const { rows } = await client.query(
+    `SELECT b.rate_date, b.equivalent_rate, b.exchange_rate
+     FROM currency_rate_bulletins AS b JOIN currencies AS c ON c.id = b.currency_id
+     WHERE LOWER(LTRIM(RTRIM(c.currency_name))) = LOWER($1)
+     ORDER BY b.rate_date DESC, b.id DESC`,
+    [cleanText(currencyName)],
+  );
+  const bulletins = rows.map((row) => ({
+    date: formatDatabaseDate(row.rate_date),
+    equivalentRate: storedNumber(row.equivalent_rate),
+    exchangeRate: storedNumber(row.exchange_rate),
+  }));
+  const known = new Map<string, CurrencyRatePair | null>();
+  return (day) => {
+    if (!known.has(day)) known.set(day, bulletins.find(({ date }) => date <= day) ?? null);
+    const rates = known.get(day) ?? null;
+    return rates && rates.equivalentRate > 0 && rates.exchangeRate > 0 ? rates : null;
+  };
 }
 
 export async function getCurrencyRateAt(request: {

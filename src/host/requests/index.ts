@@ -15,6 +15,7 @@ import { offlineHandlers } from './offline.ts';
 import { orderInboxHandlers } from './order-inbox.ts';
 import { popupHandlers } from './popups.ts';
 import { stockDocumentHandlers } from './stock-documents.ts';
+import { stockReportHandlers } from './stock-reports.ts';
 import { openingHandlers } from './window-openings.ts';
 
 const handlers: Handlers<BridgeRequests> = {
@@ -30,6 +31,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...offlineHandlers,
   ...orderInboxHandlers,
   ...stockDocumentHandlers,
+  ...stockReportHandlers,
   ...openingHandlers,
 };
 

@@ -1,0 +1,38 @@
+/** Reports on materials. They read what costing has stored; only their refresh looks through it first. */
+import { refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
+import type { MaterialStatementFilters, stockReportRequests } from '../../contract/stock-reports.ts';
+import { requireActiveDatabaseName } from '../../data/session.ts';
+import {
+  readFinishedMaterialStatement,
+  readMaterialStatementDataFromDatabase,
+} from '../../inventory/material-statement.ts';
+import { answer, type Handlers } from './handlers.ts';
+
+const nothing = {
+  count: 0,
+  movements: [],
+  costingMovements: [],
+  costingPending: false,
+  performance: { sourceQueryMs: 0, costingQueryMs: 0, totalMs: 0 },
+};
+
+async function readStatement(filters: MaterialStatementFilters) {
+  const databaseName = requireActiveDatabaseName();
+  const data =
+    filters.as === 'rows'
+      ? { ...nothing, ...(await readFinishedMaterialStatement(databaseName, filters)) }
+      : await readMaterialStatementDataFromDatabase(databaseName, filters);
+  return { ...data, loading: false as const };
+}
+
+export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
+  getMaterialStatementData: answer(readStatement, 'تعذر قراءة حركة المادة', nothing),
+  refreshMaterialStatementData: answer(
+    async (filters: MaterialStatementFilters) => {
+      await refreshActiveAccountingEngine();
+      return readStatement(filters);
+    },
+    'تعذر تحديث حركة المادة',
+    nothing,
+  ),
+};

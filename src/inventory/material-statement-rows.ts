@@ -1,0 +1,115 @@
+/** From the lines of documents to the rows of a material's statement: running quantities, and amounts in one currency. */
+import { isSameCurrency, type CurrencyRatePair } from '../shared/currencies/currency-rates.ts';
+import { convertAmountBetweenRates } from '../shared/documents/journal-lines.ts';
+import type { MaterialStatementRow } from '../shared/stock/statement-sources.ts';
+import { normalizeUnitName, preferredUnitLabel } from '../shared/stock/units.ts';
+
+/** Quantities closer to zero than this are what adding decimals leaves behind. */
+const CRUMB = 0.0001;
+const dropCrumbs = (quantity: number): number => (Math.abs(quantity) < CRUMB ? 0 : quantity);
+
+/** As its document has it: the price in the document's currency, the average cost in the base currency. */
+export interface StatementLine extends Omit<MaterialStatementRow, 'balance' | 'averageCost'> {
+  averageCostBase: number | null;
+  currencyName: string;
+  rates: CurrencyRatePair;
+}
+
+export interface BalancedLine extends StatementLine {
+  balance: number;
+}
+
+export interface StatementOpening {
+  unit: string;
+  quantity: number;
+}
+
+interface StatementScope {
+  fromDate: string;
+  /** Only movements in this unit. */
+  unitName: string;
+  /** The material's own unit, as its card writes it. */
+  ownUnitName: string;
+}
+
+/**
+ * The newest first, and last what came before the period. Each unit has a balance of its own: people count the cartons and the
+ * pieces on the shelf. Together, in base units, they are what the stock reports show.
+ */
+export function buildMaterialStatementRows(
+  lines: readonly StatementLine[],
+  openings: readonly StatementOpening[],
+  { fromDate, unitName, ownUnitName }: StatementScope,
+): BalancedLine[] {
+  const isWanted = ({ unit }: { unit: string }) =>
+    !unitName || normalizeUnitName(unit) === normalizeUnitName(unitName);
+  const balances = new Map<string, { unit: string; quantity: number }>();
+  const add = (unit: string, quantity: number) => {
+    const key = normalizeUnitName(unit);
+    const balance = balances.get(key) ?? { unit: preferredUnitLabel(unit, ownUnitName), quantity: 0 };
+    balances.set(key, balance);
+    balance.quantity = dropCrumbs(balance.quantity + quantity);
+    return balance;
+  };
+  for (const { unit, quantity } of openings.filter(isWanted)) add(unit, quantity);
+  const before = [...balances.values()].filter(({ quantity }) => quantity !== 0);
+  const rows = before.map(({ unit, quantity }) => openingRow(fromDate, unit, quantity));
+  for (const line of lines.filter(isWanted)) {
+    const { unit, quantity } = add(line.unit, line.quantityIn - line.quantityOut);
+    rows.push({ ...line, unit, balance: quantity });
+  }
+  return rows.reverse();
+}
+
+const openingRow = (date: string, unit: string, balance: number): BalancedLine => ({
+  ...{ sourceId: 'opening-balance', date, voucher: '-', documentId: '', lineId: '' },
+  ...{ statement: 'رصيد قبل الفترة', warehouseName: '', unit, quantityIn: 0, quantityOut: 0, balance },
+  ...{ price: null, averageCostBase: null, currencyName: '', rates: baseRates },
+});
+
+/** To all rows of what came before the period. */
+export const attachOpeningCost = (
+  rows: readonly BalancedLine[],
+  averageCostBase: number | null,
+): BalancedLine[] =>
+  rows.map((row) => (row.sourceId === 'opening-balance' ? { ...row, averageCostBase } : row));
+
+// ── the currency that is shown ───────────────────────────────────────────────────────────────────────────────
+
+const baseRates: CurrencyRatePair = { equivalentRate: 1, exchangeRate: 1 };
+
+export const missingDisplayRateError = (currencyName: string, date: string): Error =>
+  new Error(`لا يوجد سعر صرف تاريخي محفوظ لـ ${currencyName} بتاريخ ${date}`);
+
+/** A row needs the rate of its day only where it has an amount in another currency. */
+export function convertStatementRowsToDisplayCurrency(
+  rows: readonly BalancedLine[],
+  baseCurrencyName: string,
+  displayCurrencyName: string,
+  findRates: (date: string) => CurrencyRatePair | null,
+): MaterialStatementRow[] {
+  const isBase = isSameCurrency(displayCurrencyName, baseCurrencyName);
+  const ratesAt = (date: string) => {
+    const rates = isBase ? baseRates : findRates(date);
+    if (!rates) throw missingDisplayRateError(displayCurrencyName, date);
+    return rates;
+  };
+  const convert = (amount: number, from: CurrencyRatePair, date: string) => {
+    if (isBase && from === baseRates) return amount;
+    const to = ratesAt(date);
+    return convertAmountBetweenRates(
+      amount,
+      ...([from.equivalentRate, from.exchangeRate, to.equivalentRate, to.exchangeRate] as const),
+    );
+  };
+  return rows.map(({ averageCostBase, currencyName, rates, ...row }) => {
+    const source = currencyName || baseCurrencyName;
+    const ownRates = isSameCurrency(source, baseCurrencyName) ? baseRates : rates;
+    const isShown = row.price === null || isSameCurrency(source, displayCurrencyName);
+    return {
+      ...row,
+      price: isShown ? row.price : convert(row.price!, ownRates, row.date),
+      averageCost: averageCostBase === null ? null : convert(Math.abs(averageCostBase), baseRates, row.date),
+    };
+  });
+}
