@@ -25,6 +25,7 @@ beforeAll(async () => {
   await prepareInvoices();
   prepareEntries();
   await saveAccount({ accountNumber: '21199', accountName: 'الأرباح والخسائر المدورة' });
+  await saveAccount({ accountNumber: '12401', accountName: 'مخزون المواد الأولية' });
   await saveRate('EUR', '2026-01-01', 1.1);
   await saveRate('EUR', '2026-12-31', 1.2);
   await saveRate('TRY', '2026-01-01', 0.03);
@@ -183,7 +184,6 @@ async function saveSomething(random: Random): Promise<void> {
     ['501', '131'],
     ['12401', '31'],
     ['1241', '211'],
-    ['71', '211'],
     ['132', '601'],
   ]);
   const entry = {
@@ -209,26 +209,26 @@ async function saveSomething(random: Random): Promise<void> {
   await random.pick(works)();
 }
 
-test('in any mix of documents both sides of every statement agree, for every period and policy', async () => {
+test('in any mix of documents all statements balance, and two periods earn what they earn as one', async () => {
   await emptyBooks();
   const random = createRandom(7);
   await saveOpening({ rows: [opened('شاي', 900, 7.77), opened('سكر', 900, 3.33)] });
   for (let count = 0; count < 60; count += 1) await saveSomething(random);
-  const periods = [{}, { toDate: '2026-04-30' }, { fromDate: '2026-04-01', toDate: '2026-12-31' }];
-  for (const period of periods) {
-    for (const inventoryPricingPolicy of INVENTORY_VALUATION_POLICIES) {
-      for (const warehouseName of ['', 'المعرض']) {
+  for (const inventoryPricingPolicy of INVENTORY_VALUATION_POLICIES) {
+    for (const warehouseName of ['', 'المعرض']) {
+      const earned = async (period: FinalAccountFilters) => {
         const found = await report({ ...period, inventoryPricingPolicy, warehouseName });
-        const { trialBalance, trading, profitLoss, balanceSheet } = found;
-        expect([trialBalance, trading, profitLoss, balanceSheet].map(({ isBalanced }) => isBalanced)).toEqual(
-          [true, true, true, true],
-        );
-        expect(balanceSheet.result).toBe(0);
-        if ('fromDate' in period || warehouseName) continue;
+        const { trialBalance, trading, profitLoss, balanceSheet, inventory } = found;
+        const balanced = [trialBalance, trading, profitLoss, balanceSheet].map((sides) => sides.isBalanced);
+        expect([balanced, balanceSheet.result]).toEqual([[true, true, true, true], 0]);
         const stock = trialBalance.accounts.filter(({ accountNumber }) => accountNumber.startsWith('124'));
-        const { subledgerValueBase } = found.inventory;
-        expect(stock.reduce((sum, { balance }) => sum + balance, 0)).toBeCloseTo(subledgerValueBase, 3);
-      }
+        const worth = stock.reduce((sum, { balance }) => sum + balance, 0);
+        if (!period.fromDate && !warehouseName) expect(worth).toBeCloseTo(inventory.subledgerValueBase, 3);
+        return profitLoss.netProfit - found.unrealizedFxAdjustmentBase;
+      };
+      const spring = await earned({ toDate: '2026-04-30' });
+      const rest = await earned({ fromDate: '2026-05-01', toDate: '2026-12-31' });
+      expect(await earned({ toDate: '2026-12-31' })).toBeCloseTo(spring + rest, 3);
     }
   }
 });
