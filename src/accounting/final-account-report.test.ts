@@ -1,7 +1,11 @@
+/** On a local server with its reading threads, as it runs for users: reports read from one moment there. */
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { sharedTestServer } from '../../platform/sqlserver/testing.ts';
+import { buildPrograms } from '../../platform/sqlserver/tests/process.ts';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import type { FinalAccountFilters, FinalAccountStatement } from '../contract/engine-reports.ts';
-import { inTransaction, withActiveCompanyClient } from '../data/clients.ts';
+import { allowSnapshots, inTransaction, readOneMoment, withActiveCompanyClient } from '../data/clients.ts';
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import {
   credit,
@@ -21,7 +25,9 @@ import { getReliableFinalAccounts } from './final-account-report.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
+  await sharedTestServer({ program: join(await buildPrograms(), 'long-reads.worker.js'), longestHere: 5000 });
   company = await openTestCompany({ complete: true });
+  await withActiveCompanyClient(allowSnapshots);
   await prepareInvoices();
   prepareEntries();
   await saveAccount({ accountNumber: '21199', accountName: 'الأرباح والخسائر المدورة' });
@@ -54,9 +60,11 @@ async function emptyBooks(): Promise<void> {
 
 async function report(filters: FinalAccountFilters = {}) {
   await bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
-  return withActiveCompanyClient((client) =>
-    getReliableFinalAccounts(client, { baseCurrencyName: 'USD', ...filters }),
+  const found = await withActiveCompanyClient((client) =>
+    readOneMoment(client, () => getReliableFinalAccounts(client, { baseCurrencyName: 'USD', ...filters })),
   );
+  if (!found) throw new Error('The server refuses to read from one moment');
+  return found;
 }
 
 const saveOpeningEntry = (form: EntryOfTest) => saveSqlServerDocument('opening-entry', entryForm(form));

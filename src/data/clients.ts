@@ -57,3 +57,37 @@ export async function withClient<Result>(pool: SqlServerPool, work: Work<Result>
     if (client.inTransaction) await rollBack(client);
   }
 }
+
+// ── reading while others save ────────────────────────────────────────────────────────────────────────────────
+
+const isRefusal = (error: unknown): boolean =>
+  typeof (error as { number?: unknown } | null)?.number === 'number';
+
+/** Before the first of such reads. It waits for all who write at that moment, and does nothing where it isn't allowed. */
+export async function allowSnapshots(client: SqlServerClient): Promise<void> {
+  await client
+    .query('ALTER DATABASE CURRENT SET ALLOW_SNAPSHOT_ISOLATION ON')
+    .catch((error: unknown) => (isRefusal(error) ? undefined : Promise.reject(error as Error)));
+}
+
+/** All that is read is of one moment. Null: the server refuses, as it does when the tables themselves change meanwhile. */
+export async function readOneMoment<Result>(
+  client: SqlServerClient,
+  read: () => Promise<Result>,
+): Promise<Result | null> {
+  try {
+    return await inTransaction(client, read, () => client.beginSnapshot());
+  } catch (error) {
+    if (isRefusal(error)) return null;
+    throw error;
+  }
+}
+
+/** For reports of several reads: each save is in all of them or in none. The first may have to do without that. */
+export const readReport = <Result>(databaseName: string, read: Work<Result>): Promise<Result> =>
+  withCompanyClient(databaseName, async (client) => {
+    const report = await readOneMoment(client, () => read(client));
+    if (report !== null) return report;
+    withCompanyClient(databaseName, allowSnapshots).catch(() => undefined);
+    return read(client);
+  });

@@ -10,7 +10,7 @@ import { refreshFinalAccountData } from '../../accounting/final-account-refresh.
 import { getReliableFinalAccounts } from '../../accounting/final-account-report.ts';
 import { ensureActiveInvoiceSettlements, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import { getInvoiceSettlements } from '../../accounting/settlement-report.ts';
-import { withCompanyClient } from '../../data/clients.ts';
+import { readReport, withCompanyClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
@@ -50,8 +50,9 @@ export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
   getReliableFinalAccounts: answer(async (filters: FinalAccountFilters | void) => {
     await ensureActiveInvoiceSettlements();
     const baseCurrencyName = getBaseCurrencyName();
-    const report = await read((client) =>
-      getReliableFinalAccounts(client, { ...filters, baseCurrencyName, rebuildPostings: false }),
+    const options = { ...filters, baseCurrencyName, rebuildPostings: false };
+    const report = await readReport(requireActiveDatabaseName(), (client) =>
+      getReliableFinalAccounts(client, options),
     );
     return { report, ...fromServer };
   }, 'تعذر إعداد الحسابات الختامية'),

@@ -1,6 +1,6 @@
 /** Reads all tables of a company file as they stand at one moment, into the text that a backup keeps of them. */
 import { createHash } from 'node:crypto';
-import { inTransaction } from '../../data/clients.ts';
+import { allowSnapshots, inTransaction, readOneMoment } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { tableExists } from '../../data/server/probes.ts';
@@ -59,9 +59,9 @@ export async function snapshotSqlServerDatabase(client: SqlServerClient, spool: 
   };
 }
 
-/** Null: the server refuses, as it does users without the right for it, or when the tables themselves change meanwhile. */
 async function readWhileOthersSave(client: SqlServerClient, spool: Spool): Promise<FoundRows | null> {
-  const read = async (): Promise<FoundRows> => {
+  await allowSnapshots(client);
+  return readOneMoment(client, async () => {
     await takeBackupLock(client, 'Shared');
     const tables: TableHead[] = [];
     const rows: TableRows[] = [];
@@ -73,14 +73,7 @@ async function readWhileOthersSave(client: SqlServerClient, spool: Spool): Promi
       rows.push(found);
     }
     return { tables, rows, foreignKeys: await readForeignKeys(client) };
-  };
-  try {
-    await client.query('ALTER DATABASE CURRENT SET ALLOW_SNAPSHOT_ISOLATION ON');
-    return await inTransaction(client, read, () => client.beginSnapshot());
-  } catch (error) {
-    if (typeof (error as { number?: unknown }).number === 'number') return null;
-    throw error;
-  }
+  });
 }
 
 async function countRows(client: SqlServerClient, name: string): Promise<number> {
