@@ -1,10 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
-import { deleteSqlServerDocument } from '../data/saving/save-path.ts';
+import { replaceDocumentService } from '../data/saving/document-services.ts';
+import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
 import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../documents/testing/invoices.ts';
+import { followMaterialCards } from '../inventory/material-card-costs.ts';
+import { masterDataServices } from '../masters/services.ts';
 import { saveAccount } from '../masters/testing/cards.ts';
 import { createRandom, type Random } from '../shared/testing/random.ts';
 import { bringEngineUpToDate, rebuildAccountingEngine } from './engine.ts';
@@ -15,6 +18,8 @@ beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   await prepareInvoices();
   prepareEntries();
+  followMaterialCards();
+  replaceDocumentService('material-card', masterDataServices['material-card']);
   await saveAccount({ accountNumber: '121901', accountName: 'ليلى', partyType: 'customer' });
 });
 afterAll(() => company.close());
@@ -39,7 +44,7 @@ async function readDerived(): Promise<Record<string, unknown[]>> {
     balances: `SELECT invoice_type, invoice_id, invoice_number, invoice_date, party_account_id, party_name, exchange_rate, total_foreign,
         total_base, paid_foreign, paid_base, remaining_foreign, remaining_base, status
       FROM accounting_invoice_balances ORDER BY invoice_type, invoice_id`,
-    stock: `SELECT movement_key, unit_cost_base, balance_quantity, balance_value_base FROM inventory_cost_movements ORDER BY movement_key`,
+    stock: `SELECT movement_key, base_unit_name, conversion_factor, unit_cost_base, balance_quantity, balance_value_base FROM inventory_cost_movements ORDER BY movement_key`,
   };
   const found: Record<string, unknown[]> = {};
   for (const [name, statement] of Object.entries(tables)) found[name] = await company.query(statement);
@@ -74,6 +79,23 @@ interface Saved {
   voucherType?: 'receipt' | 'payment';
 }
 
+/** Its units and its name stand in movements. */
+async function changeMaterial(random: Random): Promise<void> {
+  const [sugar] = await company.query(`SELECT id FROM materials WHERE material_number = N'M2'`);
+  await saveSqlServerDocument('material-card', {
+    id: String(sugar?.id),
+    materialNumber: 'M2',
+    materialName: random.pick(['سكر', 'سكر أبيض']),
+    groupName: 'عام',
+    unitName: 'قطعة',
+    unit2Name: 'كرتونة',
+    unit2Factor: String(random.whole(6, 24)),
+    unit3Name: '',
+    unit3Factor: '',
+    defaultUnit: '1',
+  });
+}
+
 const dayOf = (random: Random) => `2026-03-${String(random.whole(1, 29)).padStart(2, '0')}`;
 
 async function saveSomething(random: Random, saved: readonly Saved[]): Promise<Saved> {
@@ -105,7 +127,11 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
     invoiceDate: dayOf(random),
     paymentType: random.pick(['آجل', 'آجل', 'نقدي']),
     documentStatus: random.chance(0.1) ? 'draft' : '',
-    rows: [line(random.pick(['شاي', 'سكر']), random.whole(1, 5), random.whole(1, 40))],
+    rows: [
+      line(random.pick(['M1', 'M2']), random.whole(1, 5), random.whole(1, 40), {
+        unit: random.pick(['قطعة', 'كرتونة']),
+      }),
+    ],
     adjustmentRows: random.chance(0.3) ? [{ account: '33', counterAccount: '131', addition: 5 }] : [],
   });
   return { kind, id };
@@ -133,12 +159,13 @@ test.each([2, 3])(
     await saveInvoiceOf('purchase-invoice', {
       supplier: 'شركة الغذاء',
       invoiceDate: '2026-01-01',
-      rows: [line('شاي', 5000, 3), line('سكر', 5000, 2)],
+      rows: [line('شاي', 5000, 3), line('M2', 5000, 2)],
     });
     await bringEngineUpToDate(engineCompany());
     let saved: Saved[] = [];
     for (let step = 0; step < 60; step += 1) {
-      if (saved.length && random.chance(0.15)) {
+      if (random.chance(0.05)) await changeMaterial(random);
+      else if (saved.length && random.chance(0.15)) {
         const { kind, id, voucherType } = random.pick(saved);
         await deleteSqlServerDocument(kind, id, { voucherType });
         saved = saved.filter((document) => document.id !== id || document.kind !== kind);

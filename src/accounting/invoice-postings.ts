@@ -223,7 +223,7 @@ export interface InvoiceGroup {
   ids: readonly number[];
 }
 
-const INVOICES_AT_ONCE = 1000;
+const INVOICES_AT_ONCE = 500;
 
 /** With those that are gone and have left an entry or a balance behind. */
 async function readInvoiceGroups(client: QueryingClient): Promise<InvoiceGroup[]> {

@@ -29,18 +29,19 @@ const invoiceTables = (
 /** The one table that is derived, and from which others derive. */
 const LOCKS = 'accounting_document_currency_locks';
 
-/** From which tables each part comes, with those that hold it. */
+/**
+ * From which tables each part comes, with those that hold it. Rates of a day are not among them: a document that was locked
+ * keeps its own.
+ */
 const partTables = {
   postings: [
     ...invoiceTables,
     'account_cards',
     'accounting_auto_posting_lines',
     'accounting_auto_postings',
-    'accounting_currency_rates',
     LOCKS,
     'accounting_invoice_balances',
     'app_settings',
-    'currency_rate_bulletins',
     'invoice_account_lines',
   ],
   costing: [
@@ -48,7 +49,6 @@ const partTables = {
     LOCKS,
     'beginning_inventory_entries',
     'beginning_inventory_lines',
-    'currencies',
     'inventory_cost_balances',
     'inventory_cost_movements',
     'manufacturing_operation_extra_costs',

@@ -12,6 +12,7 @@ import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import { readDocumentPatternsSettings } from '../documents/patterns.ts';
 import { followBaseCurrencyName } from '../company/active-company.ts';
+import { followMaterialCards } from '../inventory/material-card-costs.ts';
 import { startStockChecks } from '../inventory/stock-check.ts';
 import { setBaseCurrencyNamed } from '../masters/currencies.ts';
 import { sendToWindows } from './events.ts';
@@ -60,6 +61,7 @@ export async function startProgram(programs: string): Promise<void> {
   registerDocumentServices(services);
   setDocumentPatternReader(readDocumentPatternsSettings);
   startStockChecks();
+  followMaterialCards();
   setAccountingEngineRefresh(scheduleAccountingEngineRefresh);
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);

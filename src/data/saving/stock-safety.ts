@@ -30,6 +30,20 @@ export function setStockTransactionEnds(ends: StockTransactionEnds | null): void
   stockTransactionEnds = ends;
 }
 
+let materialCardEnds: StockTransactionEnds | null = null;
+
+/** Cards of materials take their turn with stock documents, for they may change what those have cost. */
+export function setMaterialCardEnds(ends: StockTransactionEnds | null): void {
+  materialCardEnds = ends;
+}
+
+function currentEnds(): { context: MutationContext; ends: StockTransactionEnds | null } | null {
+  const context = getMutationContext();
+  if (!context) return null;
+  if (isStockDocument(context.documentType)) return { context, ends: stockTransactionEnds };
+  return context.documentType === 'material-card' ? { context, ends: materialCardEnds } : null;
+}
+
 function currentStockMutation(): MutationContext | null {
   const context = getMutationContext();
   return context && isStockDocument(context.documentType) ? context : null;
@@ -75,15 +89,15 @@ function instrumentClient(client: SqlServerClient): SqlServerClient {
   instrumented.add(client);
   const query = client.query.bind(client);
   client.query = async (statement, values) => {
-    const context = currentStockMutation();
-    if (context && /^\s*COMMIT\b/i.test(statement)) {
+    const current = currentEnds();
+    if (current && /^\s*COMMIT\b/i.test(statement)) {
       await validateCurrentStockMutation(client);
-      await stockTransactionEnds?.end(client, context);
+      await current.ends?.end(client, current.context);
     }
     const result = await query(statement, values);
-    if (context && /^\s*BEGIN\b/i.test(statement)) {
+    if (current && /^\s*BEGIN\b/i.test(statement)) {
       await query(STOCK_MUTATION_LOCK_SQL);
-      await stockTransactionEnds?.begin(client, context);
+      await current.ends?.begin(client, current.context);
     }
     return result as never;
   };

@@ -1,0 +1,48 @@
+/**
+ * Cards of materials change what their movements are called and how units are converted. Their save costs the one material
+ * again, so that nobody has to look at all of them afterwards.
+ */
+import { carryTableVersions, holdTableVersions } from '../accounting/proven-parts.ts';
+import type { MutationContext } from '../data/saving/mutation-context.ts';
+import { setMaterialCardEnds } from '../data/saving/stock-safety.ts';
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { getActiveDatabaseName, getBaseCurrencyName } from '../data/session.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { rebuildInventoryCosting } from './costing.ts';
+import { refreshManufacturingCostsFromInventory } from './stock-check.ts';
+import { loadMaterials, readUnlinkedNames } from './stock-documents.ts';
+
+/** As costing reads it; none for a new card. */
+const befores = new WeakMap<MutationContext, SqlRow | undefined>();
+
+const readCard = async (
+  client: SqlServerClient,
+  { documentKey }: MutationContext,
+): Promise<SqlRow | undefined> => (await loadMaterials(client, [wholeNumber(documentKey)]))[0];
+
+async function begin(client: SqlServerClient, context: MutationContext): Promise<void> {
+  await holdTableVersions(client);
+  befores.set(context, await readCard(client, context));
+}
+
+async function end(client: SqlServerClient, context: MutationContext): Promise<void> {
+  // Lines of older files that only name their material may mean another one now. A look has to find out.
+  if ((await readUnlinkedNames(client)).size) return;
+  const before = befores.get(context);
+  const after = before && (await readCard(client, context));
+  if (after && JSON.stringify(before) !== JSON.stringify(after)) await costAgain(client, Number(after.id));
+  await carryTableVersions(client);
+}
+
+async function costAgain(client: SqlServerClient, materialId: number): Promise<void> {
+  const { changedOperationIds: operationIds } = await rebuildInventoryCosting(client, {
+    baseCurrencyName: getBaseCurrencyName(),
+    materialIds: [materialId],
+  });
+  if (operationIds.length) {
+    await refreshManufacturingCostsFromInventory(client, getActiveDatabaseName(), { operationIds });
+  }
+}
+
+/** For the start of the program. */
+export const followMaterialCards = (): void => setMaterialCardEnds({ begin, end });
