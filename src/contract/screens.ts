@@ -74,8 +74,8 @@ const windows = {
   'customer-balances': 'planned',
   'account-balances': 'planned',
 
-  'material-statement-selector': 'planned',
-  'material-statement': 'planned',
+  'material-statement-selector': 'ready',
+  'material-statement': 'ready',
   'material-report-selector': 'planned',
   'material-report': 'planned',
   'manufacturing-movements-selector': 'planned',

@@ -41,22 +41,30 @@ export function buildMaterialStatementRows(
   openings: readonly StatementOpening[],
   { fromDate, unitName, ownUnitName }: StatementScope,
 ): BalancedLine[] {
-  const isWanted = ({ unit }: { unit: string }) =>
-    !unitName || normalizeUnitName(unit) === normalizeUnitName(unitName);
   const balances = new Map<string, { unit: string; quantity: number }>();
-  const add = (unit: string, quantity: number) => {
+  /** By the texts of the lines: 20,000 of them write a few units. Null: another unit is wanted. */
+  const found = new Map<string, { unit: string; quantity: number } | null>();
+  const balanceOf = (unit: string) => {
+    const known = found.get(unit);
+    if (known !== undefined) return known;
     const key = normalizeUnitName(unit);
+    const isWanted = !unitName || key === normalizeUnitName(unitName);
     const balance = balances.get(key) ?? { unit: preferredUnitLabel(unit, ownUnitName), quantity: 0 };
-    balances.set(key, balance);
-    balance.quantity = dropCrumbs(balance.quantity + quantity);
-    return balance;
+    if (isWanted) balances.set(key, balance);
+    found.set(unit, isWanted ? balance : null);
+    return isWanted ? balance : null;
   };
-  for (const { unit, quantity } of openings.filter(isWanted)) add(unit, quantity);
+  for (const { unit, quantity } of openings) {
+    const balance = balanceOf(unit);
+    if (balance) balance.quantity = dropCrumbs(balance.quantity + quantity);
+  }
   const before = [...balances.values()].filter(({ quantity }) => quantity !== 0);
   const rows = before.map(({ unit, quantity }) => openingRow(fromDate, unit, quantity));
-  for (const line of lines.filter(isWanted)) {
-    const { unit, quantity } = add(line.unit, line.quantityIn - line.quantityOut);
-    rows.push({ ...line, unit, balance: quantity });
+  for (const line of lines) {
+    const balance = balanceOf(line.unit);
+    if (!balance) continue;
+    balance.quantity = dropCrumbs(balance.quantity + line.quantityIn - line.quantityOut);
+    rows.push({ ...line, unit: balance.unit, balance: balance.quantity });
   }
   return rows.reverse();
 }
@@ -102,13 +110,24 @@ export function convertStatementRowsToDisplayCurrency(
       ...([from.equivalentRate, from.exchangeRate, to.equivalentRate, to.exchangeRate] as const),
     );
   };
+  const currencies = new Map<string, { isBase: boolean; isShown: boolean }>();
+  const describe = (name: string) => {
+    const source = name || baseCurrencyName;
+    const known = currencies.get(source);
+    if (known) return known;
+    const currency = {
+      isBase: isSameCurrency(source, baseCurrencyName),
+      isShown: isSameCurrency(source, displayCurrencyName),
+    };
+    currencies.set(source, currency);
+    return currency;
+  };
   return rows.map(({ averageCostBase, currencyName, rates, ...row }) => {
-    const source = currencyName || baseCurrencyName;
-    const ownRates = isSameCurrency(source, baseCurrencyName) ? baseRates : rates;
-    const isShown = row.price === null || isSameCurrency(source, displayCurrencyName);
+    const source = describe(currencyName);
+    const isReady = row.price === null || source.isShown;
     return {
       ...row,
-      price: isShown ? row.price : convert(row.price!, ownRates, row.date),
+      price: isReady ? row.price : convert(row.price!, source.isBase ? baseRates : rates, row.date),
       averageCost: averageCostBase === null ? null : convert(Math.abs(averageCostBase), baseRates, row.date),
     };
   });

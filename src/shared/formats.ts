@@ -26,6 +26,15 @@ export function formatAmount(value: unknown): string {
   return number === 0 ? '' : show(number, 2, 2, true);
 }
 
+/** Average costs, which small units need: 4 decimals, and nothing for zero. */
+export function formatAmount4(value: unknown): string {
+  const number = storedNumber(value);
+  return number === 0 ? '' : show(number, 4, 4, true);
+}
+
+/** Quantities that no total stands under: as many decimals as they have, 3 at most. */
+export const formatQuantity3 = (value: unknown): string => show(storedNumber(value), 0, 3, true);
+
 /** Totals: 2 decimals, zero included. */
 export const formatAmountFixed2 = (value: unknown): string => show(parseAmount(value), 2, 2, true);
 

@@ -58,3 +58,15 @@ export function readReportPeriodParams(today = todayIsoDate()): { fromDate: stri
     toDate: readWindowParam('toDate') || today,
   };
 }
+
+/** The material and the limits of its statement. */
+export const readMaterialStatementParams = () => ({
+  ...readReportPeriodParams(),
+  ...readParams('materialId', 'materialNumber', 'materialName', 'accountId', 'accountNumber', 'accountName'),
+  ...readParams('warehouseName', 'unitName', 'currencyName'),
+  showWarehouse: readWindowParam('showWarehouse') === '1',
+  showUnit: readWindowParam('showUnit') === '1',
+  reportTitle: readWindowParam('reportTitle') || 'كشف مادة',
+});
+
+export type MaterialStatementRequest = ReturnType<typeof readMaterialStatementParams>;

@@ -74,7 +74,7 @@ const Gap = ({ rows, columns }: { rows: number; columns: number }) =>
 const escaped = (text: string): string => text.replace(/[&<]/g, (sign) => (sign === '&' ? '&amp;' : '&lt;'));
 
 const classOf = <Row,>({ kind }: Column<Row>, value: string | number): string | undefined =>
-  kind === 'num' && String(value).startsWith('-') ? 'num num--negative' : kind;
+  kind === 'num' && /^-./.test(String(value)) ? 'num num--negative' : kind;
 
 const indentOf = <Row,>({ tree }: Column<Row>, row: Row): number | undefined =>
   tree && 8 + 22 * Math.max(0, tree(row).depth);

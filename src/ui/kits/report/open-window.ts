@@ -2,6 +2,7 @@
 
 import type { LedgerRequest } from '../../../contract/ledger.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
+import { documentKinds } from '../../../shared/documents/document-kinds.ts';
 import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
 import { bridge } from '../../bridge.ts';
 
@@ -50,4 +51,32 @@ export function openSourceDocument({ sourceId, id, number }: SourceDocument): vo
     'sales-returns': () => bridge().openReturnSalesInvoiceWindow?.(invoice),
   };
   void (open[sourceId] ?? (() => bridge().openPurchaseInvoiceWindow?.(invoice)))();
+}
+
+/** The entry that the books made of an invoice: movements of stock and profits lead to it. */
+export const openInvoiceEntry = (posting: string, { id, number }: Omit<SourceDocument, 'sourceId'>): void => {
+  if (!id && !number) return;
+  void bridge().openJournalEntryWindow?.({
+    ...(id && { entryId: `auto:${posting}:${id}` }),
+    ...(number && { entryNumber: number }),
+  });
+};
+
+/** A row without a number, such as what came before the period, has no document to open. */
+export function openStockDocument({ sourceId, id, number }: SourceDocument): void {
+  if (number.trim() === '' || number === '-') return;
+  const document = { ...(id && { documentId: id }), documentNumber: number };
+  const open: Partial<Record<string, () => unknown>> = {
+    purchases: () => openInvoiceEntry(documentKinds['purchase-invoice'].posting, { id, number }),
+    sales: () => openInvoiceEntry(documentKinds['sales-invoice'].posting, { id, number }),
+    'purchase-returns': () =>
+      openInvoiceEntry(documentKinds['return-purchase-invoice'].posting, { id, number }),
+    'sales-returns': () => openInvoiceEntry(documentKinds['return-sales-invoice'].posting, { id, number }),
+    'beginning-inventory': () => bridge().openBeginningInventoryWindow?.(document),
+    'transfer-out': () => bridge().openTransferOperationWindow?.(document),
+    'transfer-in': () => bridge().openTransferOperationWindow?.(document),
+    'manufacturing-input': () => bridge().openManufacturingOperationWindow?.(document),
+    'manufacturing-output': () => bridge().openManufacturingOperationWindow?.(document),
+  };
+  void open[sourceId]?.();
 }

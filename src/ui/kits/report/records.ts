@@ -1,7 +1,12 @@
 /** The records by which reports are limited. What a report says of them differs, and stands with it. */
 
-import type { AccountPickerSelection } from '../../../contract/application.ts';
+import type {
+  AccountPickerSelection,
+  MaterialGroupPickerSelection,
+  MaterialPickerSelection,
+} from '../../../contract/application.ts';
 import { accountLabel, accountNameNumberLabel, matchesPartyType } from '../../../shared/accounts/accounts.ts';
+import { materialLabel } from '../../../shared/stock/materials.ts';
 import { ask } from '../../bridge.ts';
 import { pick } from '../../pick.ts';
 import { replyOf } from '../replies.ts';
@@ -35,3 +40,38 @@ export const customerCriterion = (texts: { refused: string; missing?: string }):
   accepts: (account) => matchesPartyType(account, 'customer'),
   texts: { several: 'يوجد أكثر من زبون مطابق', none: 'لا يوجد زبون مطابق', unread, ...texts },
 });
+
+type Material = Pick<MaterialPickerSelection, 'id' | 'materialNumber' | 'materialName'>;
+
+/** Without `missing`, an empty field means all materials. */
+export const materialCriterion = (missing?: string): CriterionForm<Material> => ({
+  list: () => replyOf(ask('listMaterialCards'), 'materials'),
+  pick: (search) => pick('material-picker', { search }),
+  label: materialLabel,
+  names: ({ materialName, materialNumber }) => [materialName, materialNumber],
+  searched: [({ materialName }) => materialName, ({ materialNumber }) => materialNumber, materialLabel],
+  texts: {
+    several: 'يوجد أكثر من مادة مطابقة',
+    none: 'لا توجد مادة مطابقة',
+    unread: 'تعذر قراءة المواد',
+    missing,
+  },
+});
+
+type Group = MaterialGroupPickerSelection;
+
+const groupLabel = ({ groupNumber, groupName }: Group) =>
+  [groupNumber, groupName].filter(Boolean).join(' - ');
+
+export const groupCriterion: CriterionForm<Group> = {
+  list: () => replyOf(ask('listMaterialGroups'), 'groups'),
+  pick: (search) => pick('material-group-picker', { search }),
+  label: groupLabel,
+  names: ({ groupName, groupNumber }) => [groupName, groupNumber],
+  searched: [({ groupName }) => groupName, ({ groupNumber }) => groupNumber, groupLabel],
+  texts: {
+    several: 'يوجد أكثر من مجموعة مطابقة',
+    none: 'لا توجد مجموعة مطابقة',
+    unread: 'تعذر قراءة المجموعات',
+  },
+};

@@ -151,9 +151,9 @@ const AMOUNT_DIGITS = 12;
 const SIGN_WIDTH = 8.6;
 
 const Facts = ({ facts }: { facts: readonly { label: string; value: string }[] }) =>
-  facts.map(({ label, value }) => (
-    <p key={label} className="commandbar__end">
-      {label} <Code as="b">{value}</Code>
+  facts.map(({ label, value }, index) => (
+    <p key={label} className={index === 0 ? 'commandbar__end' : undefined}>
+      {label} {/\p{Script=Arabic}/u.test(value) ? <b>{value}</b> : <Code as="b">{value}</Code>}
     </p>
   ));
 
