@@ -1,15 +1,11 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { applicationRequests } from './application.ts';
-import { bridgeMembers, requests } from './bridge.ts';
+import { bridgeMembers, requests, type RequestName } from './bridge.ts';
 import { companyRequests } from './company.ts';
-import { engineReportRequests } from './engine-reports.ts';
 import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
-import { ledgerRequests } from './ledger.ts';
-import { masterDataRequests } from './master-data.ts';
-import { offlineRequests } from './offline.ts';
-import { orderInboxRequests } from './order-inbox.ts';
-import { stockDocumentRequests } from './stock-documents.ts';
 import { openingRequests } from './window-openings.ts';
 
 /** The finished families and how many requests each must have. */
@@ -20,23 +16,25 @@ const families = [
   { name: 'invoices', requests: invoiceRequests, count: 15 },
   { name: 'journal entries and vouchers', requests: journalRequests, count: 16 },
 ];
-/** Those that still grow. A finished one moves up. */
-const unfinished = [
-  engineReportRequests,
-  ledgerRequests,
-  masterDataRequests,
-  offlineRequests,
-  orderInboxRequests,
-  stockDocumentRequests,
-];
 
 test.each(families)('$name: $count requests', (family) => {
   expect(Object.keys(family.requests)).toHaveLength(family.count);
 });
 
-test('no two families use the same name', () => {
-  const names = [...families.map((family) => family.requests), ...unfinished].flatMap(Object.keys);
-  expect(Object.keys(requests)).toHaveLength(names.length);
+test('every family is in the bridge, and no two use the same name', async () => {
+  const files = readdirSync(import.meta.dirname).filter((file) => /^[\w-]+\.ts$/.test(file));
+  for (const file of files) {
+    const exported = (await import(/* @vite-ignore */ join(import.meta.dirname, file))) as Record<
+      string,
+      object
+    >;
+    for (const family of Object.keys(exported).filter((name) => name.endsWith('Requests'))) {
+      // Of two requests with one name the bridge holds the last.
+      for (const [name, form] of Object.entries(exported[family]!)) {
+        expect([family, name, requests[name as RequestName] === form]).toEqual([family, name, true]);
+      }
+    }
+  }
 });
 
 test('the desktop gets 39 events, and the conversions', () => {
