@@ -43,6 +43,16 @@ test.each<[name: string, line: Partial<OpeningLine>, ...properties: InvoicePrope
   expect(store(openingToSave(state).rows, properties).rows).toEqual(first.rows);
 });
 
+test('lines follow their entry to another warehouse, but for those that have one of their own', () => {
+  const rows = ['الرئيسي', 'المعرض'].map((warehouse) => ({
+    ...typed({ quantity: '1', cost: '1' }),
+    warehouse,
+  }));
+  const entry = { ...store(rows, []), warehouseName: 'الرئيسي' };
+  const { lines } = openingState(entry, systemPattern, 'USD');
+  expect(lines.slice(0, 2).map(({ warehouse }) => warehouse)).toEqual(['', 'المعرض']);
+});
+
 test('a discount in percent follows the quantity, also of a stored line', () => {
   const stored = store([typed({ quantity: '10', cost: '10', discountPercent: '10' })], []);
   const [line] = openingState(stored, systemPattern, 'USD').lines;

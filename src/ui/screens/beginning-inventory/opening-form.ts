@@ -83,7 +83,11 @@ const ownAmount = (amount: string, percent: string, value: number): string =>
     ? ''
     : amount;
 
-function openingLine(line: BeginningInventoryLine, policy: InvoicePatternPolicy): OpeningLine {
+function openingLine(
+  line: BeginningInventoryLine,
+  { warehouseName }: BeginningInventoryEntry,
+  policy: InvoicePatternPolicy,
+): OpeningLine {
   const value = getTypedValue(line, policy);
   const details = detailTexts(line);
   return {
@@ -92,6 +96,8 @@ function openingLine(line: BeginningInventoryLine, policy: InvoicePatternPolicy)
     additionValue: ownAmount(details.additionValue, details.additionPercent, value),
     id: line.id,
     item: line.item,
+    // Only another one is the line's own. Else it would stay behind when the entry gets another warehouse.
+    warehouse: line.warehouse === warehouseName ? '' : line.warehouse,
     materialId: cleanText(line.materialId),
     unit: line.unit,
     quantity: formatRateText(line.quantity),
@@ -130,7 +136,7 @@ export function openingState(
     notes: entry.notes,
     printCount: entry.printCount,
     lines: mergeWithBlankRows(
-      entry.rows.map((line) => openingLine(line, policy)),
+      entry.rows.map((line) => openingLine(line, entry, policy)),
       blankLines,
     ),
   };
@@ -139,17 +145,23 @@ export function openingState(
 export const signatureOf = ({ lines, ...header }: OpeningState): string =>
   inventoryDocumentFormSignature({ ...header, rows: lines });
 
-type PricedLine = OpeningLine & { price: number };
+/** Without the fields that say nothing about amounts: 900 lines are worked out at each key. */
+const amountsOf = (line: OpeningLine) => ({
+  id: line.id,
+  item: line.item,
+  quantity: line.quantity,
+  giftQuantity: line.giftQuantity,
+  price: getOpeningPrice(line),
+  discountValue: line.discountValue,
+  discountPercent: line.discountPercent,
+  additionValue: line.additionValue,
+  additionPercent: line.additionPercent,
+});
 
-export const totalsOf = ({
-  lines,
-  pattern,
-}: Pick<OpeningState, 'lines' | 'pattern'>): InvoiceTotals<PricedLine> =>
-  computeInvoiceTotals(
-    lines.map((line) => ({ ...line, price: getOpeningPrice(line) })),
-    [],
-    pattern ?? undefined,
-  );
+export type OpeningTotals = InvoiceTotals<ReturnType<typeof amountsOf>>;
+
+export const totalsOf = ({ lines, pattern }: Pick<OpeningState, 'lines' | 'pattern'>): OpeningTotals =>
+  computeInvoiceTotals(lines.map(amountsOf), [], pattern ?? undefined);
 
 export function openingToSave(state: OpeningState): Omit<BeginningInventoryForm, 'id' | 'entryNumber'> {
   const { pattern, lines, printCount: _, ...header } = state;

@@ -1,17 +1,16 @@
 /** Opening stock on paper. */
 
-import type { InvoiceTotals } from '../../../shared/documents/invoice-calculation.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { AccountingPrintSheet, type PrintedColumn } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
-import { isFilled, type OpeningLine, type OpeningState } from './opening-form.ts';
+import { isFilled, type OpeningLine, type OpeningState, type OpeningTotals } from './opening-form.ts';
 
 interface OpeningSheetProps {
   number: string;
   form: OpeningState;
   columns: readonly EntryColumn<OpeningLine>[];
-  totals: InvoiceTotals<OpeningLine>;
+  totals: OpeningTotals;
 }
 
 const kindOf = ({ id, kind }: EntryColumn<OpeningLine>): PrintedColumn['kind'] =>
@@ -19,9 +18,10 @@ const kindOf = ({ id, kind }: EntryColumn<OpeningLine>): PrintedColumn['kind'] =
 
 export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProps) {
   const { pattern, currencyName } = form;
-  const cell = (column: EntryColumn<OpeningLine>, line: (typeof totals.rows)[number]) => {
-    if (column.id === 'total') return formatAmountFixed2(line.itemTaxNet);
-    const text = column.text(line as unknown as OpeningLine);
+  const nets = new Map(totals.rows.map(({ id, itemTaxNet }) => [id, itemTaxNet]));
+  const cell = (column: EntryColumn<OpeningLine>, line: OpeningLine) => {
+    if (column.id === 'total') return formatAmountFixed2(nets.get(line.id));
+    const text = column.text(line);
     return column.kind === 'num' && text ? formatAmountFixed2(text) : text;
   };
   return (
@@ -37,7 +37,7 @@ export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProp
       sections={[
         {
           columns: columns.map((column) => ({ label: column.label, kind: kindOf(column) })),
-          rows: totals.rows.filter(isFilled).map((line) => columns.map((column) => cell(column, line))),
+          rows: form.lines.filter(isFilled).map((line) => columns.map((column) => cell(column, line))),
         },
       ]}
       totals={[
