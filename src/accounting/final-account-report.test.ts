@@ -53,18 +53,24 @@ const documents = [
   'journal_entries',
   'opening_entries',
 ];
+const update = () => bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
+
 async function emptyBooks(): Promise<void> {
   for (const table of documents) await company.query(`DELETE FROM ${table}`);
-  await bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
+  await update();
 }
 
-async function report(filters: FinalAccountFilters = {}) {
-  await bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
+async function read(filters: FinalAccountFilters) {
   const found = await withActiveCompanyClient((client) =>
     readOneMoment(client, () => getReliableFinalAccounts(client, { baseCurrencyName: 'USD', ...filters })),
   );
   if (!found) throw new Error('The server refuses to read from one moment');
   return found;
+}
+
+async function report(filters: FinalAccountFilters = {}) {
+  await update();
+  return read(filters);
 }
 
 const saveOpeningEntry = (form: EntryOfTest) => saveSqlServerDocument('opening-entry', entryForm(form));
@@ -222,10 +228,11 @@ test('in any mix of documents all statements balance, and two periods earn what 
   const random = createRandom(7);
   await saveOpening({ rows: [opened('شاي', 900, 7.77), opened('سكر', 900, 3.33)] });
   for (let count = 0; count < 60; count += 1) await saveSomething(random);
+  await update();
   for (const inventoryPricingPolicy of INVENTORY_VALUATION_POLICIES) {
     for (const warehouseName of ['', 'المعرض']) {
       const earned = async (period: FinalAccountFilters) => {
-        const found = await report({ ...period, inventoryPricingPolicy, warehouseName });
+        const found = await read({ ...period, inventoryPricingPolicy, warehouseName });
         const { trialBalance, trading, profitLoss, balanceSheet, inventory } = found;
         const balanced = [trialBalance, trading, profitLoss, balanceSheet].map((sides) => sides.isBalanced);
         expect([balanced, balanceSheet.result]).toEqual([[true, true, true, true], 0]);
