@@ -5,7 +5,7 @@ import { replaceDocumentService } from '../data/saving/document-services.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
 import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
-import { line, prepareInvoices, saveInvoiceOf } from '../documents/testing/invoices.ts';
+import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../documents/testing/invoices.ts';
 import { followMaterialCards } from '../inventory/material-card-costs.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { saveAccount } from '../masters/testing/cards.ts';
@@ -77,6 +77,8 @@ interface Saved {
   kind: InvoiceKindName | 'journal-entry';
   id: number;
   voucherType?: 'receipt' | 'payment';
+  /** Of an invoice of which something may come back. */
+  form?: InvoiceOfTest;
 }
 
 /** Its units and its name stand in movements. */
@@ -120,8 +122,7 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
     });
     return { kind, id, voucherType };
   }
-  const { id } = await saveInvoiceOf(kind, {
-    ...(old && { id: String(old.id) }),
+  const form: InvoiceOfTest = {
     ...money,
     supplier: kind === 'purchase-invoice' ? supplier : random.pick(customers),
     invoiceDate: dayOf(random),
@@ -133,8 +134,17 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
       }),
     ],
     adjustmentRows: random.chance(0.3) ? [{ account: '33', counterAccount: '131', addition: 5 }] : [],
-  });
-  return { kind, id };
+  };
+  const { id } = await saveInvoiceOf(kind, { ...form, ...(old && { id: String(old.id) }) });
+  return { kind, id, ...(!form.documentStatus && { form }) };
+}
+
+/** A piece comes back. From then on its invoice can neither be changed nor deleted. */
+async function returnSomething({ kind, id, form }: Saved): Promise<Saved> {
+  const returned = `return-${kind as 'sales-invoice' | 'purchase-invoice'}` as const;
+  const rows = form!.rows!.map((row) => ({ ...row, quantity: 1 }));
+  const saved = await saveInvoiceOf(returned, { ...form, sourceInvoiceId: id, rows, adjustmentRows: [] });
+  return { kind: returned, id: saved.id };
 }
 
 /** Other programs, and cards: nobody derives anything in these. */
@@ -147,7 +157,7 @@ const foreignChanges = [
   `UPDATE account_cards SET account_name = N'الصندوق العام' WHERE account_number = N'131'`,
   `UPDATE account_cards SET party_type = N'' WHERE account_number = N'121900'`,
   `DELETE FROM journal_entries WHERE id % 3 = 0`,
-  `DELETE FROM sales_invoices WHERE id % 7 = 1`,
+  `DELETE FROM sales_invoices WHERE id % 7 = 1 AND id NOT IN (SELECT source_invoice_id FROM return_sales_invoices)`,
   `DELETE FROM accounting_auto_posting_lines WHERE id % 9 = 0`,
   `DELETE FROM accounting_invoice_balances WHERE invoice_id % 6 = 0`,
 ];
@@ -165,7 +175,10 @@ test.each([2, 3])(
     let saved: Saved[] = [];
     for (let step = 0; step < 60; step += 1) {
       if (random.chance(0.05)) await changeMaterial(random);
-      else if (saved.length && random.chance(0.15)) {
+      else if (saved.some(({ form }) => form) && random.chance(0.15)) {
+        const source = random.pick(saved.filter(({ form }) => form));
+        saved = [...saved.filter((document) => document !== source), await returnSomething(source)];
+      } else if (saved.length && random.chance(0.15)) {
         const { kind, id, voucherType } = random.pick(saved);
         await deleteSqlServerDocument(kind, id, { voucherType });
         saved = saved.filter((document) => document.id !== id || document.kind !== kind);
