@@ -3,7 +3,7 @@ import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { broadcastAccountingDocumentChange } from '../data/notices.ts';
 import { getActiveDatabaseName, getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
-import type { DocumentKind } from '../shared/documents/document-kinds.ts';
+import { isStockDocument, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { bringEngineUpToDate, readEngineResult, type EngineCompany, type RefreshOptions } from './engine.ts';
 
 const getOpenCompany = (): EngineCompany => ({
@@ -47,7 +47,9 @@ export const ensureActiveAccountingEngine = async (): Promise<number> => refresh
 export const ensureActiveInvoiceSettlements = async (): Promise<number> =>
   refresh({ only: ['postings', 'settlements'] });
 
-export const refreshActiveJournalPostings = async (): Promise<number> => refresh({ only: ['postings'] });
+/** Of all invoices: other programs may have changed them without their entries. */
+export const refreshActiveJournalPostings = async (): Promise<number> =>
+  refresh({ only: ['postings'], lookAtAll: true });
 
 /** Kinds whose saves may leave derived rows behind that are no longer right. The others keep them up, or change nothing. */
 const refreshedKinds: readonly DocumentKind[] = [
@@ -59,23 +61,28 @@ const refreshedKinds: readonly DocumentKind[] = [
   'material-card',
 ];
 
+/** By then the save has answered its window. */
 const REFRESH_DELAY_MS = 300;
 
-/** By then the save has answered its window. */
+/** Documents that move stock keep everything up by themselves. In a file that was never looked at they are slower. */
+const PAUSE_AFTER_STOCK_MS = 10 * 60_000;
+let lastRefresh = -PAUSE_AFTER_STOCK_MS;
+
 export function scheduleAccountingEngineRefresh(kind: DocumentKind): void {
-  if (!refreshedKinds.includes(kind)) return;
+  const isAwaited = refreshedKinds.includes(kind);
+  const isDue = isStockDocument(kind) && performance.now() - lastRefresh > PAUSE_AFTER_STOCK_MS;
+  if (!isAwaited && !isDue) return;
+  lastRefresh = performance.now();
   const database = getActiveDatabaseName();
   const timer = setTimeout(() => {
     if (getActiveDatabaseName() !== database) return;
     ensureActiveAccountingEngine().then(
-      () =>
-        broadcastAccountingDocumentChange({
-          documentType: 'accounting-engine',
-          database,
-          action: 'refreshed',
-        }),
+      () => isAwaited && tellRefreshed(database),
       (error: unknown) => console.error('Accounting engine refresh failed:', error),
     );
   }, REFRESH_DELAY_MS);
   timer.unref();
 }
+
+const tellRefreshed = (database: string): void =>
+  broadcastAccountingDocumentChange({ documentType: 'accounting-engine', database, action: 'refreshed' });

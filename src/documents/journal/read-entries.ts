@@ -2,10 +2,9 @@
 import type { DocumentListExtras } from '../../contract/document-lists.ts';
 import type { AccountSum, AccountSumsOptions, EntryListOptions } from '../../contract/journal.ts';
 import type { JournalEntry, OpeningEntry } from '../../contract/journal-records.ts';
-import { bringEngineUpToDate } from '../../accounting/engine.ts';
+import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
-import { getBaseCurrencyName } from '../../data/session.ts';
 import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
 import { cleanText, compareTexts } from '../../shared/values.ts';
 import { groupRows } from '../owned-rows.ts';
@@ -25,7 +24,7 @@ export async function readJournal(
   databaseName: string,
   options: EntryListOptions | AccountSumsOptions = {},
 ): Promise<EntryList<JournalEntry>> {
-  if (options.force) await comparePostings(databaseName);
+  if (options.force) await refreshActiveJournalPostings();
   return withEntries(databaseName, async (client) => {
     if ('as' in options) return onlySums(await readJournalSums(client, options));
     const { show } = options;
@@ -34,13 +33,6 @@ export async function readJournal(
     return { ...place, entries: found ? await readFromJournal(client, found) : [] };
   });
 }
-
-/** Other programs may have changed invoices without their postings. */
-export const comparePostings = (databaseName: string): Promise<unknown> =>
-  bringEngineUpToDate(
-    { databaseName, baseCurrencyName: getBaseCurrencyName() },
-    { only: ['postings'], lookAtAll: true },
-  );
 
 /** The id wins over the number. */
 export async function getJournalEntry(

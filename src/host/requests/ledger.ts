@@ -1,7 +1,7 @@
 /** The ledger of one account. */
 import type { LedgerRequest, ledgerRequests } from '../../contract/ledger.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
-import { comparePostings } from '../../documents/journal/read-entries.ts';
+import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
 import { answer, type Handlers } from './handlers.ts';
 
@@ -14,7 +14,7 @@ export const ledgerHandlers: Handlers<typeof ledgerRequests> = {
   getLedgerEntries: answer(readLedger, 'تعذر قراءة دفتر الأستاذ', nothing),
   refreshLedgerEntries: answer(
     async (request: LedgerRequest) => {
-      await comparePostings(requireActiveDatabaseName());
+      await refreshActiveJournalPostings();
       return readLedger(request);
     },
     'تعذر تحديث دفتر الأستاذ',
