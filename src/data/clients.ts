@@ -70,13 +70,18 @@ export async function allowSnapshots(client: SqlServerClient): Promise<void> {
     .catch((error: unknown) => (isRefusal(error) ? undefined : Promise.reject(error as Error)));
 }
 
+/** Or whoever gets the connection next would read and write like this, and be refused where it isn't allowed. */
+const leaveSnapshots = (client: SqlServerClient): Promise<unknown> =>
+  client.query('SET TRANSACTION ISOLATION LEVEL READ COMMITTED').catch(() => undefined);
+
 /** All that is read is of one moment. Null: the server refuses, as it does when the tables themselves change meanwhile. */
 export async function readOneMoment<Result>(
   client: SqlServerClient,
   read: () => Promise<Result>,
 ): Promise<Result | null> {
+  const readAndLeave = () => read().finally(() => leaveSnapshots(client));
   try {
-    return await inTransaction(client, read, () => client.beginSnapshot());
+    return await inTransaction(client, readAndLeave, () => client.beginSnapshot());
   } catch (error) {
     if (isRefusal(error)) return null;
     throw error;
