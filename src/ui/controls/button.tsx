@@ -12,6 +12,9 @@ interface ButtonProps extends ComponentProps<'button'> {
   busy?: boolean;
 }
 
+/** Presses the window's button with the sign for saving: see window.tsx. */
+export const SAVE_KEYS = 'Control+S';
+
 export function Button({ kind, icon, label, busy = false, children, onClick, ...rest }: ButtonProps) {
   const classes = ['btn', kind && `btn--${kind}`, !children && 'btn--icon'].filter(Boolean).join(' ');
   return (
@@ -19,7 +22,8 @@ export function Button({ kind, icon, label, busy = false, children, onClick, ...
       type="button"
       className={classes}
       aria-label={label}
-      title={label}
+      title={label ?? (icon === 'save' ? 'Ctrl+S' : undefined)}
+      aria-keyshortcuts={icon === 'save' ? SAVE_KEYS : undefined}
       aria-busy={busy || undefined}
       aria-disabled={busy || undefined}
       onClick={(event) => (busy ? event.preventDefault() : onClick?.(event))}

@@ -2,6 +2,7 @@
 
 import { useEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
 import { bridge } from '../bridge.ts';
+import { SAVE_KEYS } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 
 interface WindowControlsProps {
@@ -66,19 +67,30 @@ function subscribeToFocus(notify: () => void): () => void {
   };
 }
 
-/** The X is no stop of Tab; its key is the one of all programs with several windows. */
-function useCloseKey() {
-  const titlebar = useRef<HTMLElement>(null);
+/**
+ * The X is no stop of Tab, and from the last line of a document "حفظ" is hundreds of stops away: both have the key that
+ * they have in all programs.
+ */
+function useWindowKeys() {
+  const frame = useRef<HTMLElement>(null);
   useEffect(() => {
-    const close = (event: KeyboardEvent) => {
-      if (event.key !== 'F4' || !event.ctrlKey || event.repeat) return;
+    const press = (event: KeyboardEvent) => {
+      const { key, code, ctrlKey, altKey, shiftKey, repeat } = event;
+      if (!ctrlKey || altKey || shiftKey || repeat) return;
+      const selector =
+        key === 'F4' ? '.window-button--close' : code === 'KeyS' && `[aria-keyshortcuts="${SAVE_KEYS}"]`;
+      const button = selector && frame.current?.querySelector<HTMLButtonElement>(selector);
+      if (!button) return;
       event.preventDefault();
-      titlebar.current?.querySelector<HTMLButtonElement>('.window-button--close')?.click();
+      if (button.closest('[inert]')) return;
+      // As a click does: what the field under the cursor holds is taken over first.
+      if (key !== 'F4') button.focus();
+      button.click();
     };
-    addEventListener('keydown', close);
-    return () => removeEventListener('keydown', close);
+    addEventListener('keydown', press);
+    return () => removeEventListener('keydown', press);
   }, []);
-  return titlebar;
+  return frame;
 }
 
 interface WindowProps extends WindowControlsProps {
@@ -97,16 +109,17 @@ interface WindowProps extends WindowControlsProps {
 export function Window(props: WindowProps) {
   const { title, icon, backdrop = 'dialog', end, isLeaving, children, ...controls } = props;
   const isActive = useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
-  const titlebar = useCloseKey();
+  const frame = useWindowKeys();
   return (
     <main
       className="window"
+      ref={frame}
       aria-label={title}
       data-active={isActive}
       data-leaving={isLeaving || undefined}
       style={{ '--backdrop': `var(--backdrop-${backdrop})` } as CSSProperties}
     >
-      <header className="titlebar" data-window-drag ref={titlebar}>
+      <header className="titlebar" data-window-drag>
         <WindowControls {...controls} />
         <h1 className="titlebar__title">
           {icon && <Icon name={icon} />}

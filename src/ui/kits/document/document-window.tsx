@@ -45,6 +45,20 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
     if (problem) showProblem();
   }, [problem]);
 
+  // Who begins a document types it from its first field on, without the mouse. `data-start` names another one.
+  const { isNew, shown: showing } = shown;
+  useEffect(() => {
+    if (!isNew) return;
+    const first = 'input:not([readonly], :disabled)';
+    const places = [
+      `.window__body [data-start]`,
+      `.commandbar > :first-child ${first}`,
+      `.window__body ${first}`,
+    ];
+    const found = places.map((place) => body.current!.parentElement!.querySelector<HTMLElement>(place));
+    found.find(Boolean)?.focus();
+  }, [isNew, showing]);
+
   // A record on its way takes no keys: they would be typed into the one that goes.
   const isBusy = working !== null;
   const refuse = (event: SyntheticEvent) => {

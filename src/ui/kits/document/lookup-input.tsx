@@ -21,6 +21,7 @@ interface LookupInputProps {
   /** Enter in the empty field opens the picker. */
   opensEmpty?: boolean;
   'data-field'?: string;
+  'data-start'?: boolean;
 }
 
 export function LookupInput({ value, onText, onFind, onPick, opensEmpty, ...rest }: LookupInputProps) {

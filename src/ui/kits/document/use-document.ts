@@ -115,6 +115,8 @@ export interface OpenDocument<Form> extends State<Form> {
   set: (change: Partial<Form> | ((form: Form) => Partial<Form>)) => void;
   /** What the window itself works out, such as a rate: no reason to ask before leaving. */
   fill: (change: Partial<Form>) => void;
+  /** The same for what comes after the clerk has begun to type: his own fields stay. */
+  fillUntyped: (change: Partial<Form>) => void;
   setStatus: (status: StatusLineProps) => void;
   fail: (problem: DocumentProblem | string) => void;
   setPositionText: (text: string) => void;
@@ -333,8 +335,15 @@ export function useDocument<Item, Form extends object>(
     return (await askUser(question)) && latest.current.shown === shown;
   };
 
+  const isAsked = useRef(false);
+  /** Pressed again while the first press is still being checked, it would ask twice. */
   const save = async () => {
-    if (latest.current.working) return;
+    if (latest.current.working || isAsked.current) return;
+    isAsked.current = true;
+    await checkAndSave().finally(() => (isAsked.current = false));
+  };
+
+  const checkAndSave = async () => {
     const { shown } = latest.current;
     await given.current.settle?.();
     const problem = await given.current.check(latest.current.form);
@@ -394,6 +403,11 @@ export function useDocument<Item, Form extends object>(
     else await open({ position }, '', status);
   };
 
+  const fill = (change: Partial<Form>) => {
+    untouched.current = { ...untouched.current, ...change };
+    update({ form: { ...latest.current.form, ...change } });
+  };
+
   return {
     ...state,
     isNew: state.id === null,
@@ -409,9 +423,11 @@ export function useDocument<Item, Form extends object>(
       });
       noteChange();
     },
-    fill: (change) => {
-      untouched.current = { ...untouched.current, ...change };
-      update({ form: { ...latest.current.form, ...change } });
+    fill,
+    fillUntyped: (change) => {
+      const { form } = latest.current;
+      const isUntyped = (name: string) => form[name as keyof Form] === untouched.current[name as keyof Form];
+      fill(Object.fromEntries(Object.entries(change).filter(([name]) => isUntyped(name))) as Partial<Form>);
     },
     setStatus: (status) => update({ status }),
     fail,

@@ -42,6 +42,8 @@ export interface EntryColumn<Row> {
   kind?: 'num' | 'code' | 'statement';
   /** In pixels. Columns without a width divide what is left among them, each by its `share` (1). */
   width?: number;
+  /** How far a column with a width grows where those without leave room: for amounts that may be long. */
+  widest?: number;
   share?: number;
   /** What a column without a width keeps in a narrow window: the table then scrolls sideways. */
   leastWidth?: number;
@@ -203,10 +205,18 @@ const isPlain = ({ altKey, ctrlKey, metaKey, shiftKey, nativeEvent }: KeyboardEv
 
 /** Columns without a width share what the others leave, measured at the scrolled frame. */
 function widthOf<Row>(column: EntryColumn<Row>, columns: readonly EntryColumn<Row>[], others: number) {
-  if (column.width !== undefined) return column.width;
+  const texts = columns.filter(({ width }) => width === undefined);
+  const growing = columns.filter(({ widest }) => widest !== undefined);
   const fixed = columns.reduce((sum, { width = 0 }) => sum + width, others);
-  const shares = columns.reduce((sum, { width, share = 1 }) => (width === undefined ? sum + share : sum), 0);
-  return `max(${column.leastWidth ?? LEAST_WIDTH}px, (100cqi - ${fixed}px) * ${(column.share ?? 1) / shares})`;
+  const least = texts.reduce((sum, { leastWidth = LEAST_WIDTH }) => sum + leastWidth, fixed);
+  const growth = ({ width = 0, widest = width }: EntryColumn<Row>) =>
+    `clamp(0px, (100cqi - ${least}px) / ${growing.length + 1}, ${widest - width}px)`;
+  if (column.width !== undefined) {
+    return column.widest === undefined ? column.width : `calc(${column.width}px + ${growth(column)})`;
+  }
+  const left = ['100cqi', `${fixed}px`, ...growing.map(growth)].join(' - ');
+  const shares = texts.reduce((sum, { share = 1 }) => sum + share, 0);
+  return `max(${column.leastWidth ?? LEAST_WIDTH}px, (${left}) * ${(column.share ?? 1) / shares})`;
 }
 
 export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
@@ -391,9 +401,13 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
           event.currentTarget.contains(event.target as Node) && typedOrShown(row, column) === '';
         if (isEmpty && column.open && column.opensEmpty && !isLocked) return () => openCell(row, column);
         return () => {
+          const isTyped = latest.current.typed?.text.trim();
           const next = nextStop(cell);
           if (next) focusCell(next);
-          else leaveCell();
+          flushSync(leaveCell);
+          // A barcode that counted in an earlier line has left this one empty: the cursor waits here for the next.
+          const left = isTyped && rowOf(row.id);
+          if (left && column.text(left).trim() === '') focusCell(cell);
         };
       }
       if (key === 'ArrowUp' || key === 'ArrowDown')

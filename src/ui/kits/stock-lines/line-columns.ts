@@ -68,7 +68,7 @@ function optionalColumn<Line extends StockLine>(
   const column = { id: key, label, width };
   if (key === 'itemNet' || key === 'itemTaxNet') {
     const shown = (line: Line) => (line.item ? formatAmountFixed2(netsOf(line)?.[key]) : '');
-    return { ...column, kind: 'num', text: shown };
+    return { ...column, widest: 160, kind: 'num', text: shown };
   }
   const text = (line: Line) => String(line[key]);
   if (more.readOnly) return { ...column, kind: 'num', text };

@@ -112,10 +112,7 @@ export function useOpening(): OpeningWork {
     const [currencies] = await Promise.all([loadCurrencyOptions(), takePattern(request.patternId)]);
     setCurrencyOptions(currencies.currencyOptions);
     baseCurrency.current = currencies.defaultCurrencyName;
-    const { form, id } = latest();
-    if (id !== null) return;
-    if (shown.isChanged()) fill({ pattern: ownPattern.current });
-    else fill({ ...blank(), lines: form.lines });
+    if (latest().id === null) shown.fillUntyped(blank());
   });
   useEffect(() => void start(), []);
 

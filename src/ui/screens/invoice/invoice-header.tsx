@@ -64,6 +64,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
             value={form.sourceNumber}
             placeholder="مثال: 5"
             data-field="sourceNumber"
+            data-start
             pickLabel="قراءة المستند الأصلي"
             onText={(sourceNumber) => set({ sourceNumber, sourceInvoiceId: '' })}
             onFind={(number) => void invoice.loadSource(number)}

@@ -79,6 +79,7 @@ export function lineColumns(
     label: 'سعر الوحدة',
     kind: 'num',
     width: 100,
+    widest: 130,
     text: ({ price }) => formatRateText(price, 5),
     type: (_, price) => ({ price }),
     leave: formatted('price', 10),
@@ -89,6 +90,7 @@ export function lineColumns(
     label: 'الإجمالي',
     kind: 'num',
     width: 112,
+    widest: 160,
     text: lineTotal,
     leave: withLineTotal,
   };

@@ -181,7 +181,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     },
     target,
   );
-  const { set, fill, setStatus, fail, latest, forShown } = shown;
+  const { set, fill, fillUntyped, setStatus, fail, latest, forShown } = shown;
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
 
   // ── lists ──────────────────────────────────────────────────────────────────────────────────────────────────
@@ -229,9 +229,8 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     ownPattern.current = pattern;
     baseCurrency.current = cleanText(company?.currencyName) || baseCurrency.current;
     if (listed.ok) setCurrencies(listed.currencies);
-    const { form, id } = latest();
-    if (id !== null || shown.isChanged()) return;
-    fill({ ...blank(), lines: form.lines });
+    if (latest().id !== null) return;
+    fillUntyped(blank());
     void readRates();
   });
   useEffect(() => void start(), []);
@@ -243,7 +242,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       const pattern = await forShown(loadPattern(cleanText(before?.id) && request.patternId));
       if (pattern && JSON.stringify(pattern) !== JSON.stringify(before)) {
         ownPattern.current = pattern;
-        if (!shown.isChanged()) fill(blank());
+        fillUntyped(blank());
       }
       return readRates();
     }

@@ -105,8 +105,8 @@ export function useTransfer(): TransferWork {
     const { currencyOptions, defaultCurrencyName } = await loadCurrencyOptions();
     setCurrencyOptions(currencyOptions);
     baseCurrency.current = defaultCurrencyName;
-    if (latest().id !== null || shown.isChanged()) return;
-    fill({ currencyName: defaultCurrencyName });
+    if (latest().id !== null) return;
+    shown.fillUntyped({ currencyName: defaultCurrencyName });
     await readRates();
   });
   useEffect(() => void start(), []);
