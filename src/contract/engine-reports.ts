@@ -10,6 +10,8 @@ export interface InventoryValuationFilters {
   /** The last day that counts; without one all do. */
   toDate?: string | null;
   materialId?: string | number | null;
+  /** Limits the balances to one warehouse, by its name. */
+  warehouseName?: string;
   /** The movements beside the balances, or alone. */
   includeMovements?: boolean;
   movementsOnly?: boolean;

@@ -35,7 +35,7 @@ const windows = {
   'warehouse-card': 'ready',
   'warehouse-directory': 'ready',
   'warehouse-picker': 'ready',
-  'warehouse-stock': 'planned',
+  'warehouse-stock': 'ready',
 
   'currency-rates': 'ready',
   'currency-editor': 'ready',

@@ -7,6 +7,7 @@ import type {
 } from '../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { toIsoDate } from '../shared/dates.ts';
+import { normalizeKey } from '../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, round } from '../shared/values.ts';
 import { COSTING_EPSILON as EPSILON, roundNumber } from './stock-events.ts';
@@ -134,7 +135,10 @@ export async function getInventoryValuation(
   const toDate = toIsoDate(filters.toDate);
   const materialId = Math.max(wholeNumber(filters.materialId), 0);
   const balances = filters.movementsOnly ? [] : await readBalancesAt(client, toDate, materialId);
-  const rows = balances.filter(isLeft);
+  const warehouse = normalizeKey(filters.warehouseName);
+  const isWanted = (row: InventoryValuationRow) =>
+    isLeft(row) && (!warehouse || normalizeKey(row.warehouseName) === warehouse);
+  const rows = balances.filter(isWanted);
   const movements = filters.includeMovements ? await readMovements(client, toDate, materialId) : [];
   return {
     toDate: toDate || null,

@@ -39,7 +39,14 @@ export interface ReportForm<Row> {
   search?: { placeholder: string; texts: (row: Row) => readonly unknown[] };
   /** Writes a PDF; without it the page prints itself. */
   print?: () => Promise<BridgeResult | { ok: false; error?: string; canceled?: boolean }>;
-  labels: { rows: string; totals?: string; period?: string; tools?: string; print?: string };
+  labels: {
+    rows: string;
+    totals?: string;
+    period?: string;
+    tools?: string;
+    refresh?: string;
+    print?: string;
+  };
   texts: { loading: string; nothing: string; notFound?: string };
 }
 
@@ -77,7 +84,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
       <div className="commandbar">
         {period && <ReportPeriodRange {...period} ariaLabel={labels.period} />}
         <div className="commandbar__group" role="group" aria-label={labels.tools ?? 'أدوات التقرير'}>
-          <Button icon="refresh" disabled={isLoading} onClick={report.refresh}>
+          <Button icon="refresh" disabled={isLoading} onClick={report.refresh} aria-label={labels.refresh}>
             تحديث
           </Button>
           <PrintButton label={labels.print} disabled={rows.length === 0} print={print} />
