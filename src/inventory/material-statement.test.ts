@@ -4,6 +4,7 @@ import type { MaterialStatementFilters } from '../contract/stock-reports.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../documents/testing/invoices.ts';
 import { moved, opened, saveOpening, saveTransfer } from '../documents/testing/stock-documents.ts';
+import { readMaterialQuantities } from './material-quantities.ts';
 import { getMaterialStatementQueryValues } from './material-statement-query.ts';
 import {
   readFinishedMaterialStatement,
@@ -85,6 +86,11 @@ test('every report gives one quantity for a material on a day', async () => {
         warehouseName,
         held.reduce((sum, { quantity }) => sum + quantity, 0),
       ]);
+      if (toDate !== '2026-12-31') continue;
+      const picked = await withActiveCompanyClient((client) =>
+        readMaterialQuantities(client, { materialIds: [1], warehouseName }),
+      );
+      expect(picked.reduce((sum, { unit, quantity }) => sum + quantity * piecesIn[unit]!, 0)).toBe(shown);
     }
   }
 });

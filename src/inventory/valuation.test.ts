@@ -136,6 +136,8 @@ test('the stock of a day, with what it carries', async () => {
   expect(ofOne.movements.at(-1)?.balanceQuantity).toBe(
     ofOne.rows.find((row) => row.warehouseKey === ofOne.movements.at(-1)?.warehouseKey)?.quantity,
   );
+  const inShop = await read({ warehouseName: ' المعرض' });
+  expect(new Set(inShop.rows.map((row) => row.warehouseName))).toEqual(new Set(['المعرض']));
   expect(await read({ movementsOnly: true, includeMovements: true })).toMatchObject({
     rows: [],
     baseCurrencyName: 'USD',

@@ -1,7 +1,13 @@
 /** Reports on materials. They read what costing has stored; only their refresh looks through it first. */
 import { refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
-import type { MaterialStatementFilters, stockReportRequests } from '../../contract/stock-reports.ts';
+import type {
+  MaterialQuantitiesRequest,
+  MaterialStatementFilters,
+  stockReportRequests,
+} from '../../contract/stock-reports.ts';
+import { withCompanyClient } from '../../data/clients.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
+import { readMaterialQuantities } from '../../inventory/material-quantities.ts';
 import {
   readFinishedMaterialStatement,
   readMaterialStatementDataFromDatabase,
@@ -26,6 +32,16 @@ async function readStatement(filters: MaterialStatementFilters) {
 }
 
 export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
+  getMaterialQuantities: answer(
+    async (request: MaterialQuantitiesRequest) => ({
+      stock: await withCompanyClient(requireActiveDatabaseName(), (client) =>
+        readMaterialQuantities(client, request),
+      ),
+    }),
+    'تعذر قراءة كميات المواد',
+    { stock: [] },
+  ),
+
   getMaterialStatementData: answer(readStatement, 'تعذر قراءة حركة المادة', nothing),
   refreshMaterialStatementData: answer(
     async (filters: MaterialStatementFilters) => {

@@ -39,6 +39,8 @@ interface TableProps<Row> {
   onOpen?: (row: Row) => void;
   /** A single click opens too. */
   opensOnClick?: boolean;
+  /** Those that are drawn now, for whoever reads more about them: of ten thousand rows nobody needs all. */
+  onDraw?: (rows: readonly Row[]) => void;
   /** In place of the rows when there are none: an `Empty`. */
   children?: ReactNode;
 }
@@ -103,6 +105,7 @@ export function Table<Row>(props: TableProps<Row>) {
     onSelect,
     onOpen,
     opensOnClick = false,
+    onDraw,
     children,
   } = props;
   const id = useId();
@@ -119,6 +122,8 @@ export function Table<Row>(props: TableProps<Row>) {
   const inView = virtualizer.getVirtualItems();
   const start = inView[0]?.index ?? 0;
   const end = (inView.at(-1)?.index ?? -1) + 1;
+  const tellDrawn = useEffectEvent(() => onDraw?.(rows.slice(start, end)));
+  useEffect(() => tellDrawn(), [rows, start, end]);
   const selectedIndex = selectedKey === null ? -1 : rows.findIndex((row) => rowKey(row) === selectedKey);
 
   // A new choice comes into view; rows that a reload moves don't take the view with them.

@@ -22,13 +22,15 @@ interface PickerWindowProps<Item> {
   /** What takes a row: a click; a double click or the button "موافق"; a double click alone. Enter always does. */
   takenBy: 'click' | 'confirmation' | 'double-click';
   onTake: (item: Item) => void;
+  /** The rows that the table draws. */
+  onDraw?: (items: readonly Item[]) => void;
   /** Buttons beside the search. */
   tools?: ReactNode;
 }
 
 export function PickerWindow<Item extends { id: number | string }>(props: PickerWindowProps<Item>) {
   const { title, onClose, list, search, searched, placeholder, tableLabel, columns, nothing } = props;
-  const { takenBy, onTake, tools } = props;
+  const { takenBy, onTake, onDraw, tools } = props;
   const [text, setText] = search;
   const [selectedId, setSelectedId] = useState<Item['id'] | null>(null);
   const panel = useRef<HTMLElement>(null);
@@ -69,6 +71,7 @@ export function PickerWindow<Item extends { id: number | string }>(props: Picker
             onSelect={({ id }) => setSelectedId(id)}
             onOpen={onTake}
             opensOnClick={takenBy === 'click'}
+            onDraw={onDraw}
           >
             <NothingListed list={list} nothing={nothing} />
           </Table>
