@@ -1,11 +1,12 @@
 /** The company's materials for as long as a document's window is shown. */
 
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useState } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
+import { useFollowedRead } from '../followed-read.ts';
 import type { DocumentProblem } from '../document/use-document.ts';
 import type { MaterialLine } from './stock-line.ts';
 
@@ -13,12 +14,11 @@ import type { MaterialLine } from './stock-line.ts';
 export function useMaterials(onFailure: (message: string) => void): readonly MaterialCard[] {
   const [materials, setMaterials] = useState<readonly MaterialCard[]>([]);
   useHostEvent('onMaterialCardCacheChanged', (notice) => setMaterials(notice.materials));
-  const read = useEffectEvent(async () => {
+  useFollowedRead(['material-card'], async () => {
     const answer = await ask('listMaterialCards');
     if (answer.ok) setMaterials(answer.materials);
     else onFailure(describeFailure(answer.error, 'تعذر قراءة المواد'));
   });
-  useEffect(() => void read(), []);
   return materials;
 }
 
