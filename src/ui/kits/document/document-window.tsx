@@ -38,7 +38,8 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
 
   const showProblem = useEffectEvent(() => {
     const field =
-      problem?.field && body.current?.querySelector<HTMLElement>(`[data-field="${problem.field}"]`);
+      problem?.field &&
+      body.current?.parentElement?.querySelector<HTMLElement>(`[data-field="${problem.field}"]`);
     if (field) (field.matches('input, textarea, button') ? field : field.querySelector('input'))?.focus();
   });
   useEffect(() => {
