@@ -173,7 +173,10 @@ test.each([2, 3])(
     });
     await bringEngineUpToDate(engineCompany());
     let saved: Saved[] = [];
+    let look: Promise<unknown> = Promise.resolve();
     for (let step = 0; step < 60; step += 1) {
+      // Nobody waits for a look, and it may read what a save has half-way changed.
+      if (step % 15 === 0) look = look.then(() => bringEngineUpToDate(engineCompany(), { lookAtAll: true }));
       if (random.chance(0.05)) await changeMaterial(random);
       else if (saved.some(({ form }) => form) && random.chance(0.15)) {
         const source = random.pick(saved.filter(({ form }) => form));
@@ -187,6 +190,7 @@ test.each([2, 3])(
         saved = [...saved.filter(({ kind, id }) => kind !== document.kind || id !== document.id), document];
       }
     }
+    await look;
     expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
     const kept = await readDerived();
     expect(kept.settlements?.length).toBeGreaterThan(3);
