@@ -1,5 +1,6 @@
 /** The start of the program, from the splash to the first window that the user works in, and its end. */
 import { join, resolve } from 'node:path';
+import { followAccountCards } from '../accounting/account-card-changes.ts';
 import { scheduleAccountingEngineRefresh } from '../accounting/refresh.ts';
 import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
@@ -62,6 +63,7 @@ export async function startProgram(programs: string): Promise<void> {
   setDocumentPatternReader(readDocumentPatternsSettings);
   startStockChecks();
   followMaterialCards();
+  followAccountCards();
   setAccountingEngineRefresh(scheduleAccountingEngineRefresh);
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);

@@ -4,7 +4,7 @@
  */
 import { carryTableVersions, holdTableVersions } from '../accounting/proven-parts.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
-import { setMaterialCardEnds } from '../data/saving/stock-safety.ts';
+import { setCardTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getActiveDatabaseName, getBaseCurrencyName } from '../data/session.ts';
 import { wholeNumber } from '../shared/numbers.ts';
@@ -45,4 +45,4 @@ async function costAgain(client: SqlServerClient, materialId: number): Promise<v
 }
 
 /** For the start of the program. */
-export const followMaterialCards = (): void => setMaterialCardEnds({ begin, end });
+export const followMaterialCards = (): void => setCardTransactionEnds('material-card', { begin, end });

@@ -2,7 +2,7 @@
  * Stock documents of one company are saved one after the other, on all desktops together: each transaction takes
  * one lock right after BEGIN, and its stock is checked before COMMIT.
  */
-import { isStockDocument } from '../../shared/documents/document-kinds.ts';
+import { isStockDocument, type DocumentKind } from '../../shared/documents/document-kinds.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import type { SqlServerClient, SqlServerPool } from '../server/client.ts';
 import { getMutationContext, type MutationContext } from './mutation-context.ts';
@@ -30,19 +30,22 @@ export function setStockTransactionEnds(ends: StockTransactionEnds | null): void
   stockTransactionEnds = ends;
 }
 
-let materialCardEnds: StockTransactionEnds | null = null;
+const cardEnds = new Map<DocumentKind, StockTransactionEnds>();
 
-/** Cards of materials take their turn with stock documents, for they may change what those have cost. */
-export function setMaterialCardEnds(ends: StockTransactionEnds | null): void {
-  materialCardEnds = ends;
+/** For cards and settings from which something is derived. Materials take their turn with stock documents. */
+export function setCardTransactionEnds(kind: DocumentKind, ends: StockTransactionEnds): void {
+  cardEnds.set(kind, ends);
 }
 
-function currentEnds(): { context: MutationContext; ends: StockTransactionEnds | null } | null {
+function currentEnds(): { context: MutationContext; ends?: StockTransactionEnds | null } | null {
   const context = getMutationContext();
   if (!context) return null;
-  if (isStockDocument(context.documentType)) return { context, ends: stockTransactionEnds };
-  return context.documentType === 'material-card' ? { context, ends: materialCardEnds } : null;
+  const { documentType } = context;
+  return { context, ends: isStockDocument(documentType) ? stockTransactionEnds : cardEnds.get(documentType) };
 }
+
+const takesTurn = ({ documentType }: MutationContext): boolean =>
+  isStockDocument(documentType) || documentType === 'material-card';
 
 function currentStockMutation(): MutationContext | null {
   const context = getMutationContext();
@@ -96,7 +99,7 @@ function instrumentClient(client: SqlServerClient): SqlServerClient {
     }
     const result = await query(statement, values);
     if (current && /^\s*BEGIN\b/i.test(statement)) {
-      await query(STOCK_MUTATION_LOCK_SQL);
+      if (takesTurn(current.context)) await query(STOCK_MUTATION_LOCK_SQL);
       await current.ends?.begin(client, current.context);
     }
     return result as never;

@@ -1,0 +1,45 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import type { AccountCard } from '../contract/records.ts';
+import { withActiveCompanyClient } from '../data/clients.ts';
+import { replaceDocumentService } from '../data/saving/document-services.ts';
+import { saveSqlServerDocument } from '../data/saving/save-path.ts';
+import { masterDataServices } from '../masters/services.ts';
+import { saveAccount } from '../masters/testing/cards.ts';
+import { companySettingServices } from '../settings/company-settings.ts';
+import { followAccountCards } from './account-card-changes.ts';
+import { bringEngineUpToDate } from './engine.ts';
+import { readProvenParts } from './proven-parts.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  replaceDocumentService('account-card', masterDataServices['account-card']);
+  replaceDocumentService('company-setting', companySettingServices['company-setting']);
+  followAccountCards();
+});
+afterAll(() => company.close());
+
+const lookAtAll = () => bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
+const saveCard = async (changes: Partial<AccountCard>) => {
+  const card = await saveAccount({ accountNumber: '121900', accountName: 'سامر', partyType: 'customer' });
+  await lookAtAll();
+  await saveSqlServerDocument('account-card', { ...card, ...changes });
+};
+const saveSetting = (settingKey: string) =>
+  saveSqlServerDocument('company-setting', { settingKey, settingValue: { accountId: 1 } });
+
+const all = ['costing', 'postings', 'settlements'];
+const cases: { name: string; save: () => Promise<unknown>; proven: string[] }[] = [
+  { name: 'notes on a card', save: () => saveCard({ notes: 'يدفع في آخر الشهر' }), proven: all },
+  { name: 'another setting', save: () => saveSetting('columns'), proven: all },
+  { name: 'the cash account', save: () => saveSetting('cash_account'), proven: ['costing', 'settlements'] },
+  { name: 'the name of a card', save: () => saveCard({ accountName: 'سامر وإخوته' }), proven: ['costing'] },
+];
+
+test.each(cases)('what has to be looked at after a change of $name', async ({ save, proven }) => {
+  await company.query(`DELETE FROM account_cards WHERE account_number = N'121900'`);
+  await lookAtAll();
+  await save();
+  expect([...(await withActiveCompanyClient(readProvenParts))].sort()).toEqual(proven);
+});
