@@ -120,7 +120,7 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
     debit: amount('debit', 'credit'),
     credit: amount('credit', 'debit'),
     currency: { width: 80, ...rate('equivalentRate', 'exchangeRate') },
-    exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate') },
+    exchangeRate: { width: 100, ...rate('exchangeRate', 'equivalentRate') },
     description: { kind: 'statement', isStop: true },
     counterAccount: lookup(
       work.counterAccount,
