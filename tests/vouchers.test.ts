@@ -26,6 +26,7 @@ beforeAll(async () => {
     ['saveMaterialCard', { materialNumber: '1', materialName: 'شاي', groupName: 'عام', unitName: 'قطعة' }],
     ['saveAccountCard', { accountNumber: '121501', accountName: 'بقالة الندى', ...party }],
     ['saveAccountCard', { accountNumber: '121502', accountName: 'مطعم ظل التوتة', partyType: 'customer' }],
+    ['saveReceiptVoucherCashAccount', { accountNumber: '131', accountName: 'الصندوق' }],
     ['saveAccountCard', { accountNumber: '221501', accountName: 'المورد', partyType: 'supplier' }],
     ['savePurchaseInvoice', invoiceForm(purchase)],
     ['saveSalesInvoice', invoiceForm(sale)],
@@ -47,9 +48,10 @@ async function type(...texts: string[]): Promise<void> {
   }
 }
 
-async function save(page: Frame, action: string, saved: RegExp): Promise<void> {
-  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
-  await page.getByRole('button', { name: action }).click();
+async function save(page: Frame, saved: string): Promise<void> {
+  await program.surface.keyboard.press('Control+s');
+  await page.getByRole('alertdialog').waitFor();
+  await program.surface.keyboard.press('Enter');
   await page.getByRole('status').getByText(saved).waitFor();
 }
 
@@ -61,17 +63,13 @@ const readReceipt = async (): Promise<JournalEntry> => {
 test('pounds pay an invoice in dollars to the last digit, and 30 lines are typed without the mouse', async () => {
   await program.ask('openReceiptVoucherWindow');
   const page = await program.window('receipt-voucher');
-  const cash = page.getByRole('textbox', { name: 'حساب القبض' });
-  await cash.click();
-  await type('131');
-  await expect.poll(() => cash.inputValue()).toContain('131 - ');
-  await cell(page, 'الحساب').click();
+  await page.waitForFunction(() => document.hasFocus() && document.activeElement?.matches('td > input'));
   await type('121501', '100050', 'تسديد الفاتورة');
   for (let index = 1; index < 30; index += 1) {
     await type(index % 2 ? 'مطعم ظل' : '121501', `${index}00000`, `دفعة ${index}`);
   }
   await shot('program-receipt');
-  await save(page, 'تأكيد الحفظ', /RV-0001/);
+  await save(page, 'تم الحفظ RV-0001');
   await shot('program-receipt-saved');
 
   const receipt = await readReceipt();
@@ -91,9 +89,11 @@ test('pounds pay an invoice in dollars to the last digit, and 30 lines are typed
   // Shown again and saved without a change, nothing has drifted.
   await program.surface.keyboard.press('Enter');
   await expect.poll(() => cell(page, 'الحساب').inputValue()).toBe('');
+  expect(await cell(page, 'الحساب').evaluate((input) => input === document.activeElement)).toBe(true);
   await page.getByRole('button', { name: 'السابق', exact: true }).click();
   await expect.poll(() => cell(page, 'دائن').inputValue()).toBe('100050.00');
   expect(await cell(page, 'دائن', 2).inputValue()).toBe('200000.00');
-  await save(page, 'تأكيد التعديل', /تم التعديل RV-0001/);
+  await cell(page, 'البيان').click();
+  await save(page, 'تم التعديل RV-0001');
   expect((await readReceipt()).rows).toEqual(receipt.rows);
 });

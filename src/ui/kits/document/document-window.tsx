@@ -46,18 +46,24 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
     if (problem) showProblem();
   }, [problem]);
 
-  // Who begins a document types it from its first field on, without the mouse. `data-start` names another one.
+  // Who begins a document types it from its first field on, without the mouse. `data-start` names another one, or a grid:
+  // that draws its rows only when it knows its size.
   const { isNew, shown: showing } = shown;
   useEffect(() => {
     if (!isNew) return;
     const first = 'input:not([readonly], :disabled)';
     const places = [
-      `.window__body [data-start]`,
+      `.window__body input[data-start]`,
+      `.window__body [data-start] ${first}`,
       `.commandbar > :first-child ${first}`,
       `.window__body ${first}`,
     ];
-    const found = places.map((place) => body.current!.parentElement!.querySelector<HTMLElement>(place));
-    found.find(Boolean)?.focus();
+    const begin = () => {
+      const found = places.map((place) => body.current?.parentElement?.querySelector<HTMLElement>(place));
+      found.find(Boolean)?.focus();
+    };
+    const timer = setTimeout(begin);
+    return () => clearTimeout(timer);
   }, [isNew, showing]);
 
   // A record on its way takes no keys: they would be typed into the one that goes.

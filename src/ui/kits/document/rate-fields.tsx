@@ -9,7 +9,13 @@ interface RatePair {
   exchangeRate: string;
 }
 
-export function RateFields({ rates, onRates }: { rates: RatePair; onRates: (rates: RatePair) => void }) {
+interface RateFieldsProps {
+  rates: RatePair;
+  onRates: (rates: RatePair) => void;
+  isReadOnly?: boolean;
+}
+
+export function RateFields({ rates, onRates, isReadOnly }: RateFieldsProps) {
   const { equivalentRate, exchangeRate } = rates;
   return (
     <>
@@ -17,6 +23,7 @@ export function RateFields({ rates, onRates }: { rates: RatePair; onRates: (rate
         <FormattedAmountInput
           value={equivalentRate}
           data-field="equivalentRate"
+          readOnly={isReadOnly}
           onChange={({ target: { value } }) =>
             onRates({ equivalentRate: value, exchangeRate: formatInverseRate10(value, '') })
           }
@@ -26,6 +33,7 @@ export function RateFields({ rates, onRates }: { rates: RatePair; onRates: (rate
         <FormattedAmountInput
           value={exchangeRate}
           data-field="exchangeRate"
+          readOnly={isReadOnly}
           onChange={({ target: { value } }) =>
             onRates({ equivalentRate: formatInverseRate10(value, ''), exchangeRate: value })
           }

@@ -27,7 +27,7 @@ import {
   type Company,
 } from './voucher-form.ts';
 import type { LineWork } from './voucher-lines.ts';
-import { ratedCurrency, reciprocalRateText, type RatePair } from './voucher-rates.ts';
+import { ratedCurrency } from './voucher-rates.ts';
 import { idInJournal, readVouchers, sourceOf } from './voucher-records.ts';
 import { isComplete, withCurrency, type VoucherLine, type VoucherState } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
@@ -47,7 +47,6 @@ export interface VoucherWork {
   source: ReturnType<typeof sourceOf>;
   currencyOptions: readonly string[];
   setCurrency: (currencyName: string) => void;
-  setRate: (field: keyof RatePair, text: string) => void;
   cash: { find: (text: string) => void; pick: (search: string) => void };
   lineWork: LineWork;
   lineGrid: React.RefObject<EntryGridHandle | null>;
@@ -356,11 +355,6 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       ? currencyOptions
       : [currencyName, ...currencyOptions],
     setCurrency: (name) => set((form) => withCurrency(form, ratedCurrency(company.current.currencies, name))),
-    setRate: (field, text) =>
-      set({
-        [field]: text,
-        [field === 'equivalentRate' ? 'exchangeRate' : 'equivalentRate']: reciprocalRateText(text),
-      }),
     cash: {
       find: (text) => void (cashSearch.current = findCash(text)),
       pick: (search) => void (cashSearch.current = pickCash(search)),

@@ -76,7 +76,7 @@ export default function VoucherEntryWindow({
       }
     >
       <VoucherHeader voucher={voucher} traits={traits} />
-      <section className="panel panel--grow" aria-label={traits.lines}>
+      <section className="panel panel--grow" aria-label={traits.lines} data-start>
         <EntryGrid
           key={shown.shown}
           ref={voucher.lineGrid}

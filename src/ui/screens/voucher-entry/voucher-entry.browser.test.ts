@@ -122,11 +122,13 @@ test('a receipt is typed by keyboard, and its money stands against the lines', a
   await expect
     .poll(() => page.getByRole('textbox', { name: 'حساب القبض' }).inputValue())
     .toBe('131 - الصندوق');
-  await cell(page, 'الحساب').click();
   await type(page, '1211', '1450', 'تسديد SI-0148', 'زعتر', '20', '');
   await shot(page, 'receipt');
-  await save(page);
+  await page.keyboard.press('Control+s');
+  await page.keyboard.press('Enter');
   await expect.poll(() => cell(page, 'الحساب').inputValue()).toBe('');
+  await page.keyboard.type('the next one');
+  expect(await cell(page, 'الحساب').inputValue()).toBe('the next one');
   expect(saved()).toMatchObject({ currencyName: 'USD', cashAccountName: '131 - الصندوق' });
   expect(
     saved().rows.map(({ account, currencyName, debit, credit }) => [account, currencyName, debit, credit]),

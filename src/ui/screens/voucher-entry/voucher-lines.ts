@@ -11,7 +11,7 @@ import {
   lineExchangeRateText,
 } from '../../../shared/documents/journal-lines.ts';
 import { resolveVoucherLayout, type VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
-import { formatRate5Text, formatRateText } from '../../../shared/formats.ts';
+import { formatRateText } from '../../../shared/formats.ts';
 import { parseRate } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
 import type { Answered, EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
@@ -81,7 +81,7 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
     text: (line) => {
       const read = field === 'equivalentRate' ? lineEquivalentRateText : lineExchangeRateText;
       const text = read(line, work.latest().currencyName, normalizeCurrencyCode);
-      return text === '0' ? text : formatRate5Text(text);
+      return text === '0' ? text : formatRateText(text, 5);
     },
     type: (_, text) => ({ [field]: text, [other]: reciprocalRateText(text) }),
     leave: (line, text) => (parseRate(text) > 0 ? {} : work.cardRates(line.currencyName)),
@@ -120,7 +120,7 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
     debit: amount('debit', 'credit'),
     credit: amount('credit', 'debit'),
     currency: { width: 80, ...rate('equivalentRate', 'exchangeRate') },
-    exchangeRate: { width: 100, ...rate('exchangeRate', 'equivalentRate') },
+    exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate') },
     description: { kind: 'statement', isStop: true },
     counterAccount: lookup(
       work.counterAccount,
