@@ -157,17 +157,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     };
   };
 
-  /** A new entry stands before any of this is known. What was typed meanwhile stays. */
+  /** A new entry stands before any of this is known. */
   const completeBlank = () => {
-    const { id, form } = latest();
-    if (id !== null) return;
-    const { lines, cashAccountName, cashCurrency, ...fresh } = blank();
-    if (!shown.isChanged()) return fill({ ...fresh, lines, cashAccountName, cashCurrency });
-    const { pattern, currencyName, equivalentRate, exchangeRate } = fresh;
-    fill({
-      ...{ pattern, currencyName, equivalentRate, exchangeRate },
-      ...(form.cashAccountName === '' && { cashAccountName, cashCurrency }),
-    });
+    if (latest().id === null) shown.fillUntyped(blank());
   };
 
   const ready = useRef<Promise<unknown>>(null);
