@@ -111,9 +111,11 @@ test('a refused save puts the cursor where something is missing, and typed lines
   await expect.poll(() => status(page)).toBe('تم التعديل BI-0005');
 });
 
-test('on paper each word can be found, and the second copy says what it is', async () => {
+test('on paper each word of many columns can be found, and the second copy says what it is', async () => {
   const entry = stored(1, 45);
   entry.patternSnapshot.invoiceProperties.push('printRepeatedCopy');
+  const more = ['unit', 'gift', 'discountPercent', 'expiryDate', 'itemTaxNet'];
+  entry.patternSnapshot.visibleFields.push(...(more as never[]));
   const { page, requests } = await openEntries([entry], '&documentId=1');
   await expect.poll(() => status(page)).toBe('BI-0001');
   await page.evaluate(() => (window.print = () => undefined));
@@ -126,6 +128,8 @@ test('on paper each word can be found, and the second copy says what it is', asy
       argument: { id: '1', variant: 'beginningInventory' },
     });
   const { texts } = await printPage(page);
+  // Names stay in one line.
+  expect(texts).toHaveLength(2);
   const text = texts.join(' ');
   expect(text).toContain('نسخة مكررة');
   await page.evaluate(() => dispatchEvent(new Event('beforeprint')));

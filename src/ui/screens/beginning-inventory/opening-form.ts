@@ -97,7 +97,7 @@ function openingLine(
     id: line.id,
     item: line.item,
     // Only another one is the line's own. Else it would stay behind when the entry gets another warehouse.
-    warehouse: line.warehouse === warehouseName ? '' : line.warehouse,
+    warehouse: details.warehouse === warehouseName ? '' : details.warehouse,
     materialId: cleanText(line.materialId),
     unit: line.unit,
     quantity: formatRateText(line.quantity),
