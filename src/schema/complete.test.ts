@@ -1,10 +1,15 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { clearCompanySchemaState } from '../data/prepared.ts';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import * as accounting from './accounting.ts';
 import * as accounts from './accounts.ts';
-import { bringCompanyFileUpToDate, companyTables, ensureCompleteCompanySchema } from './complete.ts';
+import {
+  bringCompanyFileUpToDate,
+  companyTables,
+  ensureCompleteCompanySchema,
+  raiseLanguageLevel,
+} from './complete.ts';
 import * as costing from './costing.ts';
 import * as currencies from './currencies.ts';
 import { isTable } from './engine/form.ts';
@@ -53,6 +58,15 @@ test('a second pass finds nothing to change, and a current file costs one read',
   });
   clearCompanySchemaState(databaseName);
   expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
+});
+
+test.each([
+  { level: 120, statements: 2 },
+  { level: 150, statements: 1 },
+])('a file at the language level $level takes $statements statements to read JSON', async (given) => {
+  const query = vi.fn().mockResolvedValue({ rows: [{ compatibility_level: given.level }] });
+  await raiseLanguageLevel({ query } as never);
+  expect(query).toHaveBeenCalledTimes(given.statements);
 });
 
 test('every sign-in writes down the rates of its day, once', async () => {

@@ -216,8 +216,8 @@ const views: Record<string, ViewText> = {
           from @"$objects" as o left join @"$counters" as n on n.id = o.id where o.type = 'SO'`,
   },
   'sys.databases': {
-    columns: 'database_id int, name name, state_desc word, owner_sid bytes',
-    sql: 'select database_id, name, state_desc, owner_sid from server_databases',
+    columns: 'database_id int, name name, state_desc word, owner_sid bytes, compatibility_level int',
+    sql: 'select database_id, name, state_desc, owner_sid, 150 as compatibility_level from server_databases',
   },
   'sys.master_files': {
     columns: `database_id int, ${fileColumns}`,
