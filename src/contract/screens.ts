@@ -66,13 +66,13 @@ const windows = {
 
   'ledger-selector': 'ready',
   'ledger-preview': 'ready',
-  'trial-balance-selector': 'planned',
-  'trial-balance-preview': 'planned',
+  'trial-balance-selector': 'ready',
+  'trial-balance-preview': 'ready',
   'final-account-selector': 'planned',
   'final-account-preview': 'planned',
   'customer-statement': 'ready',
-  'customer-balances': 'planned',
-  'account-balances': 'planned',
+  'customer-balances': 'ready',
+  'account-balances': 'ready',
 
   'material-statement-selector': 'ready',
   'material-statement': 'ready',

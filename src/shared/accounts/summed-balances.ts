@@ -10,8 +10,10 @@ import {
   type TrialBalanceResult,
 } from './trial-balance.ts';
 
-interface AccountSum extends LedgerEntryLine {
+export interface AccountSum extends LedgerEntryLine {
   currencyName: string;
+  debit: number;
+  credit: number;
   baseDebit: number;
   baseCredit: number;
 }

@@ -10,12 +10,8 @@ export interface BalancesRequest extends TrialBalanceFilter {
   toDate: string;
 }
 
-/** Throws what the user reads. */
-export async function loadLedgerSourceRows(
-  request: BalancesRequest,
-  { force }: { force: boolean },
-): Promise<SummedBalances> {
-  const { fromDate, toDate } = request;
+/** The chart and what its accounts moved, asked for together. */
+export async function readAccountSums({ fromDate, toDate }: BalancesRequest, { force }: { force: boolean }) {
   const sums = { as: 'sums', fromDate, toDate, force } as const;
   const [accounts, journal, opening, company] = await Promise.all([
     ask('listAccountCards'),
@@ -23,12 +19,16 @@ export async function loadLedgerSourceRows(
     ask('getOpeningEntries', sums),
     bridge().getActiveDatabase?.(),
   ]);
+  return { accounts, journal, opening, baseCurrencyName: normalizeCurrencyCode(company?.currencyName) };
+}
+
+/** Throws what the user reads. */
+export async function loadLedgerSourceRows(
+  request: BalancesRequest,
+  how: { force: boolean },
+): Promise<SummedBalances> {
+  const { accounts, journal, opening, baseCurrencyName } = await readAccountSums(request, how);
   const { ok, error } = accounts;
   const cards = { ok, error, accounts: accounts.accounts ?? [] };
-  return computeSummedBalances(
-    request,
-    cards,
-    [journal, opening],
-    normalizeCurrencyCode(company?.currencyName),
-  );
+  return computeSummedBalances(request, cards, [journal, opening], baseCurrencyName);
 }

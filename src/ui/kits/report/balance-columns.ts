@@ -29,12 +29,33 @@ export const balanceColumns: readonly Column<Balanced>[] = [
   },
 ];
 
-export function balanceTotals(rows: readonly Balanced[]): SummaryItem[] {
+interface BalancedAccount extends Balanced {
+  accountNumber: string;
+  accountName: string;
+}
+
+/** One row for each account: a figure in every column, zero too. */
+export const accountColumns = (nameLabel: string): readonly Column<BalancedAccount>[] => [
+  {
+    id: 'number',
+    label: 'رقم الحساب',
+    kind: 'code',
+    width: 120,
+    value: ({ accountNumber }) => accountNumber || '-',
+  },
+  { id: 'name', label: nameLabel, value: ({ accountName }) => accountName || '-' },
+  ...balanceColumns.map((column) => ({
+    ...column,
+    value: (row: Balanced) => column.value(row) || '0.00',
+  })),
+];
+
+export function balanceTotals(rows: readonly Balanced[], balance = 'الرصيد'): SummaryItem[] {
   const sum = (side: 'debit' | 'credit') => rows.reduce((total, row) => total + row[side], 0);
   const [debit, credit] = [sum('debit'), sum('credit')];
   return [
     { label: 'مدين', value: formatAmountFixed2(debit) },
     { label: 'دائن', value: formatAmountFixed2(Math.abs(credit)) },
-    { label: 'الرصيد', value: formatAmountFixed2(debit - credit), emphasis: true },
+    { label: balance, value: formatAmountFixed2(debit - credit), emphasis: true },
   ];
 }

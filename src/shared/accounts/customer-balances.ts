@@ -1,0 +1,66 @@
+/** What every customer stands at, from the sums of all entries. Customers that never moved are listed too. */
+import { normalizeCurrencyCode } from '../currencies/currencies.ts';
+import { normalizeKey } from '../lookup.ts';
+import { round } from '../values.ts';
+import { compareAccountsByNumberAndName } from './account-tree.ts';
+import { accountMatchKeys, matchesPartyType } from './accounts.ts';
+import type { AccountSum } from './summed-balances.ts';
+import {
+  addToAccountTotals,
+  newAccountBalanceRow,
+  type AccountBalanceRow,
+  type AccountSource,
+} from './trial-balance.ts';
+
+export function computeCustomerBalances(
+  accounts: readonly AccountSource[],
+  sums: readonly AccountSum[],
+  baseCurrencyName: string,
+): { rows: AccountBalanceRow[]; currencyName: string } {
+  const customers = accounts
+    .filter((account) => matchesPartyType(account, 'customer'))
+    .map(newAccountBalanceRow)
+    .sort(compareAccountsByNumberAndName);
+  const findCustomer = customerFinder(customers);
+  const moved = sums
+    .filter(({ debit, credit }) => debit > 0 || credit > 0)
+    .flatMap((sum) => {
+      const customer = findCustomer(sum);
+      return customer ? [{ customer, sum }] : [];
+    });
+  const currencies = new Set(moved.map(({ sum }) => normalizeCurrencyCode(sum.currencyName)));
+  const [currencyName = baseCurrencyName] = currencies;
+  const hasSeveral = currencies.size > 1;
+  for (const { customer, sum } of moved) {
+    if (hasSeveral) addToAccountTotals(customer, sum.baseDebit, sum.baseCredit);
+    else addToAccountTotals(customer, sum.debit, sum.credit);
+  }
+  return {
+    currencyName: hasSeveral ? baseCurrencyName : currencyName,
+    rows: customers.map((row) => ({
+      ...row,
+      debit: round(row.debit),
+      credit: round(row.credit),
+      balance: round(row.balance),
+    })),
+  };
+}
+
+/** A line with an account's id belongs to that account alone; the texts of others may hold more than the customer's name. */
+function customerFinder(customers: readonly AccountBalanceRow[]) {
+  const keysOf = new Map(customers.map((customer) => [customer, accountMatchKeys(customer)]));
+  const byKey = new Map([...keysOf].flatMap(([customer, keys]) => keys.map((key) => [key, customer])));
+  return ({ accountId, account }: AccountSum): AccountBalanceRow | undefined => {
+    if (accountId) return byKey.get(`id:${String(accountId)}`);
+    const label = normalizeKey(account);
+    if (label === '') return undefined;
+    const labels = [label, label.replace(/\s*-\s*/g, '-')];
+    const known = labels.map((text) => byKey.get(text)).find((customer) => customer !== undefined);
+    return (
+      known ??
+      customers.find((customer) =>
+        keysOf.get(customer)!.some((key) => labels.some((text) => text.includes(key))),
+      )
+    );
+  };
+}

@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { AccountSum } from '../../../contract/journal.ts';
+import type { AccountCard } from '../../../contract/records.ts';
+
+const card = (id: number, accountNumber: string, accountName: string, partyType = '') =>
+  ({ id, accountNumber, accountName, parentAccountName: '', currencyName: 'USD', partyType }) as AccountCard;
+const accounts = [
+  card(3, '1213', 'نور', 'customer'),
+  card(2, '1212', 'ليلى', 'customer'),
+  card(1, '131', 'الصندوق'),
+];
+const sum = (
+  accountId: number | '',
+  account: string,
+  currencyName: string,
+  debit: number,
+  rate = 1,
+): AccountSum => ({
+  ...{ accountId, account, currencyName, debit, baseDebit: debit * rate, credit: 0, baseCredit: 0 },
+});
+const answers = (journal: () => AccountSum[]) => ({
+  listAccountCards: { ok: true as const, count: accounts.length, accounts },
+  getJournalEntries: () => ({ ok: true as const, count: 0, entries: [], sums: journal() }),
+  getOpeningEntries: { ok: true as const, count: 0, entries: [], sums: [sum('', 'ليلى - 1212', 'USD', 5)] },
+  getActiveDatabase: { name: '', file: '', database: 'x', provider: '', currencyName: 'USD' },
+});
+const size = { width: 900, height: 560 };
+
+test('Customers without movements are listed; balances of the day are shown until the new ones are there', async () => {
+  let paid = 40;
+  const host = answers(() => [sum(2, '', 'EUR', paid, 1.25), sum(1, '', 'USD', 900)]);
+  const { page, requests } = await openPage('customer-balances', host, size);
+  const rows = () => page.getByRole('row').allTextContents();
+  await expect
+    .poll(rows)
+    .toEqual(['رقم الحساباسم الزبونمديندائنالرصيد', '1212ليلى55.000.0055.00', '1213نور0.000.000.00']);
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/customer-balances.png` });
+
+  paid = 80;
+  const asked = requests.length;
+  await page.reload();
+  await page.getByText('ليلى').waitFor();
+  expect(requests.slice(asked).every(({ name }) => name === 'getActiveDatabase')).toBe(true);
+  await expect.poll(async () => (await rows())[1]).toBe('1212ليلى105.000.00105.00');
+});
+
+test.each(['account-balances', 'trial-balance-preview&currencyName=USD'])(
+  '%s lists the accounts that moved',
+  async (route) => {
+    const { page } = await openPage(
+      route,
+      answers(() => [sum(1, '', 'USD', 900.5)]),
+      size,
+    );
+    await expect
+      .poll(() => page.getByRole('row').allTextContents())
+      .toEqual(['رقم الحساباسم الحسابمديندائنالرصيد', '131الصندوق900.500.00900.50', '1212ليلى5.000.005.00']);
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${route.split('&')[0]}.png` });
+  },
+);
+
+test('An empty account field shows the trial balance of all accounts', async () => {
+  const { page, requests } = await openPage(
+    'trial-balance-selector',
+    { ...answers(() => []), listCurrencies: { ok: true, loading: false, currencies: [] } },
+    { width: 820, height: 280 },
+  );
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/trial-balance-selector.png` });
+  await page.getByText('USD').waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  expect(requests.at(-2)).toMatchObject({
+    name: 'openTrialBalancePreviewWindow',
+    argument: { accountId: '', accountNumber: '', accountName: '', currencyName: 'USD' },
+  });
+});

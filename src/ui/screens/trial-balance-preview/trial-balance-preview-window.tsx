@@ -1,0 +1,41 @@
+/** Debit, credit and balance of every account that moved in a period. */
+
+import { accountLabel } from '../../../shared/accounts/accounts.ts';
+import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
+import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
+import { ask } from '../../bridge.ts';
+import { loadLedgerSourceRows } from '../../kits/report/account-balances.ts';
+import { accountColumns, balanceTotals } from '../../kits/report/balance-columns.ts';
+import { ReportWindow, type ReportForm } from '../../kits/report/report-window.tsx';
+import { useReport } from '../../kits/report/use-report.ts';
+import type { ScreenProps } from '../../routes.ts';
+import { readReportPeriodParams, readWindowParam } from '../../window-params.ts';
+
+const period = readReportPeriodParams();
+const request = {
+  ...period,
+  accountId: readWindowParam('accountId'),
+  accountNumber: readWindowParam('accountNumber'),
+  accountName: readWindowParam('accountName'),
+  currencyName: readWindowParam('currencyName') || 'USD',
+};
+const label = accountLabel(request) || 'كل الحسابات';
+
+const trialBalance: ReportForm<AccountBalanceRow> = {
+  title: 'ميزان المراجعة',
+  facts: [
+    { label: 'الحساب', value: label },
+    { label: 'العملة', value: currencyOptionLabel(request.currencyName) },
+  ],
+  columns: accountColumns('اسم الحساب'),
+  rowKey: ({ id }) => id,
+  totals: (rows) => balanceTotals(rows, 'الفرق'),
+  print: () => ask('printTrialBalancePreview', { accountLabel: label, ...period }),
+  labels: { rows: 'ميزان المراجعة', period: 'فترة ميزان المراجعة' },
+  texts: { loading: 'جاري تحميل ميزان المراجعة', nothing: 'لا توجد أرصدة ضمن المحددات الحالية' },
+};
+
+export default function TrialBalancePreviewWindow({ onClose }: ScreenProps) {
+  const report = useReport((how) => loadLedgerSourceRows(request, how), 'تعذر قراءة ميزان المراجعة');
+  return <ReportWindow {...trialBalance} report={report} period={period} onClose={onClose} />;
+}
