@@ -115,17 +115,45 @@ interface WorkedOutPostings {
 const idOfRow = (row: Row): number =>
   Number(row.document_id ?? row.source_id ?? row.posting_id ?? row.invoice_id);
 
-/**
- * Reads and computes. An invoice that is gone, a draft or posted by hand has no entry, and loses the one that it had. What has
- * been paid of credit invoices is for the settlements.
- */
+interface DerivedInvoice {
+  lock: DocumentCurrencyLock;
+  /** None for an invoice that is posted by hand. */
+  postings: AutomaticPosting[];
+  /** Of a cash invoice. What has been paid of the others is for the settlements. */
+  paid: ObligationBalance[];
+}
+
+function deriveInvoice(
+  kind: PostedDocumentKind,
+  row: SqlRow,
+  currencyLock: DocumentCurrencyLock,
+  { accountLines, grossSubtotal }: ReturnType<ReturnType<typeof createAccountLineReader>>,
+  ledger: LedgerAccounts,
+): DerivedInvoice {
+  const invoice = toInvoice(row, grossSubtotal);
+  const hasPosting = hasAutomaticPosting({
+    journalMode: row.journal_mode,
+    documentStatus: row.document_status,
+  });
+  const separateAdditions = getSeparateAdditions(invoice, accountLines);
+  return {
+    lock: currencyLock,
+    postings: hasPosting
+      ? [buildInvoicePosting({ definition: kind, invoice, accountLines, currencyLock, ...ledger })]
+      : [],
+    paid: isCashPayment(row.payment_type)
+      ? toObligations(kind, row, currencyLock, separateAdditions).map(toPaidBalance)
+      : [],
+  };
+}
+
+/** Reads and computes. Invoices that are gone or drafts lose what they had. */
 async function workOutPostings(
   client: QueryingClient,
   kind: PostedDocumentKind,
   ids: readonly number[],
-  context: PostingContext,
+  { baseCurrencyName, all }: PostingContext,
 ): Promise<WorkedOutPostings> {
-  const { baseCurrencyName, all } = context;
   const { recordsets } = await client.query(statements.get(kind)!, [JSON.stringify(ids)]);
   const [invoices = [], lines = [], gross = [], storedLocks = [], storedBalances = [], ...storedPostings] =
     recordsets;
@@ -135,44 +163,30 @@ async function workOutPostings(
     client,
     withoutRate.map((row) => getMissingRate(row, baseCurrencyName)!),
   );
-  const { accounts, cashAccount } =
-    all ?? (await loadLedgerAccounts(client, getNamedAccounts(kind, binding, lines)));
+  const ledger = all ?? (await loadLedgerAccounts(client, getNamedAccounts(kind, binding, lines)));
   const readLinesOf = createAccountLineReader(lines, gross);
   const lockOf = new Map(storedLocks.map((row) => [String(row.document_id), row]));
-  const locks: DocumentCurrencyLock[] = [];
-  const postings: AutomaticPosting[] = [];
-  const paid: ObligationBalance[] = [];
-  const onCredit = new Set<string>();
-
-  const workOut = (row: SqlRow): void => {
+  const derived = binding.map((row) => {
     const id = String(row.id);
-    const currencyLock = lockDocumentCurrency(kind.sourceType, row, lockOf.get(id), baseCurrencyName, rates);
-    locks.push(currencyLock);
-    const { accountLines, grossSubtotal } = readLinesOf(id, row.subtotal);
-    const invoice = toInvoice(row, grossSubtotal);
-    if (isCashPayment(row.payment_type)) {
-      const separateAdditions = getSeparateAdditions(invoice, accountLines);
-      paid.push(...toObligations(kind, row, currencyLock, separateAdditions).map(toPaidBalance));
-    } else onCredit.add(id);
-    if (hasAutomaticPosting({ journalMode: row.journal_mode, documentStatus: row.document_status })) {
-      const definition = kind;
-      postings.push(
-        buildInvoicePosting({ definition, invoice, accountLines, currencyLock, accounts, cashAccount }),
-      );
-    }
-  };
-  for (const row of binding) {
     try {
-      workOut(row);
+      const lock = lockDocumentCurrency(kind.sourceType, row, lockOf.get(id), baseCurrencyName, rates);
+      return deriveInvoice(kind, row, lock, readLinesOf(id, row.subtotal), ledger);
     } catch (error) {
       throw all ? nameDocument(kind, row, error) : error;
     }
-  }
+  });
+  const postings = derived.flatMap((invoice) => invoice.postings);
+  const onCredit = new Set(
+    binding.filter((row) => !isCashPayment(row.payment_type)).map(({ id }) => String(id)),
+  );
   const writings = [
-    ...compareCurrencyLocks(locks, storedLocks),
+    ...compareCurrencyLocks(
+      derived.map(({ lock }) => lock),
+      storedLocks,
+    ),
     ...comparePostings(kind.sourceType, postings, storedPostings),
     ...compareBalances(
-      paid,
+      derived.flatMap(({ paid }) => paid),
       storedBalances.filter((row) => !onCredit.has(String(row.invoice_id))),
     ),
   ];

@@ -385,9 +385,7 @@ async function readPartyGroups(client: QueryingClient): Promise<Parties[]> {
   return [...splitList(ids, PARTIES_AT_ONCE), null];
 }
 
-/** Under the lock, what invoices have left behind that are gone is removed first. */
-async function lockSettlements(client: SqlServerClient): Promise<void> {
-  await client.query(SETTLEMENTS_LOCK_SQL);
+async function removeAllOrphans(client: QueryingClient): Promise<void> {
   for (const kind of obligationKinds) await client.query(removeOrphans(kind));
   await client.query(`DELETE p FROM ${orphanDifferences}`);
 }
@@ -397,24 +395,32 @@ export async function rebuildInvoiceSettlements(
   client: SqlServerClient,
   { baseCurrencyName }: { baseCurrencyName: string },
 ): Promise<SettlementSummary> {
-  await lockSettlements(client);
+  await client.query(SETTLEMENTS_LOCK_SQL);
+  await removeAllOrphans(client);
   for (const parties of await readPartyGroups(client)) await settleParties(client, parties, baseCurrencyName);
   return readSettlementSummary(client);
 }
 
 const hasRows = (writings: readonly Writing[]): boolean => writings.some(({ rows }) => rows.length > 0);
 
-/** Reads everything without a lock, and answers the parties that `mendSettlements` has to see to. */
+/** More, and other desktops would notice that they wait. */
+const PARTIES_MENDED_AT_ONCE = 10;
+
+/** Some parties, or what invoices have left behind that are gone. */
+export type SettlementGroup = { parties: Parties } | 'orphans';
+
+/** Reads everything without a lock, and answers what `mendSettlements` has to see to. */
 export async function findWrongSettlements(
   client: SqlServerClient,
   baseCurrencyName: string,
-): Promise<Parties[]> {
+): Promise<SettlementGroup[]> {
   const { rows: orphans } = await client.query(ORPHANS);
-  const wrong: Parties[] = orphans.length ? [[]] : [];
+  const wrong: SettlementGroup[] = orphans.length ? ['orphans'] : [];
   for (const parties of await readPartyGroups(client)) {
     const found = await workOutSettlements(client, parties, baseCurrencyName);
     if (hasRows(found.writings) || hasRows(await workOutDifferences(client, found, baseCurrencyName))) {
-      wrong.push(parties);
+      const groups = parties ? splitList(parties, PARTIES_MENDED_AT_ONCE) : [null];
+      wrong.push(...groups.map((some) => ({ parties: some })));
     }
   }
   return wrong;
@@ -422,9 +428,10 @@ export async function findWrongSettlements(
 
 export async function mendSettlements(
   client: SqlServerClient,
-  parties: Parties,
+  group: SettlementGroup,
   baseCurrencyName: string,
 ): Promise<void> {
-  await lockSettlements(client);
-  await settleParties(client, parties, baseCurrencyName);
+  await client.query(SETTLEMENTS_LOCK_SQL);
+  if (group === 'orphans') await removeAllOrphans(client);
+  else await settleParties(client, group.parties, baseCurrencyName);
 }
