@@ -195,25 +195,6 @@ test('a question holds the keyboard, and gives it back', async () => {
   expect(await status(page).innerText()).toBe('حذفت');
 });
 
-test('arrows walk over a grid as it is seen, and Delete empties a cell or a row', async () => {
-  const { page } = await openSheet();
-  const cell = (name: string, row: number) => page.getByLabel(name, { exact: true }).nth(row);
-  const focused = () => page.evaluate(() => (document.activeElement as HTMLInputElement).value);
-  await cell('المادة', 0).focus();
-  await page.keyboard.press('ArrowLeft');
-  expect(await focused()).toBe('48.00');
-  await page.keyboard.press('ArrowDown');
-  await page.keyboard.press('ArrowRight');
-  expect(await focused()).toBe('أرز بسمتي 5 كغ');
-  await page.keyboard.press('Delete');
-  expect(await focused()).toBe('');
-  await page.keyboard.press('Control+Delete');
-  expect(await status(page).innerText()).toBe('حذف السطر 2');
-  await cell('الكمية', 3).fill('7');
-  await page.keyboard.press('Control+Delete'); // this row can't be deleted, only emptied
-  expect(await focused()).toBe('');
-});
-
 test('a list that opens from a cell has the arrows for itself', async () => {
   const { page } = await openSheet();
   await combobox(page, 'عملة السطر').nth(1).press('Enter');

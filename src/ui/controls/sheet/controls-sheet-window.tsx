@@ -10,7 +10,7 @@ import { Button } from '../button.tsx';
 import { Check } from '../check.tsx';
 import { DatePickerInput } from '../date-picker-input.tsx';
 import { Field } from '../field.tsx';
-import { handleDocumentGridKeyDown, selectAllOnFocus } from '../grid-keys.ts';
+import { selectAllOnFocus } from '../grid-keys.ts';
 import { Icon } from '../icon.tsx';
 import { FormattedAmountInput, PasswordInput, TextArea, TextInput } from '../inputs.tsx';
 import { Code, Num } from '../number.tsx';
@@ -229,7 +229,7 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                   </div>
                 </section>
                 <section className="panel panel--grow" aria-label="مواد الفاتورة">
-                  <div className="scroll" onKeyDownCapture={handleDocumentGridKeyDown}>
+                  <div className="scroll">
                     <table className="grid">
                       <colgroup>
                         <col style={{ inlineSize: 36 }} />
@@ -251,7 +251,7 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                       </thead>
                       <tbody>
                         {['زيت زيتون بكر 1 لتر', 'أرز بسمتي 5 كغ', LONG, ''].map((item, index) => (
-                          <tr key={index} data-document-grid-row>
+                          <tr key={index}>
                             <td className="grid__no">{index + 1}</td>
                             <td>
                               <input aria-label="المادة" defaultValue={item} />
@@ -277,7 +277,6 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                                 type="button"
                                 className="grid__delete"
                                 tabIndex={-1}
-                                data-document-grid-delete-row
                                 aria-label="حذف السطر"
                                 title="حذف السطر"
                                 disabled={index === 3}
