@@ -80,6 +80,57 @@ export interface MaterialQuantitiesRequest {
   warehouseName: string;
 }
 
+// ── what was earned ──────────────────────────────────────────────────────────────────────────────────────────
+
+export interface InventoryProfitFilters {
+  fromDate?: string;
+  toDate?: string;
+  /** The costs are brought up to date first. */
+  force?: boolean;
+  /** Only the rows of one kind: a window shows one, and the others take their time too. */
+  as?: 'invoices' | 'materials';
+}
+
+/** In base currency, less what came back. */
+interface Profit {
+  currencyName: string;
+  revenue: number;
+  cost: number;
+  profit: number;
+  /** In percent of the revenue. */
+  margin: number;
+}
+
+export interface InvoiceProfitRow extends Profit {
+  invoiceId: string;
+  invoiceType: 'sales_invoice' | 'return_sales_invoice';
+  invoiceNumber: string;
+  invoiceDate: string;
+  customerName: string;
+  partyAccountId: string | null;
+  warehouseName: string;
+}
+
+export interface MaterialProfitRow extends Profit {
+  materialKey: string;
+  materialId: string;
+  materialNumber: string;
+  itemName: string;
+  baseUnitName: string;
+  quantity: number;
+  invoiceCount: number;
+}
+
+export interface InventoryProfitReport {
+  fromDate: string | null;
+  toDate: string | null;
+  baseCurrencyName: string;
+  /** The newest first. */
+  invoiceRows: InvoiceProfitRow[];
+  /** First the material that was sold last. */
+  materialRows: MaterialProfitRow[];
+}
+
 export const stockReportRequests = {
   /** In each unit in which they were moved: for the rows that a picker shows. */
   getMaterialQuantities: withArgument<MaterialQuantitiesRequest, BridgeResult<{ stock: StockSum[] }>>(),
@@ -87,4 +138,9 @@ export const stockReportRequests = {
   getMaterialStatementData: readsStatement,
   /** Everything that is derived from the documents is looked through first. */
   refreshMaterialStatementData: readsStatement,
+
+  getInventoryProfitReport: withArgument<
+    InventoryProfitFilters | void,
+    BridgeResult<InventoryProfitReport & { local: false; source: 'sqlserver' }>
+  >(),
 };

@@ -1,18 +1,24 @@
 /** Reports on materials. They read what costing has stored; only their refresh looks through it first. */
 import { refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import type {
+  InventoryProfitFilters,
   MaterialQuantitiesRequest,
   MaterialStatementFilters,
   stockReportRequests,
 } from '../../contract/stock-reports.ts';
 import { withCompanyClient } from '../../data/clients.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { readMaterialQuantities } from '../../inventory/material-quantities.ts';
 import {
   readFinishedMaterialStatement,
   readMaterialStatementDataFromDatabase,
 } from '../../inventory/material-statement.ts';
+import { getInventoryProfitReport } from '../../inventory/profit-report.ts';
 import { answer, type Handlers } from './handlers.ts';
+
+const read = <Result>(work: (client: SqlServerClient) => Promise<Result>): Promise<Result> =>
+  withCompanyClient(requireActiveDatabaseName(), work);
 
 const nothing = {
   count: 0,
@@ -34,9 +40,7 @@ async function readStatement(filters: MaterialStatementFilters) {
 export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
   getMaterialQuantities: answer(
     async (request: MaterialQuantitiesRequest) => ({
-      stock: await withCompanyClient(requireActiveDatabaseName(), (client) =>
-        readMaterialQuantities(client, request),
-      ),
+      stock: await read((client) => readMaterialQuantities(client, request)),
     }),
     'تعذر قراءة كميات المواد',
     { stock: [] },
@@ -50,5 +54,15 @@ export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
     },
     'تعذر تحديث حركة المادة',
     nothing,
+  ),
+
+  getInventoryProfitReport: answer(
+    async (filters: InventoryProfitFilters | void) => {
+      if (filters?.force) await refreshActiveAccountingEngine();
+      const report = await read((client) => getInventoryProfitReport(client, filters ?? {}));
+      return { ...report, local: false as const, source: 'sqlserver' as const };
+    },
+    'تعذر إعداد تقرير الأرباح',
+    { invoiceRows: [], materialRows: [] },
   ),
 };

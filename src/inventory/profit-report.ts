@@ -1,0 +1,108 @@
+/** What was earned with each invoice and each material: the revenue of the lines less the cost at which their goods left the stock. */
+import type {
+  InventoryProfitFilters,
+  InventoryProfitReport,
+  InvoiceProfitRow,
+  MaterialProfitRow,
+} from '../contract/stock-reports.ts';
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { documentKinds } from '../shared/documents/document-kinds.ts';
+import { toIsoDate } from '../shared/dates.ts';
+import { storedNumber, wholeNumber } from '../shared/numbers.ts';
+import { cleanText, round } from '../shared/values.ts';
+import { getLineSource } from './stock-documents.ts';
+import { COSTING_EPSILON as EPSILON } from './stock-events.ts';
+
+// ── the lines ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Lines from before the revenue was stored get their part of the discounts and additions of their invoice. */
+const REVENUE = `COALESCE(l.profit_revenue, l.line_total * CASE
+    WHEN d.subtotal > 0 AND COALESCE(d.net_total, d.total) > 0 THEN COALESCE(d.net_total, d.total) / d.subtotal ELSE 1 END
+  ) * CASE WHEN m.exchange_rate > 0 THEN m.exchange_rate ELSE 1 END`;
+
+/**
+ * The cost is what the stock lost, with its sign: after a return of dear goods the last cheap ones can leave a negative value
+ * behind, and the sale that takes them gives it back.
+ */
+const soldLines = (kind: 'sales-invoice' | 'return-sales-invoice', columns: string): string => {
+  const { table, posting, movements } = documentKinds[kind];
+  const { lines, owner } = getLineSource(kind);
+  const sign = kind === 'sales-invoice' ? '' : '-';
+  return `SELECT ${columns}, N'${posting}' AS document_type, l.${owner} AS document_id, m.base_currency_name,
+  ROUND(${sign}${REVENUE}, 4) AS revenue, ROUND(-m.value_delta_base, 4) AS cost
+FROM dbo.inventory_cost_movements AS m
+  INNER JOIN dbo.${lines} AS l ON l.id = m.source_line_id
+  INNER JOIN dbo.${table} AS d ON d.id = l.${owner}
+WHERE m.source_type = N'${movements[0]}' AND COALESCE(d.affects_profit, 1) = 1
+  AND ($1 IS NULL OR m.posting_date >= $1::date) AND ($2 IS NULL OR m.posting_date <= $2::date)`;
+};
+
+const allLines = (columns: string): string =>
+  `${soldLines('sales-invoice', columns)}\nUNION ALL ${soldLines('return-sales-invoice', columns)}`;
+
+const SUMS = 'MAX(s.base_currency_name) AS currency_name, SUM(s.revenue) AS revenue, SUM(s.cost) AS cost';
+
+const INVOICES = `SELECT s.document_type, s.document_id, MAX(s.invoice_number) AS invoice_number,
+  MAX(s.invoice_date) AS invoice_date, MAX(s.customer_name) AS customer_name, MAX(s.party_account_id) AS party_account_id,
+  MAX(s.warehouse_name) AS warehouse_name, ${SUMS}
+FROM (${allLines('d.invoice_number, d.invoice_date, d.customer_name, d.party_account_id, d.warehouse_name')}) AS s
+GROUP BY s.document_type, s.document_id
+ORDER BY invoice_date DESC, invoice_number DESC, document_id DESC`;
+
+/** A return can have the id of a sale. */
+const DOCUMENTS = `COUNT(DISTINCT CASE WHEN s.document_type = N'sales_invoice' THEN s.document_id ELSE -s.document_id END)`;
+
+const MATERIALS = `SELECT s.material_id, s.unlinked_key, MAX(c.material_number) AS material_number, MAX(s.item_name) AS item_name,
+  MAX(s.base_unit_name) AS base_unit_name, SUM(s.quantity) AS quantity, ${DOCUMENTS} AS invoice_count, ${SUMS}
+FROM (${allLines(`m.material_id, CASE WHEN m.material_id IS NULL THEN m.material_key END AS unlinked_key, m.item_name,
+  m.base_unit_name, m.posting_date, -m.quantity_delta AS quantity`)}) AS s
+  LEFT JOIN dbo.materials AS c ON c.id = s.material_id
+GROUP BY s.material_id, s.unlinked_key
+ORDER BY MAX(s.posting_date) DESC, item_name`;
+
+// ── the report ───────────────────────────────────────────────────────────────────────────────────────────────
+
+function readProfit(row: SqlRow) {
+  const revenue = round(storedNumber(row.revenue));
+  const cost = round(storedNumber(row.cost));
+  const profit = round(revenue - cost);
+  const margin = Math.abs(revenue) > EPSILON ? round((profit / revenue) * 100, 6) : 0;
+  return { currencyName: cleanText(row.currency_name), revenue, cost, profit, margin };
+}
+
+const toInvoice = (row: SqlRow): InvoiceProfitRow => ({
+  invoiceId: String(row.document_id as string),
+  invoiceType: row.document_type as InvoiceProfitRow['invoiceType'],
+  invoiceNumber: cleanText(row.invoice_number),
+  invoiceDate: toIsoDate(row.invoice_date),
+  customerName: cleanText(row.customer_name) || '-',
+  partyAccountId: row.party_account_id as string | null,
+  warehouseName: cleanText(row.warehouse_name) || '-',
+  ...readProfit(row),
+});
+
+const toMaterial = (row: SqlRow): MaterialProfitRow => ({
+  materialKey:
+    row.material_id == null ? cleanText(row.unlinked_key) : `id:${String(row.material_id as string)}`,
+  materialId: cleanText(row.material_id),
+  materialNumber: cleanText(row.material_number),
+  itemName: cleanText(row.item_name) || '-',
+  baseUnitName: cleanText(row.base_unit_name),
+  quantity: round(storedNumber(row.quantity), 6),
+  invoiceCount: wholeNumber(row.invoice_count),
+  ...readProfit(row),
+});
+
+/** The server adds up: a year has hundreds of thousands of sold lines. */
+export async function getInventoryProfitReport(
+  client: Pick<SqlServerClient, 'query'>,
+  filters: InventoryProfitFilters = {},
+): Promise<InventoryProfitReport> {
+  const fromDate = toIsoDate(filters.fromDate) || null;
+  const toDate = toIsoDate(filters.toDate) || null;
+  const read = async (statement: string) => (await client.query(statement, [fromDate, toDate])).rows;
+  const invoiceRows = filters.as === 'materials' ? [] : (await read(INVOICES)).map(toInvoice);
+  const materialRows = filters.as === 'invoices' ? [] : (await read(MATERIALS)).map(toMaterial);
+  const baseCurrencyName = (invoiceRows[0] ?? materialRows[0])?.currencyName ?? '';
+  return { fromDate, toDate, baseCurrencyName, invoiceRows, materialRows };
+}

@@ -1,0 +1,17 @@
+/** The reports over all materials, as their windows read them: 400,000 sold lines of 5,000 materials. */
+import { openTestCompany } from '../../tests/company.ts';
+import { withActiveCompanyClient } from '../data/clients.ts';
+import { measureAsync } from '../shared/testing/measure.ts';
+import { getInventoryProfitReport } from './profit-report.ts';
+
+export default async function bench(
+  row: (name: string, value: string, budget?: string) => void,
+): Promise<void> {
+  const company = await openTestCompany({ large: true });
+  const year = { fromDate: '2026-01-01', toDate: '2026-12-31' };
+  const profits = (as: 'invoices' | 'materials') => () =>
+    withActiveCompanyClient((client) => getInventoryProfitReport(client, { ...year, as }));
+  row('Profits of a year by invoice', await measureAsync(profits('invoices')), '2 s');
+  row('… by material', await measureAsync(profits('materials')), '2 s');
+  await company.close();
+}
