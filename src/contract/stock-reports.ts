@@ -72,6 +72,30 @@ const readsStatement = withArgument<
   BridgeResult<MaterialStatementData & FinishedMaterialStatement & { loading: false }>
 >();
 
+// ── the movements of all materials ───────────────────────────────────────────────────────────────────────────
+
+export interface MovementReportFilters {
+  toDate?: string;
+  /** Instead of every movement, what they come to in the period: half a million of them are 200 MB. */
+  as?: 'sums';
+  fromDate?: string;
+  /** For sums: the books are looked through first. */
+  force?: boolean;
+}
+
+/** Of one material in one warehouse and one unit. */
+export interface MovementSum {
+  materialId: string;
+  itemName: string;
+  warehouseName: string;
+  unit: string;
+  quantityIn: number;
+  quantityOut: number;
+  incomingMovements: number;
+  outgoingMovements: number;
+  lastMovementDate: string;
+}
+
 // ── the quantities of some materials ─────────────────────────────────────────────────────────────────────────
 
 export interface MaterialQuantitiesRequest {
@@ -139,6 +163,10 @@ export const stockReportRequests = {
   /** Everything that is derived from the documents is looked through first. */
   refreshMaterialStatementData: readsStatement,
 
+  getInventoryMovementReportData: withArgument<
+    MovementReportFilters | void,
+    BridgeResult<MaterialStatementData & { sums?: MovementSum[]; loading: false }>
+  >(),
   getInventoryProfitReport: withArgument<
     InventoryProfitFilters | void,
     BridgeResult<InventoryProfitReport & { local: false; source: 'sqlserver' }>

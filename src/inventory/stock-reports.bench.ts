@@ -2,6 +2,7 @@
 import { openTestCompany } from '../../tests/company.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
 import { measureAsync } from '../shared/testing/measure.ts';
+import { readMovementSums } from './movement-sums.ts';
 import { getInventoryProfitReport } from './profit-report.ts';
 
 export default async function bench(
@@ -9,6 +10,8 @@ export default async function bench(
 ): Promise<void> {
   const company = await openTestCompany({ large: true });
   const year = { fromDate: '2026-01-01', toDate: '2026-12-31' };
+  const sums = () => withActiveCompanyClient((client) => readMovementSums(client, year));
+  row('Movements of 5,000 materials in a year', await measureAsync(sums), '2 s');
   const profits = (as: 'invoices' | 'materials') => () =>
     withActiveCompanyClient((client) => getInventoryProfitReport(client, { ...year, as }));
   row('Profits of a year by invoice', await measureAsync(profits('invoices')), '2 s');

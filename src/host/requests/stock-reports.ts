@@ -4,16 +4,18 @@ import type {
   InventoryProfitFilters,
   MaterialQuantitiesRequest,
   MaterialStatementFilters,
+  MovementReportFilters,
   stockReportRequests,
 } from '../../contract/stock-reports.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
-import { requireActiveDatabaseName } from '../../data/session.ts';
+import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { readMaterialQuantities } from '../../inventory/material-quantities.ts';
 import {
   readFinishedMaterialStatement,
   readMaterialStatementDataFromDatabase,
 } from '../../inventory/material-statement.ts';
+import { readMovementSums } from '../../inventory/movement-sums.ts';
 import { getInventoryProfitReport } from '../../inventory/profit-report.ts';
 import { answer, type Handlers } from './handlers.ts';
 
@@ -54,6 +56,31 @@ export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
     },
     'تعذر تحديث حركة المادة',
     nothing,
+  ),
+
+  getInventoryMovementReportData: answer(
+    async (filters: MovementReportFilters | void) => {
+      const costingPending = true;
+      if (filters?.as === 'sums') {
+        if (filters.force) await refreshActiveAccountingEngine();
+        const sums = await read((client) => readMovementSums(client, filters));
+        return {
+          ...nothing,
+          baseCurrencyName: getBaseCurrencyName(),
+          costingPending,
+          sums,
+          loading: false as const,
+        };
+      }
+      const data = await readMaterialStatementDataFromDatabase(
+        requireActiveDatabaseName(),
+        { toDate: filters?.toDate },
+        { allowAllMaterials: true, includeCosting: false },
+      );
+      return { ...data, loading: false as const };
+    },
+    'تعذر قراءة حركات المواد',
+    { movements: [] },
   ),
 
   getInventoryProfitReport: answer(
