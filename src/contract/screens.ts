@@ -76,8 +76,8 @@ const windows = {
 
   'material-statement-selector': 'ready',
   'material-statement': 'ready',
-  'material-report-selector': 'planned',
-  'material-report': 'planned',
+  'material-report-selector': 'ready',
+  'material-report': 'ready',
   'manufacturing-movements-selector': 'planned',
   'manufacturing-movements': 'planned',
 } as const satisfies Record<string, 'ready' | 'planned'>;

@@ -70,3 +70,9 @@ export const readMaterialStatementParams = () => ({
 });
 
 export type MaterialStatementRequest = ReturnType<typeof readMaterialStatementParams>;
+
+export const readMaterialReportParams = () => ({
+  ...readReportPeriodParams(),
+  ...readParams('customerId', 'customerNumber', 'customerName'),
+  ...readParams('materialId', 'materialNumber', 'materialName', 'groupId', 'groupNumber', 'groupName'),
+});

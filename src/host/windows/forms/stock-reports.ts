@@ -2,20 +2,12 @@
 import type { WindowRoute } from '../../../contract/screens.ts';
 import { session } from '../../../data/session.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { MATERIAL_REPORTS, materialReportType } from '../../../shared/stock/material-reports.ts';
 import { materialLabel } from '../../../shared/stock/materials.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ensureDatePickerWindow } from '../date-picker.ts';
 import { defineWindow, type WindowForm } from '../form.ts';
 import { flag, readFields } from './parts.ts';
-
-const MATERIAL_REPORT_TITLES: Record<string, string> = {
-  'report-material-totals': 'حركة إجمالي المواد',
-  'report-warehouse-totals': 'حركة إجمالي المستودعات',
-  'report-material-groups': 'حركة المواد والمجموعات',
-  'report-materials-inventory': 'جرد المواد',
-  'report-invoice-profit': 'أرباح الفواتير',
-  'report-material-profit': 'أرباح المواد',
-};
 
 const isInventory = ({ reportType }: { reportType: string }) => reportType === 'report-materials-inventory';
 /** Few rows: it stands as a low window beside the others. */
@@ -40,8 +32,8 @@ export const stockReportForms = {
     instance: () => null,
   }),
   'material-report-selector': defineWindow({
-    request: ({ reportType }) => ({ reportType: materialReportType(reportType) }),
-    title: ({ reportType }) => MATERIAL_REPORT_TITLES[reportType]!,
+    request: ({ reportType }) => ({ reportType: materialReportType(cleanText(reportType)) }),
+    title: ({ reportType }) => MATERIAL_REPORTS[reportType].title,
     size: (request) => (isInventory(request) ? [760, 330] : [720, 270]),
     minimum: (request) => (isInventory(request) ? [700, 310] : [620, 240]),
     list: 'workspace',
@@ -52,7 +44,7 @@ export const stockReportForms = {
   }),
   'material-report': defineWindow({
     request: (argument) => ({
-      reportType: materialReportType(argument.reportType),
+      reportType: materialReportType(cleanText(argument.reportType)),
       ...readFields(argument, 'fromDate', 'toDate'),
       ...readFields(
         argument,
@@ -70,7 +62,7 @@ export const stockReportForms = {
         'groupName',
       ),
     }),
-    title: ({ reportType }) => MATERIAL_REPORT_TITLES[reportType]!,
+    title: ({ reportType }) => MATERIAL_REPORTS[reportType].title,
     size: (request) => (isMaterialProfit(request) ? [1180, 430] : [1180, 760]),
     minimum: (request) => (isMaterialProfit(request) ? [900, 330] : [960, 620]),
     maximized: (request) => !isMaterialProfit(request),
@@ -120,9 +112,4 @@ function materialStatement(argument: Record<string, unknown>) {
       cleanText(session.activeDatabase?.currencyName) || 'USD',
     ),
   };
-}
-
-function materialReportType(value: unknown): string {
-  const type = cleanText(value);
-  return Object.hasOwn(MATERIAL_REPORT_TITLES, type) ? type : 'report-material-totals';
 }

@@ -41,6 +41,20 @@ export const customerCriterion = (texts: { refused: string; missing?: string }):
   texts: { several: 'يوجد أكثر من زبون مطابق', none: 'لا يوجد زبون مطابق', unread, ...texts },
 });
 
+/** Customers and suppliers; an empty field means all of them. */
+export const partyCriterion: CriterionForm<Account> = {
+  ...accounts,
+  pick: (search) => pick('account-picker', { search, partyType: 'party-card' }),
+  label: accountNameNumberLabel,
+  accepts: (account) => matchesPartyType(account, 'party-card'),
+  texts: {
+    several: 'يوجد أكثر من حساب مطابق',
+    none: 'لا يوجد حساب زبون/مورد مطابق',
+    refused: 'اختر حساب زبون/مورد فقط',
+    unread,
+  },
+};
+
 type Material = Pick<MaterialPickerSelection, 'id' | 'materialNumber' | 'materialName'>;
 
 /** Without `missing`, an empty field means all materials. */

@@ -36,6 +36,10 @@ export interface ReportForm<Row> {
   onOpen?: (row: Row) => void;
   /** Over all rows, whatever is searched. */
   totals?: (rows: readonly Row[]) => SummaryItem[];
+  /** Over those that the search has found instead. */
+  totalsFollowSearch?: boolean;
+  /** A report that is neither read again nor printed. */
+  hideTools?: boolean;
   search?: { placeholder: string; texts: (row: Row) => readonly unknown[] };
   /** Writes a PDF; without it the page prints itself. */
   print?: () => Promise<BridgeResult | { ok: false; error?: string; canceled?: boolean }>;
@@ -60,13 +64,15 @@ interface ReportWindowProps<Row> extends ReportForm<Row> {
 
 export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
   const { title, icon, facts = [], columns, rowKey, isResult, onOpen, totals, search, print } = props;
+  const { totalsFollowSearch = false, hideTools = false } = props;
   const { labels, texts, report, period, onClose, children } = props;
   const rows = report.result?.rows ?? noRows;
   const [searched, setSearched] = useState('');
   const [selectedKey, setSelectedKey] = useState<string | number | null>(null);
   const panel = useRef<HTMLElement>(null);
   const shown = useFoundRows(rows, useDeferredValue(searched), search?.texts);
-  const summary = useMemo(() => (rows.length > 0 ? totals?.(rows) : null), [rows, totals]);
+  const summed = totalsFollowSearch ? shown : rows;
+  const summary = useMemo(() => (summed.length > 0 ? totals?.(summed) : null), [summed, totals]);
 
   const amountWidth = useMemo(() => fitAmounts(rows, columns, summary), [rows, columns, summary]);
 
@@ -83,13 +89,15 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
     <Window title={title} icon={icon} onClose={onClose}>
       <div className="commandbar">
         {period && <ReportPeriodRange {...period} ariaLabel={labels.period} />}
-        <div className="commandbar__group" role="group" aria-label={labels.tools ?? 'أدوات التقرير'}>
-          <Button icon="refresh" disabled={isLoading} onClick={report.refresh} aria-label={labels.refresh}>
-            تحديث
-          </Button>
-          <PrintButton label={labels.print} disabled={rows.length === 0} print={print} />
-          {children}
-        </div>
+        {!hideTools && (
+          <div className="commandbar__group" role="group" aria-label={labels.tools ?? 'أدوات التقرير'}>
+            <Button icon="refresh" disabled={isLoading} onClick={report.refresh} aria-label={labels.refresh}>
+              تحديث
+            </Button>
+            <PrintButton label={labels.print} disabled={shown.length === 0} print={print} />
+            {children}
+          </div>
+        )}
         {search && (
           <SearchInput
             search={searched}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { AccountCard, MaterialCard } from '../../../contract/records.ts';
+
+const account = (id: number, accountName: string, partyType: string) =>
+  ({ id, accountNumber: `12${id}`, accountName, partyType, parentAccountName: '' }) as AccountCard;
+const answers = {
+  listAccountCards: {
+    ...{ ok: true as const, count: 2 },
+    accounts: [account(1, 'الصندوق', ''), account(2, 'شركة الصندوق الذهبي', 'supplier')],
+  },
+  listMaterialGroups: {
+    ...{ ok: true as const, count: 1 },
+    groups: [{ id: 4, groupNumber: 'G1', groupName: 'زيوت', parentGroupName: '' }],
+  },
+  listMaterialCards: {
+    ...{ ok: true as const, count: 1 },
+    materials: [{ id: 1, materialNumber: 'M1', materialName: 'زيت زيتون' } as MaterialCard],
+  },
+};
+
+test('profits are asked for by a customer or supplier, whom a part of the name finds', async () => {
+  const address = 'material-report-selector&reportType=report-invoice-profit';
+  const { page, requests, emit } = await openPage(address, answers, { width: 720, height: 270 });
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(() => requests.at(-1)?.argument).toEqual({ search: '', partyType: 'party-card' });
+  await emit('onAccountSelected', account(1, 'الصندوق', ''));
+  await page.getByRole('alert').getByText('اختر حساب زبون/مورد فقط').waitFor();
+  await page.keyboard.type('صندوق');
+  await page.getByRole('button', { name: 'استعراض' }).click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  expect(requests.at(-2)).toMatchObject({
+    name: 'openMaterialReportWindow',
+    argument: { reportType: 'report-invoice-profit', customerId: 2, customerNumber: '122', materialId: '' },
+  });
+});
+
+test('the inventory is asked for by a group and a material', async () => {
+  const address = 'material-report-selector&reportType=report-materials-inventory';
+  const { page, requests } = await openPage(address, answers, { width: 760, height: 330 });
+  await page.keyboard.type('زيو');
+  await page.getByRole('textbox', { name: 'المادة' }).fill('لا شيء');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/report-selector.png` });
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  await page.getByRole('button', { name: 'استعراض' }).click();
+  await page.getByRole('alert').getByText('لا توجد مادة مطابقة').waitFor();
+  await page.getByRole('textbox', { name: 'المادة' }).fill('');
+  await page.getByRole('button', { name: 'استعراض' }).click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  expect(requests.at(-2)).toMatchObject({ argument: { groupId: 4, groupName: 'زيوت', materialName: '' } });
+});

@@ -1,0 +1,282 @@
+/** From what the host has added up to the rows of the reports on materials: the card of each, and sums by material, warehouse or group. */
+
+import type { InventoryValuationRow } from '../../../contract/engine-reports.ts';
+import type { MaterialCard } from '../../../contract/records.ts';
+import type { InvoiceProfitRow, MaterialProfitRow, MovementSum } from '../../../contract/stock-reports.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
+import { cleanText } from '../../../shared/values.ts';
+
+const byArabic = new Intl.Collator('ar');
+const sortBy = <Row>(rows: Iterable<Row>, ...texts: ((row: Row) => string)[]): Row[] =>
+  [...rows].sort((one, other) => {
+    for (const text of texts) {
+      const order = byArabic.compare(text(one), text(other));
+      if (order) return order;
+    }
+    return 0;
+  });
+
+// ── the card of a row's material ─────────────────────────────────────────────────────────────────────────────
+
+export type FindMaterial = (row: {
+  materialId?: string | null;
+  materialNumber?: string;
+  itemName: string;
+}) => MaterialCard | undefined;
+
+export function buildMaterialIndex(cards: readonly MaterialCard[]): FindMaterial {
+  const byId = new Map(cards.map((card) => [String(card.id), card]));
+  const byKey = new Map(
+    cards.flatMap((card) => [card.materialNumber, card.materialName].map((key) => [normalizeKey(key), card])),
+  );
+  return ({ materialId, materialNumber, itemName }) =>
+    (byId.get(cleanText(materialId)) ??
+      (normalizeKey(materialNumber) && byKey.get(normalizeKey(materialNumber)))) ||
+    byKey.get(normalizeKey(itemName) || '-');
+}
+
+export interface ReportMaterial {
+  materialId: string;
+  materialNumber: string;
+  itemName: string;
+  groupName: string;
+  baseUnitName: string;
+}
+
+export function resolveReportMaterial(
+  row: Parameters<FindMaterial>[0] & { unit?: string },
+  find: FindMaterial,
+): ReportMaterial & { card: MaterialCard | undefined } {
+  const card = find(row);
+  return {
+    card,
+    materialId: cleanText(card?.id ?? row.materialId),
+    materialNumber: cleanText(card?.materialNumber) || cleanText(row.materialNumber),
+    itemName:
+      cleanText(card?.materialName) ||
+      cleanText(row.itemName) ||
+      cleanText(row.materialNumber) ||
+      'مادة غير مسماة',
+    groupName: cleanText(card?.groupName) || 'غير مصنف',
+    baseUnitName: cleanText(card?.unitName) || cleanText(row.unit),
+  };
+}
+
+/**
+ * By the factors of today's card, where one below 1 counts as 1. Costing converts by the factor as it stands, so a material
+ * with such a unit has another quantity in the stock reports.
+ */
+export function toBaseUnitQuantity(quantity: number, unit: string, card: MaterialCard | undefined): number {
+  const key = normalizeKey(unit);
+  const factor =
+    key === '' || !card
+      ? 1
+      : key === normalizeKey(card.unit2Name)
+        ? cleanNumber(card.unit2Factor)
+        : key === normalizeKey(card.unit3Name)
+          ? cleanNumber(card.unit3Factor)
+          : 1;
+  return Math.abs(quantity) * Math.max(factor || 1, 1);
+}
+
+const materialKeyOf = ({
+  materialId,
+  materialNumber,
+  itemName,
+}: Omit<ReportMaterial, 'groupName' | 'baseUnitName'>) =>
+  materialId || normalizeKey(materialNumber) || normalizeKey(itemName);
+
+const countMovements = ({ incomingMovements, outgoingMovements }: MovementSum) =>
+  incomingMovements + outgoingMovements;
+
+const later = (one: string, other: string): string => (one > other ? one : other);
+
+const UNNAMED_WAREHOUSE = 'غير محدد';
+
+// ── sums ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface MaterialTotalsRow extends ReportMaterial {
+  key: string;
+  quantityIn: number;
+  quantityOut: number;
+  /** Of the period alone: it isn't what the warehouses hold. */
+  balance: number;
+  movementCount: number;
+  lastMovementDate: string;
+}
+
+export function buildMaterialTotalsRows(
+  sums: readonly MovementSum[],
+  find: FindMaterial,
+): MaterialTotalsRow[] {
+  const totals = new Map<string, MaterialTotalsRow>();
+  for (const sum of sums) {
+    const { card, ...material } = resolveReportMaterial(sum, find);
+    const key = materialKeyOf(material);
+    const known = totals.get(key) ?? {
+      ...{ key, ...material, quantityIn: 0, quantityOut: 0, balance: 0, movementCount: 0 },
+      lastMovementDate: '',
+    };
+    known.quantityIn += toBaseUnitQuantity(sum.quantityIn, sum.unit, card);
+    known.quantityOut += toBaseUnitQuantity(sum.quantityOut, sum.unit, card);
+    known.balance = known.quantityIn - known.quantityOut;
+    known.movementCount += countMovements(sum);
+    known.lastMovementDate = later(known.lastMovementDate, sum.lastMovementDate);
+    totals.set(key, known);
+  }
+  return sortBy(totals.values(), ({ itemName }) => itemName);
+}
+
+export interface WarehouseTotalsRow {
+  key: string;
+  warehouseName: string;
+  materialCount: number;
+  incomingMovements: number;
+  outgoingMovements: number;
+  movementCount: number;
+  inventoryValue: number;
+  lastMovementDate: string;
+}
+
+/** Also the warehouses that hold something and didn't move. */
+export function buildWarehouseTotalsRows(
+  sums: readonly MovementSum[],
+  stock: readonly InventoryValuationRow[],
+): WarehouseTotalsRow[] {
+  const totals = new Map<string, WarehouseTotalsRow & { materials: Set<string> }>();
+  const totalOf = (name: string, material: string) => {
+    const key = normalizeKey(name);
+    const total = totals.get(key) ?? {
+      ...{ key, warehouseName: cleanText(name) || UNNAMED_WAREHOUSE, materialCount: 0, movementCount: 0 },
+      ...{ incomingMovements: 0, outgoingMovements: 0, inventoryValue: 0, lastMovementDate: '' },
+      materials: new Set<string>(),
+    };
+    total.materials.add(material);
+    totals.set(key, total);
+    return total;
+  };
+  for (const sum of sums) {
+    const total = totalOf(sum.warehouseName, sum.materialId || normalizeKey(sum.itemName));
+    total.incomingMovements += sum.incomingMovements;
+    total.outgoingMovements += sum.outgoingMovements;
+    total.movementCount += countMovements(sum);
+    total.lastMovementDate = later(total.lastMovementDate, sum.lastMovementDate);
+  }
+  for (const { warehouseName, materialId, itemName, inventoryValueBase } of stock) {
+    totalOf(warehouseName, materialId || normalizeKey(itemName)).inventoryValue += inventoryValueBase;
+  }
+  const rows = [...totals.values()].map(({ materials, ...total }) => ({
+    ...total,
+    materialCount: materials.size,
+  }));
+  return sortBy(rows, ({ warehouseName }) => warehouseName);
+}
+
+export interface MaterialGroupRow {
+  key: string;
+  groupName: string;
+  materialCount: number;
+  warehouseCount: number;
+  movementCount: number;
+  inventoryValue: number;
+  lastMovementDate: string;
+}
+
+export function buildMaterialGroupRows(
+  sums: readonly MovementSum[],
+  stock: readonly InventoryValuationRow[],
+  find: FindMaterial,
+): MaterialGroupRow[] {
+  const totals = new Map<string, MaterialGroupRow & { materials: Set<string>; warehouses: Set<string> }>();
+  const totalOf = (row: MovementSum | InventoryValuationRow) => {
+    const { groupName, materialId, itemName } = resolveReportMaterial(row, find);
+    const key = normalizeKey(groupName);
+    const total = totals.get(key) ?? {
+      ...{ key, groupName, materialCount: 0, warehouseCount: 0, movementCount: 0, inventoryValue: 0 },
+      ...{ lastMovementDate: '', materials: new Set<string>(), warehouses: new Set<string>() },
+    };
+    total.materials.add(materialId || normalizeKey(itemName));
+    total.warehouses.add(normalizeKey(row.warehouseName) || UNNAMED_WAREHOUSE);
+    totals.set(key, total);
+    return total;
+  };
+  for (const sum of sums) {
+    const total = totalOf(sum);
+    total.movementCount += countMovements(sum);
+    total.lastMovementDate = later(total.lastMovementDate, sum.lastMovementDate);
+  }
+  for (const row of stock) totalOf(row).inventoryValue += row.inventoryValueBase;
+  const rows = [...totals.values()].map(({ materials, warehouses, ...total }) => ({
+    ...total,
+    materialCount: materials.size,
+    warehouseCount: warehouses.size,
+  }));
+  return sortBy(rows, ({ groupName }) => groupName);
+}
+
+// ── rows of the host beside their cards ──────────────────────────────────────────────────────────────────────
+
+export interface MaterialSelection {
+  materialId: string;
+  materialNumber: string;
+  materialName: string;
+  groupName: string;
+}
+
+export function filterByMaterialSelection<Row extends ReportMaterial>(
+  rows: readonly Row[],
+  { materialId, materialNumber, materialName, groupName }: MaterialSelection,
+): Row[] {
+  const isSame = (one: string, other: string) => one !== '' && normalizeKey(one) === normalizeKey(other);
+  const isAnyMaterial = !materialId && !materialNumber && !materialName;
+  return rows.filter(
+    (row) =>
+      (isAnyMaterial ||
+        isSame(materialId, row.materialId) ||
+        isSame(materialNumber, row.materialNumber) ||
+        isSame(materialName, row.itemName)) &&
+      (!groupName || isSame(groupName, row.groupName)),
+  );
+}
+
+export type InventoryReportRow = InventoryValuationRow & ReportMaterial;
+
+const withCard = <Row extends Parameters<FindMaterial>[0]>(row: Row, find: FindMaterial) => {
+  const { card: _card, ...material } = resolveReportMaterial(row, find);
+  return { ...row, ...material };
+};
+
+export const buildInventoryReportRows = (
+  stock: readonly InventoryValuationRow[],
+  find: FindMaterial,
+): InventoryReportRow[] =>
+  sortBy(
+    stock.map((row) => withCard(row, find)),
+    ({ itemName }) => itemName,
+    ({ warehouseName }) => warehouseName,
+  );
+
+export type MaterialProfitReportRow = MaterialProfitRow & ReportMaterial;
+
+export const enrichProfitMaterialRows = (
+  rows: readonly MaterialProfitRow[],
+  find: FindMaterial,
+): MaterialProfitReportRow[] => rows.map((row) => withCard(row, find));
+
+export interface PartySelection {
+  customerId: string;
+  customerNumber: string;
+  customerName: string;
+}
+
+/** Invoices of older files have no link to the account; and a name finds every party whose name contains it. */
+export function matchesProfitPartyFilter(
+  { partyAccountId, customerName }: InvoiceProfitRow,
+  party: PartySelection,
+): boolean {
+  if (party.customerId && party.customerId === cleanText(partyAccountId)) return true;
+  const names = [party.customerName, party.customerNumber].map(normalizeKey).filter(Boolean);
+  if (!party.customerId && names.length === 0) return true;
+  return names.some((name) => normalizeKey(customerName).includes(name));
+}
