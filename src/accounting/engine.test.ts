@@ -6,6 +6,7 @@ import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/s
 import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../documents/testing/invoices.ts';
+import { moved, opened, saveOpening, saveTransfer } from '../documents/testing/stock-documents.ts';
 import { followMaterialCards } from '../inventory/material-card-costs.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { saveAccount } from '../masters/testing/cards.ts';
@@ -67,6 +68,7 @@ async function rebuildFromNothing() {
 
 const customers = ['سامر', 'ليلى'];
 const supplier = 'شركة الغذاء';
+const units = ['قطعة', 'كرتونة'];
 const rates = [
   { currencyName: 'USD', equivalentRate: 1, exchangeRate: 1 },
   { currencyName: 'TRY', equivalentRate: 40, exchangeRate: 0.025 },
@@ -74,7 +76,7 @@ const rates = [
 ];
 
 interface Saved {
-  kind: InvoiceKindName | 'journal-entry';
+  kind: InvoiceKindName | 'journal-entry' | 'transfer-operation' | 'beginning-inventory';
   id: number;
   voucherType?: 'receipt' | 'payment';
   /** Of an invoice of which something may come back. */
@@ -101,7 +103,24 @@ async function changeMaterial(random: Random): Promise<void> {
 const dayOf = (random: Random) => `2026-03-${String(random.whole(1, 29)).padStart(2, '0')}`;
 
 async function saveSomething(random: Random, saved: readonly Saved[]): Promise<Saved> {
-  const kind = random.pick(['purchase-invoice', 'sales-invoice', 'journal-entry'] as const);
+  const kind = random.pick([
+    'purchase-invoice',
+    'sales-invoice',
+    'sales-invoice',
+    'journal-entry',
+    'journal-entry',
+    'transfer-operation',
+    'beginning-inventory',
+  ] as const);
+  const item = random.pick(['M1', 'M2']);
+  if (kind === 'transfer-operation') {
+    const rows = [moved(item, random.whole(1, 9), random.pick(units))];
+    return { kind, id: (await saveTransfer({ operationDate: dayOf(random), rows })).id };
+  }
+  if (kind === 'beginning-inventory') {
+    const rows = [opened(item, random.whole(1, 9), random.whole(1, 9))];
+    return { kind, id: (await saveOpening({ rows })).id };
+  }
   const known = saved.filter((document) => document.kind === kind);
   const old = known.length && random.chance(0.3) ? random.pick(known) : undefined;
   const money = random.pick(rates);
@@ -113,7 +132,7 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
       ...(old && { id: old.id }),
       ...money,
       voucherType,
-      entryDate: dayOf(random),
+      entryDate: random.chance(0.7) ? '2026-03-30' : dayOf(random),
       cashAccountName: '131',
       rows:
         voucherType === 'receipt'
@@ -129,8 +148,8 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
     paymentType: random.pick(['آجل', 'آجل', 'نقدي']),
     documentStatus: random.chance(0.1) ? 'draft' : '',
     rows: [
-      line(random.pick(['M1', 'M2']), random.whole(1, 5), random.whole(1, 40), {
-        unit: random.pick(['قطعة', 'كرتونة']),
+      line(item, random.whole(1, 5), random.whole(1, 40), {
+        unit: random.pick(units),
       }),
     ],
     adjustmentRows: random.chance(0.3) ? [{ account: '33', counterAccount: '131', addition: 5 }] : [],
@@ -174,9 +193,9 @@ test.each([2, 3])(
     await bringEngineUpToDate(engineCompany());
     let saved: Saved[] = [];
     let look: Promise<unknown> = Promise.resolve();
-    for (let step = 0; step < 60; step += 1) {
+    for (let step = 0; step < 80; step += 1) {
       // Nobody waits for a look, and it may read what a save has half-way changed.
-      if (step % 15 === 0) look = look.then(() => bringEngineUpToDate(engineCompany(), { lookAtAll: true }));
+      if (step % 20 === 0) look = look.then(() => bringEngineUpToDate(engineCompany(), { lookAtAll: true }));
       if (random.chance(0.05)) await changeMaterial(random);
       else if (saved.some(({ form }) => form) && random.chance(0.15)) {
         const source = random.pick(saved.filter(({ form }) => form));
@@ -193,7 +212,7 @@ test.each([2, 3])(
     await look;
     expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
     const kept = await readDerived();
-    expect(kept.settlements?.length).toBeGreaterThan(3);
+    expect(kept.settlements?.length).toBeGreaterThan(5);
     await rebuildFromNothing();
     expect(await readDerived()).toEqual(kept);
 

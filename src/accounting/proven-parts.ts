@@ -7,8 +7,8 @@
  *   …                                    // write the document and all that is derived from it
  *   await carryTableVersions(client);    // before COMMIT
  *
- * Stock documents do so by themselves. For changes of which nothing derived takes notice, such as the count of printed
- * copies, there is `keepPartsProven`.
+ * Stock documents and cards do so by themselves. Vouchers, which settle their parties, are wrapped in `keepPartsProven`, and so
+ * are changes of which nothing derived takes notice, such as the count of printed copies.
  */
 import { randomUUID } from 'node:crypto';
 import { inTransaction } from '../data/clients.ts';
