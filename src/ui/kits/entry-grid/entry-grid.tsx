@@ -429,11 +429,22 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
   const typedOrShown = (row: Row, column: EntryColumn<Row>) =>
     (latest.current.typed ?? { text: column.text(row) }).text.trim();
 
+  /** A price that arrives under the cursor is marked as at entering: typed digits replace it instead of joining it. */
+  const entered = useRef<{ input: EventTarget; text: string } | null>(null);
+  useLayoutEffect(() => {
+    const input = document.activeElement;
+    if (typed || !(input instanceof HTMLInputElement) || input !== entered.current?.input) return;
+    if (input.value !== entered.current.text && canSelectOnFocus(input)) input.select();
+    entered.current.text = input.value;
+  });
+
   const showMore = () => setSlots((shown) => Math.min(rows.length, shown + ROWS_AT_A_TIME));
   const handleFocus = (event: FocusEvent) => {
     const cell = cellOf(event.target);
     if (!cell) return;
     setCurrent(cell.index);
+    if (event.target instanceof HTMLInputElement)
+      entered.current = { input: event.target, text: event.target.value };
     if (cell.index >= count - 5 && count < rows.length) showMore();
     if (canSelectOnFocus(event.target)) event.target.select();
   };

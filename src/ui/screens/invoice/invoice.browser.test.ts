@@ -29,7 +29,12 @@ const stored = (id: number, supplier: string): InvoiceRecord => ({
 });
 
 /** The host of a company whose invoices are those given. */
-async function openInvoices(invoices: InvoiceRecord[], address = '', inStock = 1000) {
+async function openInvoices(
+  invoices: InvoiceRecord[],
+  address = '',
+  inStock = 1000,
+  more: Parameters<typeof openPage>[1] = {},
+) {
   const opened = await openPage(
     `sales-invoice${address}`,
     {
@@ -62,6 +67,7 @@ async function openInvoices(invoices: InvoiceRecord[], address = '', inStock = 1
       getInvoiceSuggestedPrice: { ok: true, suggestion: null },
       saveSalesInvoice: (form) => save(invoices, form),
       confirmUnsavedInvoiceLeave: { ok: true, action: 'keep' },
+      ...more,
     },
     { width: 960, height: 580 },
   );
@@ -135,6 +141,19 @@ test('an invoice is typed and saved by keyboard alone, and a whole number means 
 
   await page.keyboard.type('التالي');
   expect(await page.getByRole('textbox', { name: 'العميل' }).inputValue()).toBe('التالي');
+});
+
+test('a price typed over the suggested one replaces it, however late that one comes', async () => {
+  let answer = () => {};
+  const asked = new Promise<void>((done) => (answer = done));
+  const suggestPrice = () => asked.then(() => ({ ok: true, suggestion: { price: 375 } }));
+  const { page } = await openInvoices([], '', 1000, { getInvoiceSuggestedPrice: suggestPrice as never });
+  await cell(page, 'المادة').click();
+  await type(page, '1', '2');
+  answer();
+  await expect.poll(() => cell(page, 'سعر الوحدة').inputValue()).toBe('375.00');
+  await type(page, '450');
+  expect(await cell(page, 'الإجمالي').inputValue()).toBe('900.00');
 });
 
 test('no digit of a large amount is cut off', async () => {
