@@ -114,6 +114,8 @@ export interface Currency {
   partsPrecision: string;
   /** Units of the currency for one unit of the base currency, with 10 decimals. */
   rate: string;
+  /** Base units for one unit, as somebody typed it: worked out from a weak currency's `rate`, 15000 is 14999.9925. */
+  exchangeRate: string;
   isBase: boolean;
 }
 

@@ -90,7 +90,7 @@ export type SavedDocuments = EveryKind<{
   };
   currency: {
     /** The exchange rate beside the card's equivalent rate, where that one was typed. */
-    form: CardForm<Currency> & { exchangeRate?: string };
+    form: CardForm<Currency, 'exchangeRate'> & { exchangeRate?: string };
     saved: Currency;
   };
   'currency-bulletin': { form: CurrencyBulletin & { id?: string }; saved: SavedBulletin };

@@ -118,6 +118,13 @@ test.each([
   expect(() => validateLocalCurrencyBulletinPayload({ rateDate: '2030-01-10', rows })).toThrow(message);
 });
 
+test('a strong currency keeps the rate that was typed, on its card and in the sheets of later days', async () => {
+  await saveCurrency({ currencyName: 'KWD', rate: '0.0000615356', exchangeRate: '16250.75' });
+  const { rows } = await listCurrencyBulletin({ rateDate: '2031-01-01' });
+  for (const shown of [await find('KWD'), rows.find(({ currencyName }) => currencyName === 'KWD')])
+    expect(shown).toMatchObject({ exchangeRate: '16250.7500000000' });
+});
+
 test('another name reaches all that names the currency, and movements keep the base currency', async () => {
   const named: string[] = [];
   setBaseCurrencyNamed((_, name) => Promise.resolve(void named.push(name)));

@@ -17,6 +17,7 @@ import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../shared/dates.ts';
 import { parseRate, storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
+import { typedRateOfCard } from './currencies.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -65,7 +66,7 @@ async function readSheet(client: SqlServerClient, asked: string): Promise<Curren
   const rateDate = asked || new Date().toISOString().slice(0, 10);
   const { rows } = await client.query(
     `SELECT c.id AS currency_id, c.currency_name, COALESCE(b.equivalent_rate, c.rate) AS equivalent_rate,
-       b.exchange_rate
+       COALESCE(b.exchange_rate, ${typedRateOfCard}) AS exchange_rate
      FROM currencies AS c
      LEFT JOIN currency_rate_bulletins AS b ON b.currency_id = c.id AND b.rate_date = $1
      ORDER BY c.is_base DESC, c.id`,

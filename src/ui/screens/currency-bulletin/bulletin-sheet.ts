@@ -1,7 +1,6 @@
 /** The sheet of a day's rates: the company's currencies, and lines for new ones. */
 
 import type { Currency, CurrencyBulletinRow } from '../../../contract/records.ts';
-import { formatInverseRate10 } from '../../../shared/formats.ts';
 import { cleanText } from '../../../shared/values.ts';
 
 export interface SheetRow {
@@ -39,11 +38,11 @@ export function sheetOf(rows: readonly Omit<SheetRow, 'id'>[]): SheetRow[] {
 /** Before the day's own rates are read, those of the cards. */
 export const sheetOfCards = (currencies: readonly Currency[]): SheetRow[] =>
   sheetOf(
-    currencies.map(({ id, currencyName, rate }) => ({
+    currencies.map(({ id, currencyName, rate, exchangeRate }) => ({
       currencyId: id,
       currencyName,
-      equivalentRate: rate || '1.00000',
-      exchangeRate: formatInverseRate10(rate, '1.00000'),
+      equivalentRate: rate,
+      exchangeRate,
     })),
   );
 
@@ -65,13 +64,13 @@ export function savedMessage(count: number): string {
 
 /** The history of a currency with what its card says, until it is read. */
 export const historyOfCard = (
-  { id, currencyName, rate }: Currency,
+  { id, currencyName, rate, exchangeRate }: Currency,
   rateDate: string,
 ): CurrencyBulletinRow => ({
   id: null,
   currencyId: id,
   currencyName,
   rateDate,
-  equivalentRate: rate || '1.00000',
-  exchangeRate: formatInverseRate10(rate, '1.00000'),
+  equivalentRate: rate,
+  exchangeRate,
 });

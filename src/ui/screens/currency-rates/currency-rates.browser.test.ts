@@ -11,6 +11,7 @@ const currency = (id: number, currencyName: string, rate: string, isBase = false
   latinPartsName: 'Part',
   partsPrecision: '100',
   rate,
+  exchangeRate: (1 / Number(rate)).toFixed(10),
   isBase,
 });
 const currencies = [currency(1, 'USD', '1.0000000000', true), currency(2, 'TRY', '47.8000000000')];

@@ -1,7 +1,6 @@
 /** The company's currencies as rows to type in, with some for new ones. */
 
 import type { Currency } from '../../../contract/records.ts';
-import { formatInverseRate10 } from '../../../shared/formats.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 
@@ -32,11 +31,6 @@ export const blankCurrencyRow = (id: number): CurrencyRow => ({
   isBase: false,
 });
 
-export const currencyRow = (currency: Currency): CurrencyRow => ({
-  ...currency,
-  exchangeRate: formatInverseRate10(currency.rate, '1.0000000000'),
-});
-
 /** The table never looks shorter. */
 const LEAST_ROWS = 7;
 
@@ -46,11 +40,10 @@ export function currencyRows(
   before: readonly CurrencyRow[] = [],
 ): CurrencyRow[] {
   const typed = before.filter((row) => row.id < 0 && isTyped(row));
-  const stored = currencies.map(currencyRow);
-  const missing = Math.max(0, LEAST_ROWS - stored.length - typed.length);
+  const missing = Math.max(0, LEAST_ROWS - currencies.length - typed.length);
   const last = Math.min(0, ...typed.map(({ id }) => id));
   const blank = Array.from({ length: missing }, (_, index) => blankCurrencyRow(index + 1 - last));
-  return [...stored, ...typed, ...blank];
+  return [...currencies, ...typed, ...blank];
 }
 
 const typedFields = [
@@ -69,7 +62,7 @@ export const isTyped = (row: CurrencyRow): boolean =>
 
 /** What "موافق" saves: stored rows that differ from what was read, then the new ones. */
 export function rowsToSave(rows: readonly CurrencyRow[], read: readonly Currency[]): CurrencyRow[] {
-  const before = new Map(read.map((currency) => [currency.id, currencyRow(currency)]));
+  const before = new Map(read.map((currency) => [currency.id, currency]));
   const isChanged = (row: CurrencyRow) => {
     const stored = before.get(row.id);
     return stored ? typedFields.some((field) => row[field] !== stored[field]) : isTyped(row);

@@ -10,7 +10,7 @@ import { systemDocumentPatterns } from '../../../shared/documents/document-patte
 import { accountCard } from '../../testing.ts';
 
 const currency = (id: number, currencyName: string, rate: string, isBase = false): Currency => ({
-  ...{ id, currencyName, rate, isBase, latinName: '', symbol: '' },
+  ...{ id, currencyName, rate, isBase, latinName: '', symbol: '', exchangeRate: String(1 / Number(rate)) },
   ...{ partsName: '', latinPartsName: '', partsPrecision: '100' },
 });
 const accounts = [

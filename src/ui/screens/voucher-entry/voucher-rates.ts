@@ -36,7 +36,7 @@ export function ratedCurrency(currencies: readonly Currency[], name: unknown): R
   const currencyName = normalizeCurrencyCode(name);
   const card = currencies.find((currency) => normalizeCurrencyCode(currency.currencyName) === currencyName);
   if (!card || !(parseRate(card.rate) > 0)) return { currencyName, ...PAR };
-  return { currencyName, equivalentRate: card.rate, exchangeRate: reciprocalRateText(card.rate) };
+  return { currencyName, equivalentRate: card.rate, exchangeRate: card.exchangeRate };
 }
 
 export const factorOf = ({ equivalentRate, exchangeRate }: RatePair): number =>
