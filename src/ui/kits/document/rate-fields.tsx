@@ -19,7 +19,7 @@ export function RateFields({ rates, onRates, isReadOnly }: RateFieldsProps) {
   const { equivalentRate, exchangeRate } = rates;
   return (
     <>
-      <Field label="المكافئ" width={108}>
+      <Field label="المكافئ" width={100}>
         <FormattedAmountInput
           value={equivalentRate}
           data-field="equivalentRate"
@@ -29,7 +29,7 @@ export function RateFields({ rates, onRates, isReadOnly }: RateFieldsProps) {
           }
         />
       </Field>
-      <Field label="التعادل" width={84}>
+      <Field label="التعادل" width={100}>
         <FormattedAmountInput
           value={exchangeRate}
           data-field="exchangeRate"

@@ -238,7 +238,6 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
         </Tabs>
       </div>
       <footer className="window__footer">
-        <StatusLine {...status} />
         <Button onClick={onClose}>إلغاء الأمر</Button>
         <Button icon="report" onClick={() => print()}>
           معاينة
@@ -246,6 +245,7 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
         <Button icon="print" onClick={() => print()}>
           طباعة
         </Button>
+        <StatusLine {...status} />
       </footer>
     </Window>
   );

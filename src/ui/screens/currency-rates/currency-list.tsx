@@ -52,7 +52,8 @@ const textColumn = (
 const rateColumn = (field: 'rate' | 'exchangeRate', label: string): EntryColumn<CurrencyRow> =>
   textColumn(field, label, label, {
     kind: 'num',
-    width: 116,
+    width: 104,
+    widest: 140,
     text: (row) => formatRate5Text(row[field]),
     type: (_, text) => ({
       [field]: text,
@@ -63,17 +64,17 @@ const rateColumn = (field: 'rate' | 'exchangeRate', label: string): EntryColumn<
 const columns: EntryColumn<CurrencyRow>[] = [
   textColumn('currencyName', 'العملة', 'العملة', {
     kind: 'code',
-    width: 84,
+    width: 76,
     leave: (row, text) => (text.trim() === '' ? undefined : pickCurrency(row, text)),
     open: pickCurrency,
   }),
-  textColumn('symbol', 'رمز', 'رمز العملة', { width: 64 }),
-  textColumn('latinName', 'اسم العملة', 'اسم العملة'),
+  textColumn('symbol', 'رمز', 'رمز العملة', { width: 52 }),
+  textColumn('latinName', 'اسم العملة', 'اسم العملة', { leastWidth: 100 }),
   rateColumn('exchangeRate', 'التعادل'),
   rateColumn('rate', 'المكافئ'),
-  textColumn('partsName', 'جزء', 'جزء العملة', { width: 70 }),
-  textColumn('partsPrecision', 'دقة', 'دقة العملة', { kind: 'num', width: 60 }),
-  textColumn('latinPartsName', 'اسم الجزء', 'اسم الجزء', { width: 90 }),
+  textColumn('partsName', 'جزء', 'جزء العملة', { width: 64 }),
+  textColumn('partsPrecision', 'دقة', 'دقة العملة', { kind: 'num', width: 52 }),
+  textColumn('latinPartsName', 'اسم الجزء', 'اسم الجزء', { width: 80 }),
 ];
 
 export function CurrencyList({ onClose }: ScreenProps) {
@@ -138,13 +139,13 @@ export function CurrencyList({ onClose }: ScreenProps) {
         </section>
       </div>
       <footer className="window__footer">
-        <StatusLine {...status} />
         <Button disabled={isSaving} onClick={onClose}>
           إغلاق
         </Button>
         <Button icon="new" disabled={isSaving} onClick={() => void bridge().openCurrencyEditorWindow?.()}>
           إضافة
         </Button>
+        <StatusLine {...status} />
         <Button kind="primary" busy={isSaving} onClick={() => void save()}>
           {isSaving ? 'جارٍ الحفظ...' : 'موافق'}
         </Button>
