@@ -4,16 +4,24 @@
  *
  *   const program = await openLargeProgram();
  *   await program.page.evaluate(run, argument);     // in the surface, with the main window open
+ *   await program.timeOpening('sales-invoice', 'openSalesInvoiceWindow');     // "90 ms" until it takes keys
  *   await program.close();
  */
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sql from 'mssql';
+import type { RequestName } from '../src/contract/bridge.ts';
+import type { WindowRoute } from '../src/contract/screens.ts';
 import { CATALOG_DATABASE } from '../src/data/server/settings.ts';
 import { bringCompanyFileUpToDate } from '../src/schema/complete.ts';
 import { openTestCompany } from './company.ts';
 import { startProgram } from './program.ts';
 import { openUnwatchedPage } from './unwatched-page.ts';
+
+const RUNS = 5;
+
+export const medianTime = (times: readonly number[]): string =>
+  `${times.toSorted((left, right) => left - right)[times.length >> 1]!.toFixed(0)} ms`;
 
 export async function openLargeProgram() {
   const company = await openTestCompany({ large: true });
@@ -42,10 +50,33 @@ export async function openLargeProgram() {
   return {
     page,
     query: company.query,
+    async timeOpening(route: WindowRoute, request: RequestName): Promise<string> {
+      const times: number[] = [];
+      for (let run = 0; run < RUNS; run += 1) times.push(await page.evaluate(openWindow, [route, request]));
+      return medianTime(times);
+    },
     async close() {
       await page.close();
       await program.close();
       await company.close();
     },
   };
+}
+
+type WindowPage = Window & { morvaneWindow: Record<string, (argument?: unknown) => unknown> };
+
+/** Runs in the surface. */
+async function openWindow([route, request]: readonly [string, string]): Promise<number> {
+  const frame = () => new Promise(requestAnimationFrame);
+  const pageOf = (name: string) =>
+    document.querySelector<HTMLIFrameElement>(`iframe[data-route="${name}"]:not([data-hidden])`)
+      ?.contentWindow as WindowPage | undefined;
+  while (!pageOf('main')?.morvaneWindow) await frame();
+  await new Promise((done) => setTimeout(done, 1500));
+  const start = performance.now();
+  void pageOf('main')!.morvaneWindow[request]!();
+  while (!pageOf(route)?.document.activeElement?.matches('input')) await frame();
+  const time = performance.now() - start;
+  void pageOf(route)!.morvaneWindow.close!();
+  return time;
 }

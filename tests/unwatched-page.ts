@@ -46,9 +46,9 @@ export async function openUnwatchedPage(address: string): Promise<UnwatchedPage>
       socket.send(JSON.stringify({ id: (asked += 1), method: 'Runtime.evaluate', params }));
       const [text] = (await answer) as [Buffer];
       const { result } = JSON.parse(String(text)) as {
-        result: { result: { value: never }; exceptionDetails?: object };
+        result?: { result: { value: never }; exceptionDetails?: object };
       };
-      if (result.exceptionDetails) throw new Error(JSON.stringify(result.exceptionDetails));
+      if (!result || result.exceptionDetails) throw new Error(String(text));
       return result.result.value;
     },
     async close() {

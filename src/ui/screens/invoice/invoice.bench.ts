@@ -1,41 +1,21 @@
 /** What a clerk waits for in a company of 50,000 invoices and 5,000 materials. */
-import { openLargeProgram } from '../../../../tests/large-program.ts';
+import { medianTime, openLargeProgram } from '../../../../tests/large-program.ts';
 
 type WindowPage = Window & { morvaneWindow: Record<string, (argument?: unknown) => unknown> };
 
-const RUNS = 5;
-
 export default async function bench(row: (name: string, value: string, budget: string) => void) {
   const program = await openLargeProgram();
-  const openings: number[] = [];
-  for (let run = 0; run < RUNS; run += 1) openings.push(await program.page.evaluate(openInvoice, null));
-  row('Invoice: request to a window that takes keys', show(openings), '150 ms');
+  const opening = await program.timeOpening('sales-invoice', 'openSalesInvoiceWindow');
+  row('Invoice: request to a window that takes keys', opening, '150 ms');
   for (const [index, lines] of [30, 999].entries()) {
     await program.query(
       `INSERT INTO sales_invoice_lines (invoice_id, line_no, item_name, material_id, unit_name, quantity, price)
        SELECT TOP (${lines - 10}) ${index + 1}, 10 + id, material_name, id, unit_name, 2, 5 FROM materials ORDER BY id`,
     );
     const keys = await program.page.evaluate(typeQuantities, index + 1);
-    row(`Invoice of ${lines} lines: the page's work for a key`, show(keys), '16 ms');
+    row(`Invoice of ${lines} lines: the page's work for a key`, medianTime(keys), '16 ms');
   }
   await program.close();
-}
-
-/** Runs in the surface. */
-async function openInvoice(): Promise<number> {
-  const frame = () => new Promise(requestAnimationFrame);
-  const pageOf = (route: string) =>
-    document.querySelector<HTMLIFrameElement>(`iframe[data-route="${route}"]:not([data-hidden])`)
-      ?.contentWindow as WindowPage | undefined;
-  const isReady = () => pageOf('sales-invoice')?.document.activeElement?.matches('input');
-  while (!pageOf('main')?.morvaneWindow) await frame();
-  await new Promise((done) => setTimeout(done, 1500));
-  const start = performance.now();
-  void pageOf('main')!.morvaneWindow.openSalesInvoiceWindow!();
-  while (!isReady()) await frame();
-  const time = performance.now() - start;
-  void pageOf('sales-invoice')!.morvaneWindow.close!();
-  return time;
 }
 
 /** In a stored invoice, for 60 keys: from the event to the page's finished work, layout included. */
@@ -65,6 +45,3 @@ async function typeQuantities(invoicePosition: number): Promise<number[]> {
   await new Promise((done) => setTimeout(done, 500));
   return times;
 }
-
-const show = (times: number[]): string =>
-  `${times.sort((left, right) => left - right)[times.length >> 1]!.toFixed(0)} ms`;

@@ -166,9 +166,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   const start = useEffectEvent(() => {
     void readAccounts();
     ready.current = Promise.all([
-      loadDocumentPattern(traits.patternType, request.patternId).then(
-        (pattern) => (ownPattern.current = pattern),
-      ),
+      loadDocumentPattern(traits.patternType, request.patternId).then((pattern) => {
+        ownPattern.current = pattern ?? (request.patternId ? null : systemPattern);
+      }),
       readCompany(),
     ]).then(completeBlank);
   });

@@ -42,6 +42,9 @@ export interface LineWork {
   cardRates: (currencyName: string) => RatePair;
 }
 
+/** Whole for 322200000.00: pounds come by the hundred million. */
+const AMOUNT_WIDTH = 120;
+
 const amountText = (amount: string): string => formatRateText(amount, STORED_DECIMALS);
 
 /** What is missing on one side, with as many decimals as balance it. */
@@ -66,6 +69,7 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
 
   const amount = (side: 'debit' | 'credit', other: 'debit' | 'credit'): Partial<Column> => ({
     kind: 'num',
+    width: AMOUNT_WIDTH,
     text: (line) => amountText(line[side]),
     type: (line, text) => edit(line, { [side]: text, ...(text.trim() !== '' && { [other]: '' }) }),
     leave: (_, text) => ({ [side]: amountText(text) }),
@@ -115,13 +119,18 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
   };
 
   const own: Partial<Record<JournalColumnId, Partial<Column>>> = {
-    account: lookup(work.account, (_, account) => ({ account }), { isStop: true }),
-    costCenter: lookup(work.costCenter, (_, costCenter) => ({ costCenter, costCenterId: '' })),
+    account: lookup(work.account, (_, account) => ({ account }), {
+      isStop: true,
+      tooltip: ({ account }) => account,
+    }),
+    costCenter: lookup(work.costCenter, (_, costCenter) => ({ costCenter, costCenterId: '' }), {
+      tooltip: ({ costCenter }) => costCenter,
+    }),
     debit: amount('debit', 'credit'),
     credit: amount('credit', 'debit'),
     currency: { width: 80, ...rate('equivalentRate', 'exchangeRate') },
     exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate') },
-    description: { kind: 'statement', isStop: true },
+    description: { kind: 'statement', isStop: true, tooltip: ({ description }) => description },
     counterAccount: lookup(
       work.counterAccount,
       (_, counterAccount) => ({ counterAccount, counterAccountId: '' }),
@@ -154,4 +163,4 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
 }
 
 /** In the smaller windows names give way before anything scrolls sideways. */
-const SMALLEST_SHARE = 0.55;
+const SMALLEST_SHARE = 0.58;
