@@ -5,11 +5,11 @@ import type { WindowDocumentKind } from '../../shared/documents/document-kinds.t
 import { useHostEvent } from '../bridge.ts';
 
 /**
- * Reads at once, and again whenever a record of these kinds is saved or deleted. Changes that come during a read share
+ * Reads at once, and again whenever a record of these kinds is saved or deleted, or of any kind. Changes that come during a read share
  * the next one. The answered function reads again and ends when nothing is left to read.
  */
 export function useFollowedRead(
-  kinds: readonly WindowDocumentKind[],
+  kinds: readonly WindowDocumentKind[] | 'all',
   read: () => Promise<void>,
 ): () => Promise<void> {
   const running = useRef<Promise<void> | null>(null);
@@ -28,7 +28,7 @@ export function useFollowedRead(
   const readFirst = useEffectEvent(readNow);
   useEffect(() => void readFirst(), []);
   useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
-    if (kinds.some((kind) => kind === documentType)) void readNow();
+    if (kinds === 'all' || kinds.some((kind) => kind === documentType)) void readNow();
   });
   return readNow;
 }

@@ -35,7 +35,12 @@ export function CompanyWorkspace({ company }: { company: CompanyFile | null }) {
           year={year}
         />
       </aside>
-      <AccountShortcuts key={today} database={database} today={today} />
+      <AccountShortcuts
+        key={today}
+        database={database}
+        currencyName={company?.currencyName || 'USD'}
+        today={today}
+      />
       <aside className="rail" aria-label="تقويم ومعلومات مهمة">
         <WeekCalendar today={today} />
         <Notes year={year} />

@@ -13,7 +13,6 @@ import type { BridgeResult } from '../../../contract/forms.ts';
 import { foldText } from '../../../shared/lookup.ts';
 import { Button } from '../../controls/button.tsx';
 import type { IconName } from '../../controls/icon.tsx';
-import { Code } from '../../controls/number.tsx';
 import { tellUser } from '../../controls/questions.tsx';
 import { BalanceSummaryFooter, ReportPeriodRange, type SummaryItem } from '../../controls/report-parts.tsx';
 import { Empty } from '../../controls/status.tsx';
@@ -165,12 +164,15 @@ function fitAmounts<Row>(
 const AMOUNT_DIGITS = 12;
 const SIGN_WIDTH = 8.6;
 
-const Facts = ({ facts }: { facts: readonly { label: string; value: string }[] }) =>
-  facts.map(({ label, value }, index) => (
-    <p key={label} className={index === 0 ? 'commandbar__end' : undefined}>
-      {label} {/\p{Script=Arabic}/u.test(value) ? <b>{value}</b> : <Code as="b">{value}</Code>}
-    </p>
-  ));
+const Facts = ({ facts }: { facts: readonly { label: string; value: string }[] }) => (
+  <div className="commandbar__group commandbar__end">
+    {facts.map(({ label, value }) => (
+      <p key={label}>
+        {label} <b>{value}</b>
+      </p>
+    ))}
+  </div>
+);
 
 /** Each row is folded once, with the first letter that is typed: 20,000 rows take longer than a key may. */
 function useFoundRows<Row>(

@@ -1,9 +1,12 @@
 /** Hands an account back to the window that asked. A search that only one account meets chooses it by itself. */
 
-import { useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { useCallback, useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { bridge } from '../../bridge.ts';
+import { Num } from '../../controls/number.tsx';
 import { Window } from '../../controls/window.tsx';
 import { Tree, useExpanded } from '../../kits/directory/tree.tsx';
 import { PickerFooter, useEscape } from '../../kits/picker/picker-window.tsx';
@@ -11,6 +14,7 @@ import { SearchBar } from '../../kits/search-bar.tsx';
 import { NothingListed } from '../../kits/use-list.tsx';
 import { useLookupSearch } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
+import { useAccountBalances } from './account-balances.ts';
 import { AccountTools, treeOfAccounts, useAccounts, useRequestedParties } from './account-list.tsx';
 import { accountTree, findAccounts, type AccountNode } from './account-tree.ts';
 
@@ -29,6 +33,23 @@ function choose({ account, code, label }: AccountNode): void {
   void bridge().selectAccountCard?.({ id, ...names, currencyName, partyType });
 }
 
+interface BalanceProps {
+  /** Missing while it is being read. */
+  amount: number | undefined;
+  currencyName: string;
+}
+
+function Balance({ amount, currencyName }: BalanceProps) {
+  const text = amount === undefined ? '…' : formatAmountFixed2(amount);
+  const currency = amount === undefined ? '' : normalizeCurrencyCode(currencyName);
+  const name = amount === undefined ? 'قيد التحميل' : `${text} ${currency}`;
+  return (
+    <span role="img" aria-label={`رصيد الحساب ${name}`}>
+      <Num>{text}</Num> <small className="quiet">{currency}</small>
+    </span>
+  );
+}
+
 export function AccountPicker({ onClose }: ScreenProps) {
   const { list, nodes } = useAccounts();
   const [selectedId, setSelectedId] = useState('');
@@ -43,6 +64,14 @@ export function AccountPicker({ onClose }: ScreenProps) {
   useEscape(onClose);
 
   const tree = useMemo(() => accountTree(nodes), [nodes]);
+  const balanceOf = useAccountBalances(tree);
+  const describe = useCallback(
+    (node: AccountNode, hasChildren: boolean) => ({
+      ...treeOfAccounts.describe(node, hasChildren),
+      end: <Balance amount={balanceOf?.(node)} currencyName={node.account.currencyName} />,
+    }),
+    [balanceOf],
+  );
   const wanted = useDeferredValue(search).trim();
   const candidates = useMemo(
     () => (partyType === '' ? nodes : nodes.filter(({ account }) => matchesPartyType(account, partyType))),
@@ -100,6 +129,7 @@ export function AccountPicker({ onClose }: ScreenProps) {
         <section className="panel panel--grow" ref={panel}>
           <Tree
             {...treeOfAccounts}
+            describe={describe}
             label={title}
             nodes={found}
             childrenOf={tree.childrenOf}

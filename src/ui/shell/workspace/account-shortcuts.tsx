@@ -8,23 +8,33 @@ import {
   toAccountRef,
   type AccountRef,
 } from '../../../shared/accounts/accounts.ts';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
-import { Code } from '../../controls/number.tsx';
+import { Code, Num } from '../../controls/number.tsx';
 import { StatusLine } from '../../controls/status.tsx';
 import { openLedger } from '../../kits/report/open-window.ts';
 import { pick } from '../../pick.ts';
+import { usePinnedBalances, type PinnedBalance } from './pinned-balances.ts';
 import { addAccount, removeAccount, usePinnedAccounts } from './pinned-accounts.ts';
 
 interface ItemProps {
   account: AccountRef;
+  /** Missing until it has been read, or where that failed. */
+  balance: PinnedBalance | undefined;
+  hasFailed: boolean;
+  companyCurrency: string;
   onOpen: () => void;
   onRemove: (event: MouseEvent) => void;
 }
 
-function AccountShortcutItem({ account, onOpen, onRemove }: ItemProps) {
+function AccountShortcutItem(props: ItemProps) {
+  const { account, balance, hasFailed, companyCurrency, onOpen, onRemove } = props;
   const { accountName, accountNumber } = account;
   const name = accountName || accountNumber;
+  const currency = balance?.currencyName || account.currencyName || companyCurrency;
+  const missing = hasFailed ? 'غير متاح' : '...';
+  const amount = balance ? `${formatAmountFixed2(balance.balance)} ${currency}` : missing;
   return (
     <div className="shortcut">
       <button
@@ -42,6 +52,10 @@ function AccountShortcutItem({ account, onOpen, onRemove }: ItemProps) {
               <Code className="quiet">{accountNumber}</Code>
             </>
           )}
+        </span>
+        <span className="shortcut__balance">
+          <span className="quiet">الرصيد</span>
+          <Num>{amount}</Num>
         </span>
       </button>
       <button
@@ -74,8 +88,16 @@ const Invitation = ({
   </button>
 );
 
-export function AccountShortcuts({ database, today }: { database: string; today: string }) {
+interface AccountShortcutsProps {
+  database: string;
+  /** The company's. */
+  currencyName: string;
+  today: string;
+}
+
+export function AccountShortcuts({ database, currencyName, today }: AccountShortcutsProps) {
   const { accounts, error, read, change } = usePinnedAccounts(database);
+  const { balances, hasFailed } = usePinnedBalances(accounts, database, today);
   const period = { fromDate: `${today.slice(0, 4)}-01-01`, toDate: today };
   const addButton = useRef<HTMLButtonElement>(null);
 
@@ -110,6 +132,9 @@ export function AccountShortcuts({ database, today }: { database: string; today:
             <AccountShortcutItem
               key={accountShortcutKey(account)}
               account={account}
+              balance={balances[accountShortcutKey(account)]}
+              hasFailed={hasFailed}
+              companyCurrency={currencyName}
               onOpen={() => void openLedger(account, period)}
               onRemove={(event) => remove(account, event)}
             />

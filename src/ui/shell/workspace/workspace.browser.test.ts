@@ -29,6 +29,10 @@ beforeEach(() => {
 });
 const host = {
   ...open,
+  getLedgerEntries: ({ accountId }: { accountId?: string | number }) => ({
+    ...{ ok: true as const, count: 0, journalEntries: [], openingEntries: [] },
+    ...{ balance: accountId === '131' ? 1234.5 : -98_765_432_109.25, currencyName: 'SYP' },
+  }),
   getWorkspaceAccountShortcuts: () =>
     canRead
       ? { ok: true as const, database: 'MORDB001', accounts: pinned }
@@ -63,6 +67,29 @@ test('a pin is added to what others have pinned meanwhile, once, and only when o
   await page.keyboard.press('Enter');
   await expect.poll(pinnedNames).toEqual([]);
   await page.getByRole('button', { name: 'اضغط هنا لاختيار أول حساب' }).waitFor();
+});
+
+test('a pin shows its balance of the year, and that of the day until a new one is there', async () => {
+  pinned = [setting(131, 'الصندوق')];
+  let isRead = true;
+  const { page, requests, emit } = await openPage('main', {
+    ...host,
+    getLedgerEntries: (request) => (isRead ? host.getLedgerEntries(request) : { ok: false }),
+  });
+  await page.getByText('1,234.50 SYP').waitFor();
+  expect(requests.findLast(({ name }) => name === 'getLedgerEntries')!.argument).toMatchObject({
+    accountId: '131',
+    fromDate: expect.stringMatching(/-01-01$/),
+    as: 'balance',
+  });
+  isRead = false;
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'journal-entry',
+    database: '',
+    action: 'create',
+  });
+  await page.reload();
+  await page.getByText('1,234.50 SYP').waitFor();
 });
 
 test('a list that could not be read is never replaced, and a failed change is taken back', async () => {

@@ -1,0 +1,82 @@
+/** What the pinned accounts stand at this year. Those of the day are kept, so that they show with the workspace. */
+
+import { useState } from 'react';
+import { accountShortcutKey, type AccountRef } from '../../../shared/accounts/accounts.ts';
+import { isRecord } from '../../../shared/values.ts';
+import { ask } from '../../bridge.ts';
+import { useFollowedRead } from '../../kits/followed-read.ts';
+import { useOnFocus } from '../../on-focus.ts';
+import { readStored, workspaceBalanceCacheKey, writeStored, type PageStorage } from '../../page-storage.ts';
+
+export interface PinnedBalance {
+  balance: number;
+  currencyName: string;
+}
+
+export type PinnedBalances = Partial<Record<string, PinnedBalance>>;
+
+/** Those of another day are none. */
+export function readCachedShortcutBalances(storage: PageStorage, key: string, day: string): PinnedBalances {
+  const kept = readStored(storage, key);
+  if (!isRecord(kept) || kept.asOfDate !== day || !isRecord(kept.balances)) return {};
+  const currencies = isRecord(kept.currencies) ? kept.currencies : {};
+  return Object.fromEntries(
+    Object.entries(kept.balances).flatMap(([account, balance]) =>
+      typeof balance === 'number'
+        ? [
+            [
+              account,
+              { balance, currencyName: typeof currencies[account] === 'string' ? currencies[account] : '' },
+            ],
+          ]
+        : [],
+    ),
+  );
+}
+
+export function writeCachedShortcutBalances(
+  storage: PageStorage,
+  key: string,
+  day: string,
+  balances: PinnedBalances,
+): void {
+  const of = (field: keyof PinnedBalance) =>
+    Object.fromEntries(Object.entries(balances).map(([account, known]) => [account, known?.[field]]));
+  const kept = { balances: of('balance'), currencies: of('currencyName') };
+  writeStored(storage, key, { asOfDate: day, ...kept, savedAt: Date.now() });
+}
+
+async function loadAccountShortcutBalance(account: AccountRef, today: string): Promise<PinnedBalance | null> {
+  const { accountId, accountNumber, accountName } = account;
+  const answer = await ask('getLedgerEntries', {
+    ...{ accountId, accountNumber, accountName },
+    ...{ fromDate: `${today.slice(0, 4)}-01-01`, toDate: today, as: 'balance' },
+  });
+  if (!answer.ok) return null;
+  return { balance: answer.balance ?? 0, currencyName: answer.currencyName ?? '' };
+}
+
+/** Read again with every document that is saved anywhere, with the list, and whenever the user comes back. */
+export function usePinnedBalances(
+  accounts: readonly AccountRef[] | null,
+  database: string,
+  today: string,
+): { balances: PinnedBalances; hasFailed: boolean } {
+  const cacheKey = workspaceBalanceCacheKey(database);
+  const [balances, setBalances] = useState(() => readCachedShortcutBalances(localStorage, cacheKey, today));
+  const [hasFailed, setFailed] = useState(false);
+  const read = useFollowedRead('all', async () => {
+    if (!accounts?.length) return;
+    const found = await Promise.all(accounts.map((account) => loadAccountShortcutBalance(account, today)));
+    const hasAll = found.every((balance) => balance !== null);
+    setFailed(!hasAll);
+    if (!hasAll) return;
+    const fresh = Object.fromEntries(
+      accounts.map((account, place) => [accountShortcutKey(account), found[place]!]),
+    );
+    setBalances(fresh);
+    writeCachedShortcutBalances(localStorage, cacheKey, today, fresh);
+  });
+  useOnFocus(() => void read(), accounts?.map(accountShortcutKey).join(' '));
+  return { balances, hasFailed };
+}
