@@ -55,20 +55,22 @@ SELECT id FROM @written;`,
   return Number(written.rows[0]?.id);
 }
 
-/** Answers the number that the document has and keeps; null when it is gone. */
+/** Answers the number that the document has and keeps; null when it is gone, or isn't `editable`. */
 export async function replaceDocument(
   client: SqlServerClient,
   { table, lines, owner, numberColumn }: OwningTable,
   id: number,
   rows: DocumentRows,
+  editable = '1 = 1',
 ): Promise<string | null> {
   const names = Object.keys(rows.header);
   const written = await client.query(
     `DECLARE @written TABLE (id BIGINT, number NVARCHAR(255));
 UPDATE d SET ${names.map((name) => `${name} = r.${name}`).join(', ')}, updated_at = SYSUTCDATETIME()
 OUTPUT INSERTED.id, INSERTED.${numberColumn} INTO @written (id, number)
-FROM dbo.${table.name} AS d CROSS JOIN ${rowsFrom('$1', table, names)} AS r WHERE d.id = $3;
-DELETE FROM dbo.${lines.name} WHERE ${owner} = $3;
+FROM dbo.${table.name} AS d CROSS JOIN ${rowsFrom('$1', table, names)} AS r
+WHERE d.id IN (SELECT id FROM dbo.${table.name} WHERE id = $3 AND ${editable});
+DELETE FROM dbo.${lines.name} WHERE ${owner} IN (SELECT id FROM @written);
 ${insertOwned('$2', lines, owner, rows.lines)}
 SELECT number FROM @written;`,
     [...parametersOf(rows), id],
