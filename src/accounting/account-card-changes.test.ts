@@ -23,6 +23,11 @@ afterAll(() => company.close());
 const lookAtAll = () => bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
 const saveCard = async (changes: Partial<AccountCard>) => {
   const card = await saveAccount({ accountNumber: '121900', accountName: 'سامر', partyType: 'customer' });
+  await company.query(
+    `INSERT INTO sales_invoices (invoice_number, customer_name, party_account_id, currency_name, payment_type, invoice_date)
+     VALUES (N'1', N'سامر', $1, N'USD', N'آجل', '2026-05-14')`,
+    [card.id],
+  );
   await lookAtAll();
   await saveSqlServerDocument('account-card', { ...card, ...changes });
 };
@@ -38,7 +43,9 @@ const cases: { name: string; save: () => Promise<unknown>; proven: string[] }[] 
 ];
 
 test.each(cases)('what has to be looked at after a change of $name', async ({ save, proven }) => {
-  await company.query(`DELETE FROM account_cards WHERE account_number = N'121900'`);
+  await company.query(
+    `DELETE FROM sales_invoices; DELETE FROM account_cards WHERE account_number = N'121900'`,
+  );
   await lookAtAll();
   await save();
   expect([...(await withActiveCompanyClient(readProvenParts))].sort()).toEqual(proven);

@@ -29,7 +29,9 @@ export function followAccountCards(): void {
     },
     async end(client, context) {
       const before = befores.get(context);
-      if (before && before === (await readCard(client, context))) await carryTableVersions(client);
+      const isSame = before && before === (await readCard(client, context));
+      // A new name is written into the documents, and costs nothing.
+      await carryTableVersions(client, isSame ? undefined : 'costing');
     },
   });
   setCardTransactionEnds('company-setting', {

@@ -87,7 +87,7 @@ const parts: Readonly<Record<DerivedPart, PartWork>> = {
   },
   costing: {
     locksStock: true,
-    carry: carryTableVersions,
+    carry: (client) => carryTableVersions(client),
     find: async (reader, { databaseName, baseCurrencyName }) =>
       (await findWrongCosts(reader, baseCurrencyName)).map((group) => async (client) => {
         const operationIds = await mendCosts(client, group, baseCurrencyName);
@@ -98,7 +98,7 @@ const parts: Readonly<Record<DerivedPart, PartWork>> = {
   },
   settlements: {
     locksStock: false,
-    carry: carryTableVersions,
+    carry: (client) => carryTableVersions(client),
     find: async (reader, { baseCurrencyName }) =>
       (await findWrongSettlements(reader, baseCurrencyName)).map((group) => async (client) => {
         await mendSettlements(client, group, baseCurrencyName);

@@ -123,7 +123,9 @@ async function carry(client: SqlServerClient, statement: string): Promise<void> 
   if (before) client.afterCommit(() => noteOwnChanges(databaseName, before, toTableVersions(rows)));
 }
 
-export const carryTableVersions = (client: SqlServerClient): Promise<void> => carry(client, CARRY);
+/** Of one part, where the others have to be looked at. */
+export const carryTableVersions = (client: SqlServerClient, only?: DerivedPart): Promise<void> =>
+  carry(client, only ? `${CARRY} AND s.part = N'${only}'` : CARRY);
 
 /** A rate that was mended by itself may move costs and settlements, unlike one that a save has written. */
 export const carryMendedPostings = (client: SqlServerClient): Promise<void> =>
