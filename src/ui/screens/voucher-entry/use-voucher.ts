@@ -16,6 +16,7 @@ import { loadDocumentPattern } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
 import { pick } from '../../pick.ts';
 import { readEntryWindowParams } from '../../window-params.ts';
 import {
@@ -356,6 +357,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       counterAccount: accountLookup(takeCounterAccount),
       costCenter: { find: findCostCenter, pick: pickCostCenter },
       latest: () => latest().form,
+      change: (lineId, change) => set(({ lines }) => ({ lines: changeRow(lines, lineId, change) })),
       cardRates: (name) => ratedCurrency(company.current.currencies, name),
     },
     lineGrid,

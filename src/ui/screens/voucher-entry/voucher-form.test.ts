@@ -5,13 +5,17 @@ import { rateToBaseFromStored } from '../../../shared/currencies/currency-rates.
 import { snapshotVoucherPattern } from '../../../shared/documents/pattern-snapshots.ts';
 import { round } from '../../../shared/values.ts';
 import { blankVoucher, checkVoucher, voucherState, voucherToSave } from './voucher-form.ts';
+import { balancingAmount } from './voucher-lines.ts';
 import { ratedCurrency } from './voucher-rates.ts';
 import { taxValueOf, withCurrency, type VoucherLine, type VoucherState } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
 
 const { payment, receipt, journal } = voucherVariants;
 const cardsOf = (rates: Record<string, number>): Currency[] =>
-  Object.entries(rates).map(([currencyName, rate]) => ({ currencyName, rate: rate.toFixed(10) }) as Currency);
+  Object.entries(rates).map(
+    ([currencyName, rate]) =>
+      ({ currencyName, rate: rate.toFixed(10), exchangeRate: (1 / rate).toFixed(10) }) as Currency,
+  );
 
 const dollars = cardsOf({ USD: 1, EUR: 0.9, TRY: 40, SYP: 14500 });
 /** The company keeps its books in pounds: a dollar is 14,500 of them. */
@@ -176,6 +180,27 @@ test('a receipt begins with its money; a line on the cash account with the other
   const record = store(state);
   record.rows.push({ ...record.rows[0]!, id: 3, account: '131 - الصندوق' });
   expect(voucherState(record, null, payment.cash).lines.filter(({ account }) => account)).toHaveLength(2);
+});
+
+test.each([
+  { name: 'dollars against pounds', missing: 'USD', base: 'SYP', amount: '6.8966', rate: 100000 / 6.8966 },
+  { name: 'lira against dollars', missing: 'TRY', base: 'USD', amount: '4000000.00', rate: 1 / 40 },
+])('what is missing balances an entry to the last digit: $name', ({ missing, base, amount, rate }) => {
+  const currencies = base === 'SYP' ? pounds : dollars;
+  const state = typeVoucher({
+    currencies,
+    currency: base,
+    cash: base,
+    lines: [
+      [base, '100000'],
+      [missing, ''],
+    ],
+  });
+  const change = balancingAmount(state, state.lines[1]!, 'credit');
+  expect(change.amount).toBe(amount);
+  expect(Number(change.exchangeRate ?? state.lines[1]!.exchangeRate)).toBeCloseTo(rate, 8);
+  const lines = state.lines.with(1, { ...state.lines[1]!, ...change, credit: change.amount });
+  expect(checkVoucher({ ...state, lines }, journal)).toBeUndefined();
 });
 
 test('another currency for the entry leaves the lines theirs', () => {

@@ -11,9 +11,10 @@ import {
   snapshotVoucherPattern,
   type VoucherPatternSnapshot,
 } from '../../../shared/documents/pattern-snapshots.ts';
+import { formatInverseRate10 } from '../../../shared/formats.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
-import { factorOf, ratedCurrency, reciprocalRateText, type RatedCurrency } from './voucher-rates.ts';
+import { factorOf, ratedCurrency, type RatedCurrency } from './voucher-rates.ts';
 import { readCashLines, rowsToSave, storedCurrency } from './voucher-rows.ts';
 import {
   amountOf,
@@ -94,7 +95,7 @@ export function voucherState(
   const entry: RatedCurrency = {
     currencyName: source.currencyName || record.currencyName,
     equivalentRate,
-    exchangeRate: source.exchangeRate || record.exchangeRate || reciprocalRateText(equivalentRate),
+    exchangeRate: source.exchangeRate || record.exchangeRate || formatInverseRate10(equivalentRate, ''),
   };
   const { cashAccountName, headerDetails, patternSnapshot } = record;
   const read = cash && readCashLines(record.rows, entry, cashAccountName, cash, headerDetails?.entered);

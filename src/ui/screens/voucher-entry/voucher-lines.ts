@@ -11,11 +11,11 @@ import {
   lineExchangeRateText,
 } from '../../../shared/documents/journal-lines.ts';
 import { resolveVoucherLayout, type VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
-import { formatRateText } from '../../../shared/formats.ts';
+import { formatInverseRate10, formatRateText } from '../../../shared/formats.ts';
 import { parseRate } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
 import type { Answered, EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
-import { currencyOf, factorOf, reciprocalRateText, STORED_DECIMALS, type RatePair } from './voucher-rates.ts';
+import { currencyOf, factorOf, fromBase, STORED_DECIMALS, type RatePair } from './voucher-rates.ts';
 import {
   hasProperty,
   taxValueOf,
@@ -39,6 +39,7 @@ export interface LineWork {
   costCenter: LookupPair;
   /** The present form: a balancing amount depends on all lines. */
   latest: () => VoucherState;
+  change: (lineId: number, change: Partial<VoucherLine>) => void;
   cardRates: (currencyName: string) => RatePair;
 }
 
@@ -47,12 +48,19 @@ const AMOUNT_WIDTH = 120;
 
 const amountText = (amount: string): string => formatRateText(amount, STORED_DECIMALS);
 
-/** What is missing on one side, with as many decimals as balance it. */
-function balancingText(state: VoucherState, line: VoucherLine, side: 'debit' | 'credit'): string {
+/** What is missing on one side of a line. Where its amount has too few decimals for that, its rate makes up for them. */
+export function balancingAmount(
+  state: VoucherState,
+  line: VoucherLine,
+  side: 'debit' | 'credit',
+): { amount: string } & Partial<RatePair> {
   const lines = state.lines.map((one) => ({ ...one, ...currencyOf(one, state) }));
-  const amount = computeBalancingAmount(lines, line.id, side);
-  const isBalanced = Math.abs(round(amount, 2) - amount) * factorOf(currencyOf(line, state)) < 0.005;
-  return formatRateText(amount, isBalanced ? 2 : STORED_DECIMALS);
+  const currency = currencyOf(line, state);
+  const exact = computeBalancingAmount(lines, line.id, side);
+  const isBalanced = Math.abs(round(exact, 2) - exact) * factorOf(currency) < 0.005;
+  if (isBalanced) return { amount: formatRateText(exact, 2) };
+  const { amount, equivalentRate, exchangeRate } = fromBase(exact * factorOf(currency), currency);
+  return { amount: amountText(amount), ...(line.currencyName !== '' && { equivalentRate, exchangeRate }) };
 }
 
 const isBalancingKey = ({ ctrlKey, metaKey, key, code }: KeyboardEvent): boolean =>
@@ -77,7 +85,10 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
     onKey: (line, event) => {
       if (!isBalancingKey(event)) return undefined;
       event.preventDefault();
-      return isCash ? undefined : balancingText(work.latest(), line, side);
+      if (isCash) return undefined;
+      const { amount, ...rates } = balancingAmount(work.latest(), line, side);
+      work.change(line.id, rates);
+      return amount;
     },
   });
   const rate = (field: keyof RatePair, other: keyof RatePair): Partial<Column> => ({
@@ -87,7 +98,7 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
       const text = read(line, work.latest().currencyName, normalizeCurrencyCode);
       return text === '0' ? text : formatRateText(text, 5);
     },
-    type: (_, text) => ({ [field]: text, [other]: reciprocalRateText(text) }),
+    type: (_, text) => ({ [field]: text, [other]: formatInverseRate10(text, '') }),
     leave: (line, text) => (parseRate(text) > 0 ? {} : work.cardRates(line.currencyName)),
     isReadOnly: ({ currencyName }) => areRatesLocked || currencyName === '',
   });
