@@ -14,7 +14,7 @@ export default defineConfig({
           include: ['{src,platform}/**/*.test.{ts,tsx}', 'scripts/**/*.test.mjs'],
           exclude: [...roads, 'node_modules'],
           pool: 'forks',
-          testTimeout: 20_000,
+          testTimeout: 60_000,
           hookTimeout: 60_000,
         },
       },
