@@ -66,6 +66,11 @@ test('payments settle the oldest invoices, and realise what the rate has changed
     partialCount: 1,
     realizedFxBase: 120 * 0.1,
   });
+  const [all, balances] = await withActiveCompanyClient(async (client) => [
+    await getInvoiceSettlements(client),
+    await getInvoiceSettlements(client, { as: 'balances' }),
+  ]);
+  expect(balances).toEqual({ ...all, settlements: [] });
   expect((await report('2026-05-19')).summary).toMatchObject({ settlementCount: 0, unpaidCount: 2 });
   const gains = await company.query(
     `SELECT SUM(base_credit) AS gain FROM accounting_auto_posting_lines WHERE account_number = N'609'`,

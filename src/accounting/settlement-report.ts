@@ -16,9 +16,12 @@ import { balanceColumns, settlementColumns } from './stored-settlements.ts';
 
 type ReadingClient = Pick<SqlServerClient, 'query'>;
 
-const READ = `SELECT ${balanceColumns.join(', ')} FROM dbo.accounting_invoice_balances
+const BALANCES = `SELECT ${balanceColumns.join(', ')} FROM dbo.accounting_invoice_balances`;
+const IN_ORDER = 'ORDER BY invoice_date, invoice_type, invoice_id';
+
+const READ = `${BALANCES}
 WHERE ($1 = N'' OR invoice_type = $1) AND ($2 = N'' OR invoice_date <= $2)
-ORDER BY invoice_date, invoice_type, invoice_id;
+${IN_ORDER};
 SELECT ${settlementColumns.join(', ')} FROM dbo.accounting_invoice_settlements
 ORDER BY allocation_date, invoice_type, invoice_id, id;`;
 
@@ -26,6 +29,11 @@ export async function getInvoiceSettlements(
   client: ReadingClient,
   filters: SettlementFilters = {},
 ): Promise<InvoiceSettlementsReport> {
+  if (filters.as === 'balances') {
+    const { rows } = await client.query(`${BALANCES} ${IN_ORDER}`);
+    const summary = await readSettlementSummary(client);
+    return { rows: rows as unknown as InvoiceBalanceRow[], settlements: [], summary };
+  }
   const toDate = cleanText(filters.toDate);
   if (toDate && !/^\d{4}-\d{2}-\d{2}$/.test(toDate)) throw new Error('التاريخ غير صالح');
   const { recordsets } = await client.query(READ, [cleanText(filters.invoiceType), toDate]);

@@ -155,6 +155,8 @@ export interface SettlementFilters {
   invoiceType?: string;
   /** The last day that counts. */
   toDate?: string;
+  /** What is left of each invoice today, without the payments that were set against it; the other fields limit nothing then. */
+  as?: 'balances';
 }
 
 /** As they are stored. */

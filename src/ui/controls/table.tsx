@@ -12,6 +12,7 @@ import {
 } from 'react';
 
 import { Icon } from './icon.tsx';
+import { Num } from './number.tsx';
 
 export interface Column<Row> {
   id: string;
@@ -21,6 +22,10 @@ export interface Column<Row> {
   /** In pixels, or `amount` for columns above totals. One column without a width takes what is left. */
   width?: number | 'amount';
   value: (row: Row) => string | number;
+  /** After the figure, and quieter. */
+  unit?: (row: Row) => string;
+  /** The value as a badge of this tone. */
+  badge?: (row: Row) => 'success' | 'warning' | 'danger' | 'plain';
   /** Of a column that shows a tree: how deep the row stands, and whether others stand below it. */
   tree?: (row: Row) => { depth: number; hasChildren: boolean };
 }
@@ -86,12 +91,24 @@ function rowsForPaper<Row>({ rows, columns, isResult }: TableProps<Row>): string
   const cell = (column: Column<Row>, row: Row) => {
     const value = column.value(row);
     const indent = column.tree ? ` style="padding-inline-start: ${indentOf(column, row)}px"` : '';
-    return `<td class="${classOf(column, value) ?? ''}"${indent}>${escaped(String(value))}</td>`;
+    const text = escaped(String(value));
+    const shown = column.unit ? `<span class="num">${text}</span> ${escaped(column.unit(row))}` : text;
+    return `<td class="${classOf(column, value) ?? ''}"${indent}>${shown}</td>`;
   };
   const head = (row: Row) => (isResult?.(row) ? '<tr data-result="">' : '<tr>');
   return rows
     .map((row) => `${head(row)}${columns.map((column) => cell(column, row)).join('')}</tr>`)
     .join('');
+}
+
+function Value<Row>({ column, row, value }: { column: Column<Row>; row: Row; value: string | number }) {
+  if (column.badge) return <span className={`badge badge--${column.badge(row)}`}>{value}</span>;
+  if (!column.unit) return value;
+  return (
+    <>
+      <Num>{value}</Num> <span className="quiet">{column.unit(row)}</span>
+    </>
+  );
 }
 
 export function Table<Row>(props: TableProps<Row>) {
@@ -222,7 +239,7 @@ export function Table<Row>(props: TableProps<Row>) {
                       style={{ paddingInlineStart: indentOf(column, row) }}
                     >
                       {column.tree && <Icon name={column.tree(row).hasChildren ? 'folder' : 'file'} />}
-                      {value}
+                      <Value column={column} row={row} value={value} />
                     </td>
                   );
                 })}

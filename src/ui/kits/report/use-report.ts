@@ -19,10 +19,14 @@ export interface Report<Result> {
 const RETRIES = 20;
 const RETRY_DELAY_MS = 250;
 
-/** `load` throws the sentence that the user reads; `loading` in its answer asks for another try. */
+/**
+ * `load` throws the sentence that the user reads; `loading` in its answer asks for another try. After a failure nothing is left
+ * to show, unless the window has a place of its own for the sentence and `keepsResult`.
+ */
 export function useReport<Result extends object>(
   load: (how: { force: boolean }) => Promise<Result & { loading?: boolean }>,
   fallback: string,
+  { keepsResult = false }: { keepsResult?: boolean } = {},
 ): Report<Result> {
   const [state, setState] = useState<Pick<Report<Result>, 'result' | 'status' | 'message'>>({
     result: null,
@@ -51,7 +55,7 @@ export function useReport<Result extends object>(
         setTimeout(() => current.run === run && void attempt(retriesLeft - 1), RETRY_DELAY_MS);
       } catch (error) {
         const message = describeFailure(error instanceof Error ? error.message : '', fallback);
-        if (current.run === run) end({ result: null, status: 'error', message });
+        if (current.run === run) end({ ...(!keepsResult && { result: null }), status: 'error', message });
       }
     };
     void attempt(RETRIES);

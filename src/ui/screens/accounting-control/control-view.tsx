@@ -1,0 +1,75 @@
+/** What the views of the control centre share: their bar, the figures above and the table that explains them. */
+
+import type { ReactNode } from 'react';
+import { Button } from '../../controls/button.tsx';
+import { Num } from '../../controls/number.tsx';
+import { Empty, StatusLine } from '../../controls/status.tsx';
+import { Table, type Column } from '../../controls/table.tsx';
+import { Window } from '../../controls/window.tsx';
+import type { Report } from '../../kits/report/use-report.ts';
+
+export interface ControlView<Row> {
+  title: string;
+  figures: readonly { label: string; value: string }[];
+  table: { title: string; count: string; columns: readonly Column<Row>[]; rowKey: (row: Row) => string };
+}
+
+interface ControlWindowProps<Row> extends ControlView<Row> {
+  report: Report<{ rows: readonly Row[] }>;
+  onClose: () => void;
+}
+
+/** After a failure the figures stay, with the reason above them. */
+export function ControlWindow<Row>({ title, figures, table, report, onClose }: ControlWindowProps<Row>) {
+  const isLoading = report.status === 'loading';
+  const rows = report.result?.rows ?? [];
+  return (
+    <ControlFrame title={title} isLoading={isLoading} onRefresh={report.refresh} onClose={onClose}>
+      {report.message && <StatusLine state="error" message={report.message} />}
+      {isLoading ? (
+        <Empty loading>جاري احتساب البيانات...</Empty>
+      ) : (
+        <>
+          <section className="figures" aria-label={title}>
+            {figures.map(({ label, value }) => (
+              <p key={label} className="figure">
+                <span className="figure__label">{label}</span>
+                <span className="figure__value">
+                  <Num>{value}</Num>
+                </span>
+              </p>
+            ))}
+          </section>
+          <section className="panel panel--grow" aria-label={table.title}>
+            <header className="panel__head">
+              <h2 className="panel__title">{table.title}</h2>
+              <span className="panel__aside">{table.count}</span>
+            </header>
+            <Table label={table.title} columns={table.columns} rows={rows} rowKey={table.rowKey} />
+          </section>
+        </>
+      )}
+    </ControlFrame>
+  );
+}
+
+interface ControlFrameProps {
+  title: string;
+  isLoading: boolean;
+  onRefresh: () => void;
+  onClose: () => void;
+  children?: ReactNode;
+}
+
+export const ControlFrame = ({ title, isLoading, onRefresh, onClose, children }: ControlFrameProps) => (
+  <Window title={title} onClose={onClose}>
+    <div className="commandbar">
+      <div className="commandbar__group">
+        <Button icon="refresh" disabled={isLoading} onClick={onRefresh}>
+          تحديث
+        </Button>
+      </div>
+    </div>
+    <div className="window__body">{children}</div>
+  </Window>
+);
