@@ -8,6 +8,7 @@ import type { EventForm, EventMembers, RequestForm, RequestMembers } from './for
 import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
 import { ledgerRequests } from './ledger.ts';
+import { manufacturingRequests } from './manufacturing.ts';
 import { masterDataRequests } from './master-data.ts';
 import { offlineRequests } from './offline.ts';
 import { orderInboxRequests } from './order-inbox.ts';
@@ -23,6 +24,7 @@ export const requests = {
   ...journalRequests,
   ...engineReportRequests,
   ...ledgerRequests,
+  ...manufacturingRequests,
   ...masterDataRequests,
   ...offlineRequests,
   ...orderInboxRequests,

@@ -12,6 +12,11 @@ import { withArgument, type BridgeResult, type RequestForm } from './forms.ts';
 import type { DeletedInvoice, InvoiceForm, SavedInvoice } from './invoice-records.ts';
 import type { DeletedEntry, JournalEntryForm, OpeningEntryForm, SavedEntry } from './journal-records.ts';
 import type {
+  DeletedManufacturingBom,
+  ManufacturingBomForm,
+  SavedManufacturingBom,
+} from './manufacturing-records.ts';
+import type {
   AccountCard,
   CardForm,
   Currency,
@@ -110,7 +115,11 @@ export type SavedDocuments = EveryKind<{
     deleted: DeletedBeginningInventory;
   };
   'manufacturing-operation': NotYet;
-  'manufacturing-bom': NotYet;
+  'manufacturing-bom': {
+    form: ManufacturingBomForm;
+    saved: SavedManufacturingBom;
+    deleted: DeletedManufacturingBom;
+  };
   'manufacturing-order': NotYet;
 }>;
 

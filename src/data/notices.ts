@@ -34,3 +34,7 @@ export const notifyCurrencyRatesChanged = (databaseName: string, currency: Curre
 
 export const notifyJournalEntriesChanged = (change: JournalEntriesChange): void =>
   send('onJournalEntriesChanged', change);
+
+export const notifyManufacturingBomsChanged = (
+  change: PayloadOf<BridgeEvents['onManufacturingBomsChanged']>,
+): void => send('onManufacturingBomsChanged', change);

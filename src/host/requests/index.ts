@@ -10,6 +10,7 @@ import type { Handlers } from './handlers.ts';
 import { invoiceHandlers } from './invoices.ts';
 import { journalHandlers } from './journal.ts';
 import { ledgerHandlers } from './ledger.ts';
+import { manufacturingHandlers } from './manufacturing.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
 import { orderInboxHandlers } from './order-inbox.ts';
@@ -26,6 +27,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...journalHandlers,
   ...engineReportHandlers,
   ...ledgerHandlers,
+  ...manufacturingHandlers,
   ...masterDataHandlers,
   ...documentPatternHandlers,
   ...offlineHandlers,

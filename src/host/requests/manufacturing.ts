@@ -1,0 +1,31 @@
+/** Production models. */
+import type { manufacturingRequests } from '../../contract/manufacturing.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
+import { notifyManufacturingBomsChanged } from '../../data/notices.ts';
+import { listManufacturingBoms } from '../../documents/manufacturing/production-models.ts';
+import { wholeNumber } from '../../shared/numbers.ts';
+import { answer, deleteDocument, saveDocument, type Handlers } from './handlers.ts';
+
+const saveModel = saveDocument('manufacturing-bom', 'تعذر حفظ نموذج التصنيع');
+const deleteModel = deleteDocument('manufacturing-bom', 'تعذر حذف نموذج التصنيع');
+
+export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
+  listManufacturingBoms: answer(
+    async () => ({ boms: await withActiveCompanyClient(listManufacturingBoms), loading: false as const }),
+    'تعذر قراءة نماذج التصنيع',
+    { boms: [] },
+  ),
+  saveManufacturingBom: async (form) => {
+    const reply = await saveModel(form);
+    if (reply.ok) {
+      const action = wholeNumber(form.id) > 0 ? 'update' : 'create';
+      notifyManufacturingBomsChanged({ action, bomId: reply.bom.id });
+    }
+    return reply;
+  },
+  deleteManufacturingBom: async (bomId) => {
+    const reply = await deleteModel(bomId);
+    if (reply.ok) notifyManufacturingBomsChanged({ action: 'delete', bomId });
+    return reply;
+  },
+};
