@@ -6,7 +6,7 @@ import type { TestProgram } from './program.ts';
 import { startWithCards } from './typing.ts';
 
 const invoice = (supplier: string, quantity: number, price: number) => ({
-  ...{ supplier, currencyName: 'USD', equivalentRate: '1', exchangeRate: '1', paymentType: 'آجل', notes: '' },
+  ...{ supplier, currencyName: 'SYP', equivalentRate: '1', exchangeRate: '1', paymentType: 'آجل', notes: '' },
   ...{ invoiceDate: todayIsoDate(), warehouseName: '1 - الرئيسي', patternId: '', documentStatus: '' },
   patternSnapshot: snapshotInvoicePattern({
     invoiceProperties: ['autoJournalEntry', 'autoWarehouseTransfer', 'affectsAverageCost', 'affectsProfit'],
@@ -46,7 +46,7 @@ test('the statement of a material is asked for by its number', async () => {
   await shot('program-statement');
 });
 
-test('a warehouse shows the same quantity, and what the others show of it leads to it', async () => {
+test('its warehouse shows the same quantity, and what it cost', async () => {
   await program.ask('openWarehouseStockWindow', { warehouseId: 1, warehouseName: 'الرئيسي' });
   const stock = await program.window('warehouse-stock');
   await expect.poll(() => stock.getByRole('row').last().textContent()).toBe('أرز بسمتيكيس6.006.0036.00');
@@ -58,8 +58,8 @@ const reports = [
   ['report-warehouse-totals', `الرئيسي111236.00${todayIsoDate()}`],
   ['report-material-groups', `عام11236.00${todayIsoDate()}`],
   ['report-materials-inventory', '11أرز بسمتيالرئيسي6كيس6.0036.00'],
-  ['report-invoice-profit', `${todayIsoDate()}بقالة الندىUSD36.0024.0012.00`],
-  ['report-material-profit', '11أرز بسمتيكيسUSD436.0024.0012.00'],
+  ['report-invoice-profit', `${todayIsoDate()}بقالة الندىSYP36.0024.0012.00`],
+  ['report-material-profit', '11أرز بسمتيكيسSYP436.0024.0012.00'],
 ] as const;
 
 test.each(reports)('%s', async (reportType, row) => {
