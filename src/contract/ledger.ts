@@ -16,6 +16,8 @@ export interface LedgerRequest {
   customerNumber?: string;
   customerName?: string;
   currencyName?: string;
+  /** Rows of invoices carry their lines. */
+  showInvoiceDetails?: boolean;
   /** Instead of whole entries, finished rows or no more than the balance: 20,000 entries are 25 MB. */
   as?: 'rows' | 'balance';
 }

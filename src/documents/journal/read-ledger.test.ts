@@ -115,3 +115,24 @@ test.each<{ name: string; request: LedgerRequest; days: string[] }>([
   const { rows = [] } = await read({ ...named, as: 'rows' });
   expect(rows.map(({ date }) => date)).toEqual(days);
 });
+
+test('An invoice carries what it sold, once, where that is asked for', async () => {
+  await company.query(
+    `INSERT INTO dbo.accounting_auto_postings (source_type, source_id, source_number, posting_date, currency_name, base_currency_name, exchange_rate)
+VALUES (N'sales_invoice', 1, N'SI-1', '2026-04-01', N'USD', N'USD', 1);
+INSERT INTO dbo.accounting_auto_posting_lines (posting_id, line_no, account_id, foreign_debit)
+SELECT id, 1, $1, 60 FROM dbo.accounting_auto_postings UNION ALL SELECT id, 2, $1, 5 FROM dbo.accounting_auto_postings`,
+    [ids['1219001']],
+  );
+  await company.query(`INSERT INTO dbo.sales_invoices (invoice_number, invoice_date, currency_name, payment_type) VALUES (N'SI-1', '2026-04-01', N'USD', N'آجل');
+INSERT INTO dbo.sales_invoice_lines (invoice_id, line_no, item_name, unit_name, quantity, price, line_total)
+SELECT id, 1, N'زيت', N'كرتونة', 12, 5, 60 FROM dbo.sales_invoices`);
+  const request = { accountId: ids['1219001'], fromDate: '2026-04-01', as: 'rows' } as const;
+  const { rows } = await read({ ...request, showInvoiceDetails: true });
+  const details = [{ item: 'زيت', unit: 'كرتونة', quantity: 12, price: 5, total: 60 }];
+  expect(rows?.map((row) => [row.debit, row.details])).toEqual([
+    [5, details],
+    [60, undefined],
+  ]);
+  expect((await read(request)).rows?.[0]).not.toHaveProperty('details');
+});

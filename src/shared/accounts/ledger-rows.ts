@@ -73,11 +73,23 @@ export interface LedgerRow {
   sortIndex: number;
 }
 
+/** What an invoice sold or bought in one of its lines. */
+export interface LedgerInvoiceLine {
+  item: string;
+  unit: string;
+  quantity: number;
+  price: number;
+  total: number;
+}
+
 /** What a shown ledger needs of them. */
-export type ShownLedgerRow = Pick<
+export interface ShownLedgerRow extends Pick<
   LedgerRow,
   'date' | 'voucher' | 'entryId' | 'sourceId' | 'sortIndex' | 'statement' | 'debit' | 'credit' | 'balance'
->;
+> {
+  /** Where they were asked for. */
+  details?: LedgerInvoiceLine[];
+}
 
 // ── the order in which lines were entered ────────────────────────────────────────────────────────────────────
 

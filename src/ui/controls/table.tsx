@@ -26,6 +26,8 @@ export interface Column<Row> {
   unit?: (row: Row) => string;
   /** The value as a badge of this tone. */
   badge?: (row: Row) => 'success' | 'warning' | 'danger' | 'plain';
+  /** How far the text stands in, in steps. */
+  indent?: (row: Row) => number;
   /** Of a column that shows a tree: how deep the row stands, and whether others stand below it. */
   tree?: (row: Row) => { depth: number; hasChildren: boolean };
 }
@@ -83,14 +85,17 @@ const escaped = (text: string): string => text.replace(/[&<]/g, (sign) => (sign 
 const classOf = <Row,>({ kind }: Column<Row>, value: string | number): string | undefined =>
   kind === 'num' && /^-./.test(String(value)) ? 'num num--negative' : kind;
 
-const indentOf = <Row,>({ tree }: Column<Row>, row: Row): number | undefined =>
-  tree && 8 + 22 * Math.max(0, tree(row).depth);
+function indentOf<Row>({ indent, tree }: Column<Row>, row: Row): number | undefined {
+  const steps = tree?.(row).depth ?? indent?.(row);
+  return steps === undefined ? undefined : 8 + 22 * Math.max(0, steps);
+}
 
 /** Paper gets all rows, as text: drawing twenty thousand would stop every window for seconds. */
 function rowsForPaper<Row>({ rows, columns, isResult }: TableProps<Row>): string {
   const cell = (column: Column<Row>, row: Row) => {
     const value = column.value(row);
-    const indent = column.tree ? ` style="padding-inline-start: ${indentOf(column, row)}px"` : '';
+    const indent =
+      column.tree || column.indent ? ` style="padding-inline-start: ${indentOf(column, row)}px"` : '';
     const text = escaped(String(value));
     const shown = column.unit ? `<span class="num">${text}</span> ${escaped(column.unit(row))}` : text;
     return `<td class="${classOf(column, value) ?? ''}"${indent}>${shown}</td>`;

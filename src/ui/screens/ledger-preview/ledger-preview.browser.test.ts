@@ -120,3 +120,15 @@ test('An account with others below it shows what these come to, in the base curr
     argument: { accountId: '2', accountNumber: '132', accountName: 'البنك' },
   });
 });
+
+test('Below an invoice stands what it sold, and is searched too', async () => {
+  const details = [{ item: 'زيت زيتون', unit: 'كرتونة', quantity: 12, price: 5, total: 60 }];
+  const { page } = await openPage(`${ofBank}&showInvoiceDetails=1`, {
+    listAccountCards,
+    getLedgerEntries: { ...ledger, rows: [{ ...rows[0]!, details }, rows[1]!] },
+  });
+  const detail = 'زيت زيتون: 12 كرتونة × 5.00 = 60.00';
+  await page.getByText(detail).waitFor();
+  await page.keyboard.type('زيتون');
+  await expect.poll(() => page.getByRole('row').allTextContents()).toEqual([expect.any(String), detail]);
+});
