@@ -38,17 +38,20 @@ export async function openUnwatchedPage(address: string): Promise<UnwatchedPage>
     throw error;
   });
   let asked = 0;
+  const send = async (expression: string) => {
+    const answer = once(socket, 'message');
+    const params = { expression, awaitPromise: true, returnByValue: true };
+    socket.send(JSON.stringify({ id: (asked += 1), method: 'Runtime.evaluate', params }));
+    const [text] = (await answer) as [Buffer];
+    return JSON.parse(String(text)) as { result?: { result: { value: never }; exceptionDetails?: object } };
+  };
+  // On a busy machine the browser answers before it has a document.
+  while (!(await send('document.body')).result) await new Promise((done) => setTimeout(done, 50));
   return {
     async evaluate(run, argument) {
-      const expression = `(${String(run)})(${JSON.stringify(argument)})`;
-      const answer = once(socket, 'message');
-      const params = { expression, awaitPromise: true, returnByValue: true };
-      socket.send(JSON.stringify({ id: (asked += 1), method: 'Runtime.evaluate', params }));
-      const [text] = (await answer) as [Buffer];
-      const { result } = JSON.parse(String(text)) as {
-        result?: { result: { value: never }; exceptionDetails?: object };
-      };
-      if (!result || result.exceptionDetails) throw new Error(String(text));
+      const answer = await send(`(${String(run)})(${JSON.stringify(argument)})`);
+      const { result } = answer;
+      if (!result || result.exceptionDetails) throw new Error(JSON.stringify(answer));
       return result.result.value;
     },
     async close() {

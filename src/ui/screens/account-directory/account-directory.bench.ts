@@ -2,48 +2,26 @@
 import sql from 'mssql';
 import { sharedTestServer } from '../../../../platform/sqlserver/testing.ts';
 import { startProgram, type TestProgram } from '../../../../tests/program.ts';
+import { measureList } from '../../../../tests/searched-list.ts';
 import { openUnwatchedPage } from '../../../../tests/unwatched-page.ts';
 import type { NewCompany } from '../../../contract/company.ts';
-
-const RUNS = 5;
 
 export default async function bench(row: (name: string, value: string, budget: string) => void) {
   const program = await startProgram();
   await fillChart(await signIn(program));
   await program.surface.close();
   const page = await openUnwatchedPage(/^Desktop: (\S+)$/m.exec(program.output())![1]!);
-  const times: [opening: number, search: number][] = [];
-  for (let run = 0; run < RUNS; run += 1) times.push(await page.evaluate(openAndSearch, 'حساب 1'));
-  row('20,000 accounts: request to the drawn directory', show(times.map(([opening]) => opening)), '500 ms');
-  row('20,000 accounts: typed text to what it finds', show(times.map(([, search]) => search)), '100 ms');
+  const { opening, search } = await measureList(page, {
+    route: 'account-directory',
+    request: 'openAccountDirectoryWindow',
+    rows: '.directory > .panel:first-child [role="treeitem"]',
+    found: '.directory > .panel--grow [role="treeitem"]',
+    text: 'حساب 1',
+  });
+  row('20,000 accounts: request to the drawn directory', opening, '500 ms');
+  row('20,000 accounts: typed text to what it finds', search, '100 ms');
   await page.close();
   await program.close();
-}
-
-/** Runs in the surface, and ends each time with the picture that shows the first rows. */
-async function openAndSearch(text: string): Promise<[opening: number, search: number]> {
-  type WindowPage = Window & { morvaneWindow: Record<string, () => unknown> };
-  const pageOf = (route: string) =>
-    document.querySelector<HTMLIFrameElement>(`iframe[data-route="${route}"]:not([data-hidden])`)
-      ?.contentWindow as WindowPage | undefined;
-  const rowsIn = async (pane: string) => {
-    const start = performance.now();
-    do await new Promise(requestAnimationFrame);
-    while (!pageOf('account-directory')?.document.querySelector(`.directory > ${pane} [role="treeitem"]`));
-    return performance.now() - start;
-  };
-  while (!pageOf('main')?.morvaneWindow) await new Promise(requestAnimationFrame);
-  void pageOf('main')!.morvaneWindow.openAccountDirectoryWindow!();
-  const opening = await rowsIn('.panel:first-child');
-
-  const directory = pageOf('account-directory')!;
-  const input = directory.document.querySelector('input')!;
-  Object.getOwnPropertyDescriptor(Object.getPrototypeOf(input), 'value')!.set!.call(input, text);
-  input.dispatchEvent(new Event('input', { bubbles: true }));
-  const search = await rowsIn('.panel--grow');
-  void directory.morvaneWindow.close!();
-  await new Promise((done) => setTimeout(done, 500));
-  return [opening, search];
 }
 
 async function signIn(program: TestProgram): Promise<string> {
@@ -77,6 +55,3 @@ async function fillChart(database: string): Promise<void> {
   }
   await pool.close();
 }
-
-const show = (times: number[]): string =>
-  `${times.sort((left, right) => left - right)[times.length >> 1]!.toFixed(0)} ms`;

@@ -119,7 +119,7 @@ test('the picker takes the only account that is found, and any other by keyboard
   expect(chosen()[1]).toMatchObject({ id: 7, partyType: 'supplier' });
 });
 
-test('a chart of 20,000 accounts opens at once and is searched as one types', async () => {
+test('a chart of 20,000 accounts is searched whole, and draws only the rows in view', async () => {
   const accounts = Array.from({ length: 20_000 }, (_, index) => {
     const group = Math.floor(index / 100) + 100;
     return index % 100 === 0
@@ -128,27 +128,10 @@ test('a chart of 20,000 accounts opens at once and is searched as one types', as
   });
   const { page } = await openPage('account-directory', { listAccountCards: listOf(accounts) });
   await page.getByText('مجموعة 100').waitFor();
-  // Without the host: from the answer to the drawn rows, and from a key to the found ones.
-  const times = await page.evaluate(async () => {
-    const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-    const timed = async (act: () => void, isDone: () => boolean) => {
-      const start = performance.now();
-      act();
-      do await painted();
-      while (!isDone());
-      return performance.now() - start;
-    };
-    const content = () => document.querySelectorAll('.panel--grow [role="treeitem"]');
-    const input = document.querySelector('input')!;
-    const type = (text: string) => () => {
-      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(input, text);
-      input.dispatchEvent(new Event('input', { bubbles: true }));
-    };
-    return {
-      first: await timed(type('حس'), () => content().length > 10),
-      more: await timed(type('حساب 1999'), () => content().length > 0 && content().length < 12),
-    };
-  });
-  expect(times.first).toBeLessThan(300);
-  expect(times.more).toBeLessThan(300);
+  const found = page.getByRole('tree', { name: 'محتوى دليل الحسابات' }).getByRole('treeitem');
+  await page.getByRole('textbox').fill('حساب');
+  await found.first().waitFor();
+  expect(await found.count()).toBeLessThan(100);
+  await page.getByRole('textbox').fill('حساب 1999');
+  await expect.poll(() => found.count()).toBe(1 + 10); // 1999, and 19990 to 19999
 });

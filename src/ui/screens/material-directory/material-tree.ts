@@ -88,22 +88,13 @@ export function materialTree(
   };
 }
 
-const texts = new WeakMap<MaterialNode, string>();
+const searched = ['groupName', 'unitName', 'unit2Name', 'unit3Name'] as const;
 
-/** What a search looks through, folded once for each record: people search with every key. */
-function textOf(node: MaterialNode): string {
-  let text = texts.get(node);
-  if (text === undefined) {
-    const { code, label } = node;
-    const more =
-      node.kind === 'folder'
-        ? []
-        : [node.material.groupName, node.material.unitName, node.material.unit2Name, node.material.unit3Name];
-    text = [code, label, ...more].map(foldText).join('\n');
-    texts.set(node, text);
-  }
-  return text;
-}
+/** Most are found by their first text: the others are not even looked at. */
+const matches = (node: MaterialNode, wanted: string): boolean =>
+  foldText(node.label).includes(wanted) ||
+  foldText(node.code).includes(wanted) ||
+  (node.kind === 'material' && searched.some((field) => foldText(node.material[field]).includes(wanted)));
 
 /** What stands beside the tree: the contents of the open folder, or without one whatever the search finds. */
 export function contentsOf(
@@ -116,5 +107,5 @@ export function contentsOf(
   const nodes = folder
     ? [...tree.foldersIn(folder), ...tree.materialsIn(folder)]
     : [...tree.folders, ...tree.materials];
-  return wanted === '' ? nodes : nodes.filter((node) => textOf(node).includes(wanted));
+  return wanted === '' ? nodes : nodes.filter((node) => matches(node, wanted));
 }
