@@ -13,10 +13,12 @@ export default async function bench(row: (name: string, value: string, budget: s
      SELECT CONCAT(n, '-', id), CONCAT(N'صنف ', id, '-', n), CONCAT(N'مجموعة ', id % 200 + 1), N'قطعة'
      FROM materials CROSS JOIN (VALUES (1), (2), (3)) AS more (n)`,
   );
+  // The groups stand there first; the materials have come once the button for reading them rests.
+  const isRead = '.commandbar:not(:has([aria-busy])) + .window__body';
   const directory = await measureList(program.page, {
     route: 'material-directory',
     request: 'openMaterialDirectoryWindow',
-    rows: '.directory > .panel:first-child [role="treeitem"]',
+    rows: `${isRead} .directory > .panel:first-child [role="treeitem"]`,
     found: '.directory > .panel--grow [role="treeitem"]',
     text: 'صنف 1',
   });
