@@ -11,8 +11,6 @@ export interface AccountNode {
   code: string;
   label: string;
   parentName: string;
-  /** What searches look through, from the first one on: a directory opens without. */
-  text?: string;
 }
 
 export interface AccountTree {
@@ -28,8 +26,11 @@ export const accountNode = (account: AccountCard): AccountNode => ({
   parentName: account.parentAccountName,
 });
 
-const searchText = ({ code, label, parentName, account }: AccountNode): string =>
-  [code, label, parentName, account.finalAccountName, account.currencyName].map(foldText).join('\n');
+/** Most are found by their first text: the others are not even looked at. */
+const matches = ({ code, label, parentName, account }: AccountNode, wanted: string): boolean =>
+  [label, code, parentName, account.finalAccountName, account.currencyName].some((text) =>
+    foldText(text).includes(wanted),
+  );
 
 export const hasPartyRole = ({ account }: AccountNode): boolean => matchesPartyType(account, 'party-card');
 
@@ -41,7 +42,7 @@ export const matchesDirectoryPartyFilter = ({ account }: AccountNode, filter: st
 
 export function findAccounts(nodes: readonly AccountNode[], search: string): readonly AccountNode[] {
   const wanted = foldText(search);
-  return wanted === '' ? nodes : nodes.filter((node) => (node.text ??= searchText(node)).includes(wanted));
+  return wanted === '' ? nodes : nodes.filter((node) => matches(node, wanted));
 }
 
 const byCode = new Intl.Collator('ar', { numeric: true, sensitivity: 'base' });
