@@ -48,9 +48,20 @@ export function getBackupEncryptionPassword(): string {
   return key;
 }
 
+/** For files that the user chooses, most of which need none. Empty: this desktop has no key that works. */
+export function findBackupEncryptionPassword(): string {
+  try {
+    return existsSync(getBackupKeyPath()) ? getBackupEncryptionPassword() : '';
+  } catch (error) {
+    console.warn('The key of the safety backups cannot be read:', error);
+    return '';
+  }
+}
+
 export async function createSafetyBackupForDatabase(
   databaseName: string,
   reason: SafetyBackupReason = 'automatic',
+  spared = '',
 ): Promise<AutomaticBackup | null> {
   if (!databaseName.trim()) return null;
   return createAutomaticBackup({
@@ -59,5 +70,6 @@ export async function createSafetyBackupForDatabase(
     appVersion: program.version,
     password: getBackupEncryptionPassword(),
     maxBackups: reason === 'before-delete' ? 3 : 7,
+    spared,
   });
 }

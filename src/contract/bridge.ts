@@ -1,6 +1,7 @@
 /** All families together: the bridge object `morvaneWindow`, and the list from which the desktop builds it. */
 
 import { applicationRequests } from './application.ts';
+import { backupRequests } from './backups.ts';
 import { companyRequests } from './company.ts';
 import { engineReportRequests } from './engine-reports.ts';
 import { hostEvents } from './events.ts';
@@ -20,6 +21,7 @@ import { openingRequests } from './window-openings.ts';
 export const requests = {
   ...applicationRequests,
   ...companyRequests,
+  ...backupRequests,
   ...invoiceRequests,
   ...journalRequests,
   ...engineReportRequests,

@@ -15,7 +15,7 @@ const windows = {
   'change-password': 'ready',
   'user-management': 'ready',
   'active-users': 'ready',
-  'backup-action': 'planned',
+  'backup-action': 'ready',
   'offline-sync-queue': 'planned',
   'file-maintenance': 'planned',
 

@@ -44,7 +44,7 @@ import * as treasury from './treasury.ts';
 import * as users from './users.ts';
 
 /** Which versions of this list the file has been brought to, each behind the program's own. A restored backup brings its own rows, and so its own answer. */
-const fileVersions = table('morvane_file_versions', {
+export const fileVersions = table('morvane_file_versions', {
   fingerprint: text(64).primaryKey(),
   reached_at: timestamp().default(now),
 });
@@ -151,6 +151,18 @@ export async function raiseLanguageLevel(client: SqlServerClient): Promise<void>
   await client.query(`ALTER DATABASE CURRENT SET COMPATIBILITY_LEVEL = ${JSON_LEVEL}`);
 }
 
+/** In the caller's transaction. False: the file was up to date. */
+export async function completeCompanyFile(
+  client: SqlServerClient,
+  databaseName: string,
+  baseCurrencyName?: string,
+): Promise<boolean> {
+  if (await isUpToDate(client)) return false;
+  await ensureCompleteCompanySchema(client, databaseName, baseCurrencyName);
+  await ensureManagedViews(client);
+  return true;
+}
+
 const UPGRADE_LOCK = `EXEC sp_getapplock @Resource=N'morvane-company-schema', @LockMode='Exclusive', @LockOwner='Transaction'`;
 
 interface UpgradeOptions {
@@ -178,10 +190,7 @@ export async function bringCompanyFileUpToDate(
       !isReady &&
       (await inTransaction(client, async () => {
         await client.query(UPGRADE_LOCK);
-        if (await isUpToDate(client)) return false;
-        await ensureCompleteCompanySchema(client, databaseName, baseCurrencyName);
-        await ensureManagedViews(client);
-        return true;
+        return completeCompanyFile(client, databaseName, baseCurrencyName);
       }));
     if (!upgraded) await currencies.startDay(client, baseCurrencyName);
     markCompanyFileComplete(client, databaseName);

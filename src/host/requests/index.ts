@@ -2,6 +2,7 @@
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '../../contract/bridge.ts';
 import { windowHandlers } from './application.ts';
+import { backupHandlers } from './backups.ts';
 import { companyHandlers } from './company.ts';
 import { documentPatternHandlers } from './document-patterns.ts';
 import { engineReportHandlers } from './engine-reports.ts';
@@ -23,6 +24,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...windowHandlers,
   ...popupHandlers,
   ...companyHandlers,
+  ...backupHandlers,
   ...invoiceHandlers,
   ...journalHandlers,
   ...engineReportHandlers,

@@ -117,7 +117,7 @@ export async function confirmSignIn(): Promise<void> {
   throw sessionEnded();
 }
 
-function signOutRefused(handle: ReturnType<typeof getActiveUserSession>): void {
+export function signOutRefused(handle: ReturnType<typeof getActiveUserSession>): void {
   // Somebody may have signed in again while the server was asked.
   if (getActiveUserSession() !== handle) return;
   // This desktop alone doesn't let him in again: he may have been disabled.
@@ -137,7 +137,7 @@ function asAdmin<Result>(
 }
 
 /** Nothing more is saved. The company stays on the screen while windows are open, and closes with the last of them. */
-function signOut(): void {
+export function signOut(): void {
   const databaseName = getActiveDatabaseName();
   clearActiveIdentity();
   afterLastWorkWindow(async () => {

@@ -47,7 +47,9 @@ export default async function bench(
     const rows = result.manifest.tableCounts.reduce((sum, { count }) => sum + count, 0);
     row(`Backup of ${rows.toLocaleString('en')} rows`, seconds(time), '22 s');
     row('Longest wait of a save meanwhile', `${Math.round(longest)} ms`, '200 ms');
-    const restored = await timed(() => runInThread(worker, 'restore', { ...given, sourcePath: path }));
+    const restored = await timed(() =>
+      runInThread(worker, 'restore', { ...given, databaseName, sourcePath: path }),
+    );
     row('Restore of these rows', seconds(restored.time), '95 s');
   } finally {
     await company.close();

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { startSecondDesktop } from '../../../tests/second-desktop.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { companyTables } from '../../schema/complete.ts';
 import type { Column, Table } from '../../schema/engine/form.ts';
@@ -212,6 +213,33 @@ test('a backup holds no half of a document that is saved meanwhile', async () =>
   expect(new Set(linesWithout).size).toBe(1);
   expect(found[3]).toBeGreaterThan(found[0]!);
 });
+
+test('a restore that is killed leaves the old rows', async () => {
+  await backUp();
+  await company.query("INSERT INTO currencies (currency_name) VALUES (N'KEPT')");
+  const before = await readAll();
+  const other = await startSecondDesktop(
+    company,
+    join(import.meta.dirname, '../../../tests/restoring-desktop.ts'),
+  );
+  expect(await other.ask(targetPath)).toBe('every row is replaced');
+  await other.kill();
+  expect(await readAll()).toEqual(before);
+}, 60_000);
+
+test('a backup from before the versions of files were noted is brought up to date', async () => {
+  await backUp();
+  const { manifest, snapshot } = decodeBackupBuffer(readFileSync(targetPath));
+  const tables = snapshot.tables.filter(({ name }) => name !== 'morvane_file_versions');
+  const older = createBackupDocument({ ...snapshot, tables }, manifest);
+  writeFileSync(targetPath, encodeBackupDocument(older));
+  const readVersions = () => company.query('SELECT reached_at FROM morvane_file_versions');
+  const before = await readVersions();
+  await restore();
+  const after = await readVersions();
+  expect(after).toHaveLength(1);
+  expect(after).not.toEqual(before);
+}, 60_000);
 
 test('a damaged file is refused before anything changes, and another spelling is read', async () => {
   const verify = (password = '') => verifyEncryptedBackup({ sourcePath: targetPath, password });

@@ -1,12 +1,11 @@
 /** Backup files: written, checked and restored; and the folders of those that are made without being asked for. */
 import { mkdirSync, readdirSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import type { BackupVerification, BackupWriteResult, RestoreResult } from '../../contract/backups.ts';
 import { getLocalSignIn } from '../../data/server/driver.ts';
 import { clearCompanySchemaState } from '../../data/prepared.ts';
 import { getDatabaseConnectionString } from '../../data/server/runtime.ts';
 import { removeFile } from '../../local/files.ts';
-import type { BackupVerification, BackupWriteResult } from './jobs.ts';
-import type { RestoreResult } from './restore.ts';
 import { runBackupJob } from './run.ts';
 
 const EXTENSION = '.morvane-backup';
@@ -51,7 +50,7 @@ export async function verifyEncryptedBackup({
   return runBackupJob('verify', { sourcePath: resolve(sourcePath), password });
 }
 
-/** The file must have every table of the backup: bring it up to date before, and again afterwards. */
+/** The file must have every table of the backup: bring it up to date before. Afterwards it is so again. */
 export async function restoreEncryptedBackup({
   databaseName,
   sourcePath,
@@ -64,6 +63,7 @@ export async function restoreEncryptedBackup({
   if (!sourcePath) throw new Error('A backup source path is required');
   const result = await runBackupJob('restore', {
     ...accessTo(databaseName),
+    databaseName,
     sourcePath: resolve(sourcePath),
     password,
   });
@@ -90,9 +90,12 @@ export async function createAutomaticBackup({
   appVersion,
   password,
   maxBackups = 7,
+  spared = '',
 }: Omit<NewBackup, 'targetPath'> & {
   backupDirectory: string;
   maxBackups?: number;
+  /** A backup that is still needed, however old. */
+  spared?: string;
 }): Promise<AutomaticBackup> {
   if (!backupDirectory) throw new Error('An automatic backup directory is required');
   const folder = resolve(backupDirectory);
@@ -103,20 +106,21 @@ export async function createAutomaticBackup({
     appVersion,
     ...(password && { password }),
   });
-  const removed = trimFolder(written.targetPath, getSafeName(databaseName), maxBackups);
+  const removed = trimFolder([written.targetPath, spared], getSafeName(databaseName), maxBackups);
   return { ...written, automatic: true, removed };
 }
 
 /** The new one stays in any case: others seem newer when the computer's clock was ahead for a day. */
-function trimFolder(newest: string, safeName: string, maxBackups: number): string[] {
-  const folder = dirname(newest);
+function trimFolder(stay: [newest: string, spared: string], safeName: string, maxBackups: number): string[] {
+  const folder = dirname(stay[0]);
+  const names = stay.map((path) => basename(path));
   const kept = Math.max(1, Math.trunc(maxBackups) || 7);
   const old = readdirSync(folder, { withFileTypes: true })
     .filter(
       (entry) => entry.isFile() && entry.name.startsWith(`${safeName}-`) && entry.name.endsWith(EXTENSION),
     )
     .map(({ name }) => name)
-    .filter((name) => name !== basename(newest))
+    .filter((name) => !names.includes(name))
     .sort()
     .reverse()
     .slice(kept - 1);

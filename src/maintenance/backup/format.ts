@@ -10,6 +10,7 @@ import {
   scryptSync,
   timingSafeEqual,
 } from 'node:crypto';
+import type { BackupManifest, TableCount } from '../../contract/backups.ts';
 import { isRecord } from '../../shared/values.ts';
 
 export const CONTAINER_FORMAT = 'morvane-logical-backup-container';
@@ -51,25 +52,6 @@ export interface DatabaseSnapshot {
   foreignKeys: SnapshotForeignKey[];
   sequences: unknown[];
   tables: TableSnapshot[];
-}
-
-export interface TableCount {
-  count: number;
-  name: string;
-  schema: string;
-}
-
-export interface BackupManifest {
-  appVersion: string;
-  checksumAlgorithm: 'sha256';
-  createdAt: string;
-  databaseName: string;
-  excludedArtifacts: string[];
-  format: string;
-  scope: string;
-  snapshotChecksum: string;
-  tableCounts: TableCount[];
-  version: number;
 }
 
 export interface BackupDocument {

@@ -2,13 +2,14 @@
 import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, resolve } from 'node:path';
+import type { BackupVerification, BackupWriteResult, RestoreResult } from '../../contract/backups.ts';
 import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.ts';
 import { SqlServerPool, type SqlServerClient } from '../../data/server/client.ts';
 import { setLocalSignIn, type SignIn } from '../../data/server/driver.ts';
-import { createManifest, type BackupManifest, type TableCount } from './format.ts';
+import { createManifest } from './format.ts';
 import { removeUnfinishedBackups } from './leftovers.ts';
 import { withBackup } from './read.ts';
-import { restoreDatabase, type RestoreResult } from './restore.ts';
+import { restoreDatabase } from './restore.ts';
 import { snapshotSqlServerDatabase } from './snapshot.ts';
 import { Spool } from './storage.ts';
 import { writeBackupFile } from './write.ts';
@@ -24,21 +25,10 @@ export interface BackupJobs {
     result: BackupWriteResult;
   };
   verify: { given: { sourcePath: string; password: string }; result: BackupVerification };
-  restore: { given: ServerAccess & { sourcePath: string; password: string }; result: RestoreResult };
-}
-
-export interface BackupWriteResult {
-  ok: true;
-  targetPath: string;
-  encrypted: boolean;
-  manifest: BackupManifest;
-}
-
-export interface BackupVerification {
-  ok: true;
-  encrypted: boolean;
-  manifest: BackupManifest;
-  tableCounts: TableCount[];
+  restore: {
+    given: ServerAccess & { databaseName: string; sourcePath: string; password: string };
+    result: RestoreResult;
+  };
 }
 
 export type JobName = keyof BackupJobs;
@@ -77,9 +67,9 @@ export const backupJobs: {
       tableCounts: manifest.tableCounts,
     })),
 
-  restore: ({ sourcePath, password, ...access }) =>
+  restore: ({ databaseName, sourcePath, password, ...access }) =>
     withBackup(sourcePath, { password, folder: tmpdir() }, (backup) =>
-      withOwnClient(access, (client) => restoreDatabase(client, backup)),
+      withOwnClient(access, (client) => restoreDatabase(client, databaseName, backup)),
     ),
 };
 

@@ -3,6 +3,7 @@
  * pieces, whatever their size; one in another spelling is held whole.
  */
 import { createHash } from 'node:crypto';
+import type { BackupManifest } from '../../contract/backups.ts';
 import {
   assertManifestFormat,
   assertSameCounts,
@@ -14,7 +15,6 @@ import {
   passwordRequired,
   startDecryption,
   timingSafeHexEqual,
-  type BackupManifest,
   type BackupRow,
   type SnapshotForeignKey,
   type TableHead,

@@ -1,27 +1,20 @@
 /** Puts the rows of a backup in place of those of a company file: all of them, in one transaction, or none. */
+import type { RestoreResult, TableCount } from '../../contract/backups.ts';
 import { inTransaction } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { completeCompanyFile, fileVersions } from '../../schema/complete.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
 import {
   decodeCell,
   stableStringify,
   type BackupCell,
-  type BackupManifest,
   type BackupRow,
   type SnapshotForeignKey,
-  type TableCount,
   type TableHead,
 } from './format.ts';
 import type { BackupTable, OpenBackup } from './read.ts';
 import { takeBackupLock } from './snapshot.ts';
-
-export interface RestoreResult {
-  ok: true;
-  encrypted: boolean;
-  manifest: BackupManifest;
-  restoredCounts: TableCount[];
-}
 
 type Named = Pick<TableHead, 'schema' | 'name'>;
 
@@ -30,7 +23,11 @@ const quoteQualified = ({ schema, name }: Named): string => `${quote(schema)}.${
 /** For the names that go into texts of a statement. */
 const literal = (text: string): string => `N'${text.replaceAll("'", "''")}'`;
 
-export async function restoreDatabase(client: SqlServerClient, backup: OpenBackup): Promise<RestoreResult> {
+export async function restoreDatabase(
+  client: SqlServerClient,
+  databaseName: string,
+  backup: OpenBackup,
+): Promise<RestoreResult> {
   const { tables, foreignKeys, encrypted, manifest } = backup;
   const ordered = sortTablesForRestore(tables, foreignKeys);
   const restoredCounts = await inTransaction(client, async () => {
@@ -45,6 +42,8 @@ export async function restoreDatabase(client: SqlServerClient, backup: OpenBacku
     const all = rows.map(({ name }) => quoteQualified({ schema: 'dbo', name }));
     await client.query(all.map((table) => `ALTER TABLE ${table} NOCHECK CONSTRAINT ALL;`).join('\n'));
     for (const table of ordered.toReversed()) await client.query(`DELETE FROM ${quoteQualified(table)}`);
+    // A backup from before this table was made says by its absence how old it is.
+    await client.query(`DELETE FROM dbo.${fileVersions.name}`);
     for (const table of ordered) await insertTableRows(client, table, types);
     await client.query(
       all.map((table) => `ALTER TABLE ${table} WITH CHECK CHECK CONSTRAINT ALL;`).join('\n'),
@@ -53,7 +52,10 @@ export async function restoreDatabase(client: SqlServerClient, backup: OpenBacku
     await client.query(`UPDATE ${versions} SET change_version = change_version + $1`, [
       Number(seen[0]?.version) + 1,
     ]);
-    return countRows(client, tables);
+    const counts = await countRows(client, tables);
+    // Other desktops work on as soon as this is committed, also on what an older program has saved.
+    await completeCompanyFile(client, databaseName);
+    return counts;
   });
   return { ok: true, encrypted, manifest, restoredCounts };
 }

@@ -1,5 +1,6 @@
 /** Reads all tables of a company file as they stand at one moment, into the text that a backup keeps of them. */
 import { createHash } from 'node:crypto';
+import type { TableCount } from '../../contract/backups.ts';
 import { allowSnapshots, inTransaction, readOneMoment } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
@@ -10,7 +11,6 @@ import {
   stableStringify,
   type SnapshotColumn,
   type SnapshotForeignKey,
-  type TableCount,
   type TableHead,
 } from './format.ts';
 import { chunksOf, type Spool } from './storage.ts';

@@ -1,12 +1,7 @@
 /** Writes a backup file in pieces: the very bytes that `encodeBackupDocument` makes of the whole. */
 import { createHash } from 'node:crypto';
-import {
-  CONTAINER_FORMAT,
-  FORMAT_VERSION,
-  stableStringify,
-  startEncryption,
-  type BackupManifest,
-} from './format.ts';
+import type { BackupManifest } from '../../contract/backups.ts';
+import { CONTAINER_FORMAT, FORMAT_VERSION, stableStringify, startEncryption } from './format.ts';
 import { atomicWriteFile, type OpenFile } from './storage.ts';
 
 export function writeBackupFile(

@@ -1,0 +1,88 @@
+/** Makes a backup of the open company file, or restores one. The host asks for the file, and before it replaces anything. */
+
+import { useState } from 'react';
+import { ask } from '../../bridge.ts';
+import { Button } from '../../controls/button.tsx';
+import { useEnterKey } from '../../controls/enter-key.ts';
+import type { IconName } from '../../controls/icon.tsx';
+import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
+import { Window } from '../../controls/window.tsx';
+import { describeFailure } from '../../failures.ts';
+import type { ScreenProps } from '../../routes.ts';
+import { readWindowParam } from '../../window-params.ts';
+
+interface Operation {
+  request: 'createBackup' | 'restoreBackup';
+  icon: IconName;
+  title: string;
+  instruction: string;
+  success: string;
+  failure: string;
+}
+
+const create: Operation = {
+  request: 'createBackup',
+  icon: 'download',
+  title: 'إنشاء نسخة احتياطية',
+  instruction: 'اختر مكان حفظ النسخة الاحتياطية. لن تحتاج إلى كلمة استرداد لفتحها لاحقًا.',
+  success: 'تم إنشاء النسخة الاحتياطية بنجاح.',
+  failure: 'تعذر إنشاء النسخة الاحتياطية.',
+};
+
+const restore: Operation = {
+  request: 'restoreBackup',
+  icon: 'undo',
+  title: 'استعادة نسخة احتياطية',
+  instruction: 'اختر ملف النسخة الاحتياطية، ثم أكّد استبدال بيانات ملف الشركة المفتوح.',
+  success: 'تمت استعادة النسخة الاحتياطية بنجاح.',
+  failure: 'تعذرت استعادة النسخة الاحتياطية.',
+};
+
+export default function BackupActionWindow({ onClose }: ScreenProps) {
+  const { request, icon, title, instruction, success, failure } =
+    readWindowParam('action') === 'restore' ? restore : create;
+  const [isRunning, setIsRunning] = useState(false);
+  const [status, setStatus] = useState<StatusLineProps>({});
+  const isDone = status.state === 'saved';
+
+  const run = async () => {
+    if (isRunning || isDone) return;
+    setIsRunning(true);
+    setStatus({});
+    const answer = await ask(request);
+    setIsRunning(false);
+    if (answer.ok) setStatus({ state: 'saved', message: success });
+    else if (!answer.canceled) {
+      setStatus({ state: 'error', message: describeFailure(answer.error, failure) });
+    }
+  };
+  useEnterKey(() => {
+    void run();
+    return true;
+  });
+
+  return (
+    <Window
+      title={title}
+      icon={icon}
+      onClose={onClose}
+      hideMinimizeAndMaximize
+      closeButton={isRunning ? 'disabled' : undefined}
+    >
+      <div className="window__body window__body--dialog">
+        <p>{instruction}</p>
+        <StatusLine {...status} />
+      </div>
+      <footer className="window__footer">
+        <Button disabled={isRunning} onClick={onClose}>
+          {isDone ? 'إغلاق' : 'إلغاء'}
+        </Button>
+        {!isDone && (
+          <Button kind="primary" icon={icon} busy={isRunning} onClick={() => void run()}>
+            {isRunning ? 'جاري التنفيذ...' : title}
+          </Button>
+        )}
+      </footer>
+    </Window>
+  );
+}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+
+const size = { width: 500, height: 260 };
+const names = (requests: { name: string }[]) => requests.map(({ name }) => name);
+
+test('Enter runs the restore whatever has the focus; a change of mind says nothing, a failure its reason', async () => {
+  const answers = [
+    { ok: false as const, canceled: true },
+    { ok: false as const, error: 'Backup checksum mismatch; the backup may be damaged or tampered with' },
+    { ok: true as const },
+  ];
+  const { page, requests } = await openPage(
+    'backup-action&action=restore',
+    { restoreBackup: () => answers.shift() as never },
+    size,
+  );
+  const status = page.getByRole('status');
+  await page.getByRole('button', { name: 'إلغاء' }).focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => names(requests)).toEqual(['restoreBackup']);
+  await page.getByRole('button', { name: 'استعادة نسخة احتياطية' }).waitFor();
+  expect(await status.textContent()).toBe('');
+
+  await page.keyboard.press('Enter');
+  await status.getByText('تعذرت استعادة النسخة الاحتياطية.').waitFor();
+  await status.getByText('Backup checksum mismatch').waitFor();
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/restore-failed.png` });
+
+  await page.keyboard.press('Enter');
+  await status.getByText('تمت استعادة النسخة الاحتياطية بنجاح.').waitFor();
+  expect(await page.getByRole('button', { name: 'استعادة نسخة احتياطية' }).count()).toBe(0);
+  await page.keyboard.press('Enter');
+  await page.locator('footer').getByRole('button', { name: 'إغلاق' }).click();
+  expect(names(requests)).toEqual(['restoreBackup', 'restoreBackup', 'restoreBackup', 'close']);
+});
+
+test('a backup is being made: the window says so, and stays', async () => {
+  let finish: (answer: never) => void = () => undefined;
+  const { page, requests } = await openPage(
+    'backup-action',
+    { createBackup: () => new Promise((done) => (finish = done)) as never },
+    size,
+  );
+  await page.getByRole('button', { name: 'إنشاء نسخة احتياطية' }).click();
+  await page.getByRole('button', { name: 'جاري التنفيذ...' }).waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/backup-running.png` });
+  expect(await page.getByRole('button', { name: 'إلغاء' }).isDisabled()).toBe(true);
+  expect(await page.getByRole('button', { name: 'إغلاق' }).isDisabled()).toBe(true);
+  await page.keyboard.press('Enter');
+  finish({ ok: true } as never);
+  await page.getByText('تم إنشاء النسخة الاحتياطية بنجاح.').waitFor();
+  expect(names(requests)).toEqual(['createBackup']);
+});
