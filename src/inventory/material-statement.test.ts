@@ -10,6 +10,7 @@ import {
   readFinishedMaterialStatement,
   readMaterialStatementDataFromDatabase,
 } from './material-statement.ts';
+import { readMovementSums } from './movement-sums.ts';
 import { getInventoryValuation } from './valuation.ts';
 
 const inCartons = { unit: 'كرتونة' };
@@ -86,6 +87,13 @@ test('every report gives one quantity for a material on a day', async () => {
         warehouseName,
         held.reduce((sum, { quantity }) => sum + quantity, 0),
       ]);
+      const sums = await withActiveCompanyClient((client) => readMovementSums(client, { toDate }));
+      const reported = sums.filter(
+        (sum) => sum.materialId === '1' && (!warehouseName || sum.warehouseName === warehouseName.trim()),
+      );
+      expect(
+        reported.reduce((sum, row) => sum + (row.quantityIn - row.quantityOut) * piecesIn[row.unit]!, 0),
+      ).toBe(shown);
       if (toDate !== '2026-12-31') continue;
       const picked = await withActiveCompanyClient((client) =>
         readMaterialQuantities(client, { materialIds: [1], warehouseName }),

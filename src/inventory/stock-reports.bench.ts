@@ -2,6 +2,7 @@
 import { openTestCompany } from '../../tests/company.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
 import { measureAsync } from '../shared/testing/measure.ts';
+import { readMaterialQuantities } from './material-quantities.ts';
 import { readMovementSums } from './movement-sums.ts';
 import { getInventoryProfitReport } from './profit-report.ts';
 
@@ -12,6 +13,10 @@ export default async function bench(
   const year = { fromDate: '2026-01-01', toDate: '2026-12-31' };
   const sums = () => withActiveCompanyClient((client) => readMovementSums(client, year));
   row('Movements of 5,000 materials in a year', await measureAsync(sums), '2 s');
+  const materialIds = Array.from({ length: 40 }, (_, index) => index + 1);
+  const quantities = () =>
+    withActiveCompanyClient((client) => readMaterialQuantities(client, { materialIds, warehouseName: '' }));
+  row('Quantities of the 40 materials that a picker shows', await measureAsync(quantities), '100 ms');
   const profits = (as: 'invoices' | 'materials') => () =>
     withActiveCompanyClient((client) => getInventoryProfitReport(client, { ...year, as }));
   row('Profits of a year by invoice', await measureAsync(profits('invoices')), '2 s');
