@@ -32,5 +32,5 @@ export default function AccountingControlWindow({ onClose }: ScreenProps) {
   const title = name ? ACCOUNTING_CONTROL_VIEW_TITLES[name] : 'مركز المحاسبة';
   const View = name && views[name];
   if (View) return <View title={title} onClose={onClose} />;
-  return <ControlFrame title={title} isLoading={false} onRefresh={() => undefined} onClose={onClose} />;
+  return <ControlFrame title={title} onClose={onClose} />;
 }

@@ -55,8 +55,8 @@ export function ControlWindow<Row>({ title, figures, table, report, onClose }: C
 
 interface ControlFrameProps {
   title: string;
-  isLoading: boolean;
-  onRefresh: () => void;
+  isLoading?: boolean;
+  onRefresh?: () => void;
   onClose: () => void;
   children?: ReactNode;
 }
@@ -65,7 +65,7 @@ export const ControlFrame = ({ title, isLoading, onRefresh, onClose, children }:
   <Window title={title} onClose={onClose}>
     <div className="commandbar">
       <div className="commandbar__group">
-        <Button icon="refresh" disabled={isLoading} onClick={onRefresh}>
+        <Button icon="refresh" disabled={isLoading || !onRefresh} onClick={onRefresh}>
           تحديث
         </Button>
       </div>

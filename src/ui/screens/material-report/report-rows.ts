@@ -27,13 +27,14 @@ export type FindMaterial = (row: {
 
 export function buildMaterialIndex(cards: readonly MaterialCard[]): FindMaterial {
   const byId = new Map(cards.map((card) => [String(card.id), card]));
-  const byKey = new Map(
-    cards.flatMap((card) => [card.materialNumber, card.materialName].map((key) => [normalizeKey(key), card])),
+  const named = cards.flatMap((card) =>
+    [card.materialNumber, card.materialName].map((key) => [normalizeKey(key), card] as const),
   );
+  const byKey = new Map(named.filter(([key]) => key !== ''));
   return ({ materialId, materialNumber, itemName }) =>
-    (byId.get(cleanText(materialId)) ??
-      (normalizeKey(materialNumber) && byKey.get(normalizeKey(materialNumber)))) ||
-    byKey.get(normalizeKey(itemName) || '-');
+    byId.get(cleanText(materialId)) ??
+    byKey.get(normalizeKey(materialNumber)) ??
+    byKey.get(normalizeKey(itemName));
 }
 
 export interface ReportMaterial {

@@ -82,6 +82,8 @@ export default function MaterialStatementWindow({ onClose }: ScreenProps) {
   const material = report.result?.material ?? request;
   const facts = [
     { label: 'المادة', value: materialLabel(material) || '-' },
+    // Opened from a warehouse, the quantities are those of this one alone.
+    ...(request.warehouseName ? [{ label: 'المستودع', value: request.warehouseName }] : []),
     ...(request.accountId ? [{ label: 'الحساب', value: accountLabel(request) }] : []),
     { label: 'العملة', value: currencyName },
   ];
