@@ -9,6 +9,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
+import { setTimeout } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import { findBrowser } from '../platform/desktop/browser.ts';
 
@@ -38,20 +39,21 @@ export async function openUnwatchedPage(address: string): Promise<UnwatchedPage>
     throw error;
   });
   let asked = 0;
-  const send = async (expression: string) => {
+  const ask = async (expression: string) => {
     const answer = once(socket, 'message');
     const params = { expression, awaitPromise: true, returnByValue: true };
     socket.send(JSON.stringify({ id: (asked += 1), method: 'Runtime.evaluate', params }));
-    const [text] = (await answer) as [Buffer];
-    return JSON.parse(String(text)) as { result?: { result: { value: never }; exceptionDetails?: object } };
+    return String(((await answer) as [Buffer])[0]);
   };
-  // On a busy machine the browser answers before it has a document.
-  while (!(await send('document.body')).result) await new Promise((done) => setTimeout(done, 50));
+  // On a busy machine the browser answers before it has begun with the page.
+  while (!(await ask('document.readyState')).includes('complete')) await setTimeout(20);
   return {
     async evaluate(run, argument) {
-      const answer = await send(`(${String(run)})(${JSON.stringify(argument)})`);
-      const { result } = answer;
-      if (!result || result.exceptionDetails) throw new Error(JSON.stringify(answer));
+      const text = await ask(`(${String(run)})(${JSON.stringify(argument)})`);
+      const { result } = JSON.parse(text) as {
+        result?: { result: { value: never }; exceptionDetails?: object };
+      };
+      if (!result || result.exceptionDetails) throw new Error(text);
       return result.result.value;
     },
     async close() {
