@@ -112,7 +112,9 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             }}
           />
         )}
-        <Facts facts={facts} />
+        <div className="commandbar__group commandbar__end">
+          <Facts facts={facts} />
+        </div>
       </div>
       <header className="printhead">
         <div>
@@ -164,15 +166,12 @@ function fitAmounts<Row>(
 const AMOUNT_DIGITS = 12;
 const SIGN_WIDTH = 8.6;
 
-const Facts = ({ facts }: { facts: readonly { label: string; value: string }[] }) => (
-  <div className="commandbar__group commandbar__end">
-    {facts.map(({ label, value }) => (
-      <p key={label}>
-        {label} <b>{value}</b>
-      </p>
-    ))}
-  </div>
-);
+const Facts = ({ facts }: { facts: readonly { label: string; value: string }[] }) =>
+  facts.map(({ label, value }) => (
+    <p key={label}>
+      {label} <b>{value}</b>
+    </p>
+  ));
 
 /** Each row is folded once, with the first letter that is typed: 20,000 rows take longer than a key may. */
 function useFoundRows<Row>(
