@@ -58,8 +58,8 @@ const windows = {
   'transfer-operation': 'ready',
   'beginning-inventory': 'ready',
   'manufacturing-operation': 'planned',
-  'manufacturing-bom-card': 'planned',
-  'manufacturing-bom-directory': 'planned',
+  'manufacturing-bom-card': 'ready',
+  'manufacturing-bom-directory': 'ready',
 
   'accounting-control': 'planned',
   'balance-rollover': 'planned',

@@ -35,6 +35,9 @@ export function formatAmount4(value: unknown): string {
 /** Quantities that no total stands under: as many decimals as they have, 3 at most. */
 export const formatQuantity3 = (value: unknown): string => show(storedNumber(value), 0, 3, true);
 
+/** The same for recipes, in which a ten-thousandth counts. */
+export const formatQuantity4 = (value: unknown): string => show(storedNumber(value), 0, 4, true);
+
 /** Totals: 2 decimals, zero included. */
 export const formatAmountFixed2 = (value: unknown): string => show(parseAmount(value), 2, 2, true);
 

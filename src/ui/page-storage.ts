@@ -15,6 +15,7 @@ export const hotkeysStorageKey = ofCompany('workspace-keyboard-shortcuts');
 export const workspaceBalanceCacheKey = ofCompany('workspace-account-shortcut-balances-v5');
 
 export const ACCOUNT_TREE_WIDTH_STORAGE_KEY = 'morvane.account-directory.tree-width';
+export const MODEL_TREE_WIDTH_STORAGE_KEY = 'morvane.manufacturing-bom-directory.tree-width';
 export const MATERIAL_TREE_WIDTH_STORAGE_KEY = 'morvane.material-directory.tree-width';
 export const CUSTOMER_BALANCE_ROWS_KEY = 'morvane.customerBalanceRowsCache.v3';
 

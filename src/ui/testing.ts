@@ -1,5 +1,6 @@
 /** Records as the host lists them, for tests of pages. */
 
+import type { ManufacturingBom } from '../contract/manufacturing-records.ts';
 import type { AccountCard, MaterialCard, WarehouseCard } from '../contract/records.ts';
 
 export const accountCard = (
@@ -50,5 +51,37 @@ export const materialCard = (
   unit3Factor: '',
   defaultUnit: '1',
   barcodes: [],
+  ...more,
+});
+
+export const productionModel = (
+  id: number,
+  bomName: string,
+  more: Partial<ManufacturingBom> = {},
+): ManufacturingBom => ({
+  id,
+  bomNumber: `BOM-${id}`,
+  bomName,
+  version: 1,
+  outputMaterialId: 1,
+  outputItemName: 'خلطة زعتر',
+  outputUnitName: 'كغ',
+  outputQuantity: 100,
+  effectiveFrom: '2026-05-14',
+  status: 'active',
+  notes: null,
+  outputs: [],
+  lines: [
+    {
+      id: 1,
+      lineNo: 1,
+      materialId: 2,
+      itemName: 'سماق',
+      unitName: 'كغ',
+      plannedQuantity: 40,
+      wastePercent: 5,
+    },
+  ],
+  extraCosts: [],
   ...more,
 });

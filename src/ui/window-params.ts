@@ -48,6 +48,8 @@ export const readMaterialCardParams = () =>
 export const readMaterialGroupParams = () =>
   readParams('action', 'groupId', 'groupNumber', 'groupName', 'parentGroupName');
 
+export const readBomCardParams = () => readParams('action', 'bomId');
+
 export const readPartyCardParams = () =>
   readParams('accountId', 'accountNumber', 'accountName', 'partyType', 'currencyName', 'notes');
 

@@ -20,9 +20,9 @@ import {
 } from '../../schema/manufacturing.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../../shared/dates.ts';
 import { cleanNumber, storedNumber, wholeNumber } from '../../shared/numbers.ts';
+import { shareCosts, WRONG_SHARES } from '../../shared/stock/cost-shares.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { groupRows, insertOwned } from '../owned-rows.ts';
-import { shareCosts } from './cost-shares.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -144,6 +144,7 @@ async function prepareModel(client: SqlServerClient, form: ManufacturingBomForm)
   const shares = shareCosts(
     outputs.map((row) => ({ quantity: row.output_quantity, share: row.allocation_percent })),
   );
+  if (!shares) throw new Error(WRONG_SHARES);
   const shared = outputs.map((output, index) => ({ ...output, allocation_percent: shares[index]! }));
   const [primary] = shared;
   const bomNumber = cleanText(form.bomNumber);

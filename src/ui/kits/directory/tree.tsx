@@ -180,12 +180,10 @@ export function Tree<Node>(props: TreeProps<Node>) {
 }
 
 /** Which nodes of a directory are open, and what opens or closes one. */
-export function useExpanded(): [
-  expanded: ReadonlySet<string>,
-  toggle: (key: string) => void,
-  closeAll: () => void,
-] {
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+export function useExpanded(
+  open: readonly string[] = [],
+): [expanded: ReadonlySet<string>, toggle: (key: string) => void, closeAll: () => void] {
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(open));
   const toggle = (key: string) =>
     setExpanded((open) =>
       open.has(key) ? new Set([...open].filter((other) => other !== key)) : new Set(open).add(key),

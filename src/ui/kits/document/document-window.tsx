@@ -1,6 +1,7 @@
 /** The window of a document: its commands, where one stands among the others, and what the screen gives. */
 
 import { useEffect, useEffectEvent, useRef, type ReactNode, type SyntheticEvent } from 'react';
+import { isDigitsOnly } from '../../../shared/lookup.ts';
 import { Button } from '../../controls/button.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { StatusLine } from '../../controls/status.tsx';
@@ -14,6 +15,10 @@ interface DocumentWindowProps<Form> {
   title: string;
   /** "التنقل بين الفواتير" */
   navigatorLabel: string;
+  /** What the box of the navigator takes, where that is more than a number. */
+  positionLabel?: string;
+  /** Enter in that box, when no number stands there. */
+  onFind?: (text: string) => void;
   onClose: () => void;
   /** Nothing may be changed: an entry that the program made itself. */
   isReadOnly?: boolean;
@@ -32,6 +37,7 @@ interface DocumentWindowProps<Form> {
 
 export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   const { document: shown, title, navigatorLabel, onClose, isReadOnly = false } = props;
+  const { positionLabel = 'رقم السجل', onFind } = props;
   const { printLabel = 'طباعة', onPrint, savingLabel = 'جار الحفظ', lead, tools, sheet, children } = props;
   const { working, problem } = shown;
   const body = useRef<HTMLDivElement>(null);
@@ -110,12 +116,12 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
           <StatusLine {...shown.status} />
           <RecordNavigator
             label={navigatorLabel}
-            inputLabel="رقم السجل"
+            inputLabel={positionLabel}
             text={shown.positionText}
             count={shown.count}
             onText={shown.setPositionText}
             onGo={(position) => void shown.goTo(position)}
-            onFind={(text) => void shown.goTo(text)}
+            onFind={(text) => (onFind && !isDigitsOnly(text) ? onFind(text) : void shown.goTo(text))}
           />
         </div>
         <div

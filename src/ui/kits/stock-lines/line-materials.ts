@@ -50,11 +50,17 @@ export function findLineMaterial<Line extends MaterialLine>(
   take: (material: FoundMaterial) => RowChange<Line>,
 ): RowChange<Line> | Promise<RowChange<Line> | undefined> {
   const meant = findMeantMaterial(materials, text);
-  if (meant) return take(meant);
-  return pick('material-picker', { search: text.trim(), warehouseName }).then((material) => {
-    if (material) return take(material);
-    return material === null ? ({ item: '', unit: '', materialId: '' } as Partial<Line>) : undefined;
-  });
+  return meant ? take(meant) : pickLineMaterial(text, warehouseName, take);
+}
+
+export async function pickLineMaterial<Line extends MaterialLine>(
+  text: string,
+  warehouseName: string,
+  take: (material: FoundMaterial) => RowChange<Line>,
+): Promise<RowChange<Line> | undefined> {
+  const material = await pick('material-picker', { search: text.trim(), warehouseName });
+  if (material) return take(material);
+  return material === null ? ({ item: '', unit: '', materialId: '' } as Partial<Line>) : undefined;
 }
 
 /** The line with its material. Read with a barcode scanner, a material that is there already counts one more. */

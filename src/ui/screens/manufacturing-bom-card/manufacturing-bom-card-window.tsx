@@ -1,0 +1,204 @@
+/** The card of a production model: what is made of which materials, and what else it costs. */
+
+import { useMemo } from 'react';
+import type { MaterialCard } from '../../../contract/records.ts';
+import { accountLabel, toAccountRef } from '../../../shared/accounts/accounts.ts';
+import { defaultUnitName } from '../../../shared/stock/materials.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { Field } from '../../controls/field.tsx';
+import { TextInput } from '../../controls/inputs.tsx';
+import { DocumentWindow } from '../../kits/document/document-window.tsx';
+import { EntryGrid, type EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
+import type { EntryRow } from '../../kits/entry-grid/entry-rows.ts';
+import { formatted, itemColumn, quantityColumn, unitColumn } from '../../kits/stock-lines/line-columns.ts';
+import {
+  findLineMaterial,
+  pickLineMaterial,
+  type FoundMaterial,
+} from '../../kits/stock-lines/line-materials.ts';
+import type { MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import { pick } from '../../pick.ts';
+import type { ScreenProps } from '../../routes.ts';
+import {
+  blankCost,
+  blankInput,
+  blankProduct,
+  STORED_DECIMALS,
+  type CostLine,
+  type InputLine,
+  type ModelGrid,
+  type ProductLine,
+} from './model-form.ts';
+import { useModel, type ModelWork } from './use-model.ts';
+
+function materialColumns<Line extends MaterialLine>(
+  materials: readonly MaterialCard[],
+  last: EntryColumn<Line>,
+): EntryColumn<Line>[] {
+  const take = (material: FoundMaterial) =>
+    ({
+      item: cleanText(material.materialName),
+      materialId: String(material.id),
+      unit: defaultUnitName(material),
+    }) as Partial<Line>;
+  return [
+    {
+      ...itemColumn<Line>((_, text) => findLineMaterial<Line>(materials, text, '', take)),
+      open: (_, text) => pickLineMaterial<Line>(text, '', take),
+      opensEmpty: true,
+      leastWidth: 130,
+    },
+    { ...unitColumn<Line>(), width: 60 },
+    {
+      ...quantityColumn<Line>(),
+      width: 100,
+      widest: 140,
+      leave: formatted<Line>('quantity', STORED_DECIMALS),
+    },
+    last,
+  ];
+}
+
+const shareColumn: EntryColumn<ProductLine> = {
+  id: 'share',
+  label: 'التكلفة %',
+  name: () => 'نسبة توزيع التكلفة',
+  kind: 'num',
+  width: 74,
+  text: ({ share }) => share,
+  type: (_, share) => ({ share }),
+  leave: formatted('share', STORED_DECIMALS),
+  isStop: true,
+};
+
+const wasteColumn: EntryColumn<InputLine> = {
+  id: 'waste',
+  label: 'الهدر %',
+  name: () => 'نسبة الهدر',
+  kind: 'num',
+  width: 74,
+  text: ({ waste }) => waste,
+  type: (_, waste) => ({ waste }),
+  leave: formatted('waste', STORED_DECIMALS),
+  isStop: true,
+};
+
+async function pickAccount(_: CostLine, search: string) {
+  const account = await pick('account-picker', { search: search.trim() });
+  return account && { account: accountLabel(account), accountId: cleanText(toAccountRef(account).accountId) };
+}
+
+const costColumns: readonly EntryColumn<CostLine>[] = [
+  {
+    id: 'account',
+    label: 'الحساب',
+    text: ({ account }) => account,
+    type: (_, account) => ({ account, accountId: '' }),
+    leave: (line, text) => (text.trim() === '' ? undefined : pickAccount(line, text)),
+    open: pickAccount,
+    opensEmpty: true,
+    isStop: true,
+  },
+  {
+    id: 'description',
+    label: 'البيان',
+    kind: 'statement',
+    text: ({ description }) => description,
+    type: (_, description) => ({ description }),
+    isStop: true,
+  },
+  {
+    id: 'amount',
+    label: 'المبلغ',
+    kind: 'num',
+    width: 130,
+    text: ({ amount }) => amount,
+    type: (_, amount) => ({ amount }),
+    leave: formatted('amount', STORED_DECIMALS),
+    isStop: true,
+  },
+];
+
+interface LinesProps<Name extends ModelGrid, Row> {
+  model: ModelWork;
+  grid: Name;
+  label: string;
+  columns: readonly EntryColumn<Row>[];
+  rows: readonly Row[];
+  blank: (id: number) => Row;
+}
+
+function Lines<Name extends ModelGrid, Row extends EntryRow>(props: LinesProps<Name, Row>) {
+  const { model, grid, label, columns, rows, blank } = props;
+  const { shown, problem, set } = model.document;
+  return (
+    <section className="panel panel--grow" aria-label={label}>
+      <header className="panel__head">
+        <h2 className="panel__title">{label}</h2>
+      </header>
+      <EntryGrid
+        key={shown}
+        ref={model.grids[grid]}
+        label={label}
+        columns={columns}
+        rows={rows}
+        onRows={(change) => set((latest) => ({ [grid]: change(latest[grid] as unknown as readonly Row[]) }))}
+        blank={blank}
+        deletes="cell"
+        removesRows={false}
+        problem={problem?.grid === grid ? problem.cell : null}
+      />
+    </section>
+  );
+}
+
+export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
+  const model = useModel();
+  const { document: shown, materials } = model;
+  const { form, set } = shown;
+  const outputColumns = useMemo(() => materialColumns(materials, shareColumn), [materials]);
+  const inputColumns = useMemo(() => materialColumns(materials, wasteColumn), [materials]);
+  const text = (label: string, name: 'bomNumber' | 'bomName' | 'notes', width?: number) => (
+    <Field label={label} width={width} required={name !== 'notes'}>
+      <TextInput
+        data-field={name}
+        kind={name === 'bomNumber' ? 'code' : undefined}
+        value={form[name]}
+        onChange={({ target }) => set({ [name]: target.value })}
+      />
+    </Field>
+  );
+  return (
+    <DocumentWindow
+      document={shown}
+      title="بطاقة نموذج تصنيع"
+      navigatorLabel="التنقل بين نماذج التصنيع"
+      positionLabel="رقم السجل أو نموذج التصنيع"
+      savingLabel="جاري الحفظ"
+      onFind={(wanted) => void model.find(wanted)}
+      onClose={() => void shown.mayLeave().then((isFree) => isFree && onClose())}
+    >
+      <section className="fields" aria-label="بيانات نموذج التصنيع">
+        {text('رقم النموذج', 'bomNumber', 140)}
+        {text('اسم النموذج', 'bomName')}
+        {text('ملاحظات', 'notes')}
+      </section>
+      <div className="row" style={{ flex: '3 1 0' }}>
+        <Lines
+          {...{ model, grid: 'outputs', label: 'المواد المصنعة' }}
+          {...{ columns: outputColumns, rows: form.outputs, blank: blankProduct }}
+        />
+        <Lines
+          {...{ model, grid: 'inputs', label: 'المواد الأولية' }}
+          {...{ columns: inputColumns, rows: form.inputs, blank: blankInput }}
+        />
+      </div>
+      <div className="row" style={{ flex: '2 1 0' }}>
+        <Lines
+          {...{ model, grid: 'costs', label: 'التكاليف الإضافية' }}
+          {...{ columns: costColumns, rows: form.costs, blank: blankCost }}
+        />
+      </div>
+    </DocumentWindow>
+  );
+}
