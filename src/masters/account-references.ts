@@ -22,6 +22,7 @@ const accountLabels: readonly StoredReference[] = [
   { table: 'opening_entry_lines', id: 'account_id', text: 'account_name' },
   { table: 'opening_entry_lines', id: 'counter_account_id', text: 'counter_account_name' },
   { table: 'manufacturing_operation_extra_costs', id: 'account_id', text: 'account_label' },
+  { table: 'manufacturing_bom_extra_costs', id: 'account_id', text: 'account_label' },
   { table: 'journal_entries', id: 'cash_account_id', text: 'cash_account_name' },
 ];
 

@@ -14,6 +14,7 @@ beforeAll(async () => {
   await insert('journal_entries', { entry_number: 'J', entry_date: '2026-01-01' });
   await insert('opening_entries', { entry_number: 'O', entry_date: '2026-01-01' });
   await insert('manufacturing_operations', { operation_number: 'M', operation_date: '2026-01-01' });
+  await insert('manufacturing_boms', { bom_number: 'M', bom_name: '', output_item_name: '' });
   await insert('transfer_operations', {
     ...{ operation_number: 'T', operation_date: '2026-01-01' },
     ...{ from_warehouse_name: '', to_warehouse_name: '' },
@@ -82,6 +83,7 @@ const labels = [
   place('opening_entry_lines', 'account_id', 'account_name', line('entry_id')),
   place('opening_entry_lines', 'counter_account_id', 'counter_account_name', line('entry_id')),
   place('manufacturing_operation_extra_costs', 'account_id', 'account_label', line('operation_id')),
+  place('manufacturing_bom_extra_costs', 'account_id', 'account_label', line('bom_id')),
   place('journal_entries', 'cash_account_id', 'cash_account_name', entry),
 ];
 const warehouses = [
