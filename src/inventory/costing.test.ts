@@ -289,6 +289,29 @@ describe('a run over the whole company', () => {
     await company.query("DELETE FROM manufacturing_operations WHERE operation_number = N'قديمة'");
   });
 
+  test.each([
+    ['movements', 'average_cost_base = average_cost_base + 0.0001'],
+    ['movements', 'entered_quantity = entered_quantity + 1'],
+    ['movements', 'original_source_line_id = 77'],
+    ['movements', 'item_name = NULL'],
+    ['balances', 'quantity = quantity + 1'],
+  ])('puts right what another program has changed in one of the %s: %s', async (rows, change) => {
+    const readAll = async () => [
+      await readCosts(),
+      await company.query(`SELECT movement_key, item_name, entered_quantity, original_source_line_id
+        FROM inventory_cost_movements ORDER BY movement_key`),
+    ];
+    await rebuild();
+    const before = await readAll();
+    const table = `inventory_cost_${rows}`;
+    await company.query(
+      `UPDATE ${table} SET ${change} WHERE material_id = (SELECT MIN(material_id) FROM ${table})`,
+    );
+    expect(await readAll()).not.toEqual(before);
+    await rebuild();
+    expect(await readAll()).toEqual(before);
+  });
+
   test('forgets what has no documents any more', async () => {
     await company.query("DELETE FROM purchase_invoices WHERE invoice_number = N'قديمة'");
     await rebuild();

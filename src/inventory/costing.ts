@@ -27,7 +27,7 @@ import {
   normalizeMaterialIdList,
   roundNumber,
 } from './stock-events.ts';
-import { compareReplay, readStoredCosts, type CostDifferences } from './stored-costs.ts';
+import { compareReplay, isReplayStored, readStoredCosts, type CostDifferences } from './stored-costs.ts';
 
 const COSTING_LOCK_SQL =
   "EXEC sp_getapplock @Resource=N'morvane-inventory-costing-rebuild', @LockMode='Exclusive', @LockOwner='Transaction'";
@@ -132,7 +132,7 @@ async function costCompany(
   const look = await startLook(client, 'costing');
   const runs: GroupCosts[] = [];
   for (const group of await readCostingGroups(client)) {
-    runs.push(await costGroup(client, currencies, group));
+    runs.push(await costGroup(client, currencies, group, true));
   }
   await carryTableVersions(client);
   await finishLook(client, 'costing', look);
@@ -149,16 +149,19 @@ async function costGroup(
   client: SqlServerClient,
   currencies: CurrencyContext,
   scope: CostingMaterialScope,
+  isProbablyRight = false,
 ): Promise<GroupCosts> {
-  const { writings, ...costs } = await workOutCosts(client, currencies, scope);
+  const { writings, ...costs } = await workOutCosts(client, currencies, scope, isProbablyRight);
   await writeRows(client, writings);
   return costs;
 }
 
+/** `isProbablyRight`: of a whole history, of which the stored rows are read only where something differs. */
 async function workOutCosts(
   client: SqlServerClient,
   currencies: CurrencyContext,
   scope: CostingMaterialScope,
+  isProbablyRight: boolean,
 ): Promise<GroupCosts & CostDifferences> {
   const catalog = buildMaterialCatalog(await loadMaterials(client, scope.materialIds));
   const { events, originalCosts, salesLines } = await loadInventoryEvents(
@@ -166,10 +169,16 @@ async function workOutCosts(
     { catalog, currencies },
     scope,
   );
-  const stored = await readStoredCosts(client, scope);
-  const replay = replayMovingWeightedAverage(events, { balances: stored.openings, costs: originalCosts });
+  const { baseCurrencyName } = currencies;
+  const before = isProbablyRight ? null : await readStoredCosts(client, scope);
+  const replay = replayMovingWeightedAverage(events, {
+    balances: before?.openings ?? [],
+    costs: originalCosts,
+  });
+  const isStored = !before && (await isReplayStored(client, scope, replay, baseCurrencyName));
+  const stored = isStored ? null : (before ?? (await readStoredCosts(client, scope)));
   return {
-    ...compareReplay(replay, currencies.baseCurrencyName, stored, salesLines),
+    ...compareReplay(replay, baseCurrencyName, stored, salesLines),
     movementCount: replay.movements.length,
     balanceCount: replay.balances.length,
     value: replay.balances.reduce((sum, { value }) => sum + value, 0),
@@ -201,7 +210,7 @@ export async function findWrongCosts(
   const currencies = await loadCurrencies(client, baseCurrencyName);
   const wrong: CostingMaterialScope[] = [];
   for (const group of await readCostingGroups(client)) {
-    const { writings } = await workOutCosts(client, currencies, group);
+    const { writings } = await workOutCosts(client, currencies, group, true);
     if (writings.some(({ rows }) => rows.length)) wrong.push(group);
   }
   return wrong;

@@ -8,6 +8,7 @@ import { salesInvoiceLines } from '../schema/invoices.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { cleanText } from '../shared/values.ts';
 import type { StockCostBalance, StockCostMovement, StockReplay } from './moving-average.ts';
+import { areStored, storedTextSql } from './row-texts.ts';
 import { FIRST_DAY, WITHOUT_CARD, type CostingMaterialScope } from './stock-documents.ts';
 import {
   COSTING_EPSILON as EPSILON,
@@ -99,6 +100,12 @@ const exactColumns = [
   'inventory_value_base',
 ];
 
+/** The other numbers of a movement. */
+const plainColumns = movementColumns.filter(
+  (name) =>
+    inventoryCostMovements.columns[name]?.facts.type.name === 'NUMERIC' && !exactColumns.includes(name),
+);
+
 const listOf = (names: readonly string[]): string =>
   names
     .map((name) => (exactColumns.includes(name) ? `CAST(s.${name} AS NVARCHAR(40)) AS ${name}` : `s.${name}`))
@@ -125,11 +132,20 @@ const storedRows = (where: string): string => `SELECT s.id, ${listOf(movementCol
 FROM dbo.inventory_cost_movements AS s WHERE ${where} AND s.posting_date >= $2;
 SELECT ${listOf(balanceColumns)} FROM dbo.inventory_cost_balances AS s WHERE ${where};`;
 
-const OF_MATERIALS = storedRows(`s.material_id IN ${listed('$1')}`);
+const storedTexts = (where: string): string =>
+  `SELECT ${storedTextSql(inventoryCostMovements, movementColumns, plainColumns)}
+FROM dbo.inventory_cost_movements AS s WHERE ${where} AND s.posting_date >= $2;
+SELECT ${storedTextSql(inventoryCostBalances, balanceColumns, [])}
+FROM dbo.inventory_cost_balances AS s WHERE ${where};`;
+
+const ofMaterials = `s.material_id IN ${listed('$1')}`;
 /** For lines that name no card of a material. */
-const WITHOUT_MATERIAL = storedRows(
-  '(s.material_id IS NULL OR NOT EXISTS (SELECT 1 FROM dbo.materials AS c WHERE c.id = s.material_id))',
-);
+const withoutMaterial =
+  '(s.material_id IS NULL OR NOT EXISTS (SELECT 1 FROM dbo.materials AS c WHERE c.id = s.material_id))';
+const OF_MATERIALS = storedRows(ofMaterials);
+const WITHOUT_MATERIAL = storedRows(withoutMaterial);
+const TEXTS_OF_MATERIALS = storedTexts(ofMaterials);
+const TEXTS_WITHOUT_MATERIAL = storedTexts(withoutMaterial);
 
 export interface StoredCosts {
   openings: StockCostBalance[];
@@ -155,6 +171,35 @@ export async function readStoredCosts(
   return fromDay
     ? { movements, balances, openings: more.map(toOpening) }
     : { movements: [...movements, ...more], balances: [...balances, ...moreBalances], openings: [] };
+}
+
+/** Whether the whole history of these materials is stored as the replay has it: half the work of reading all columns. */
+export async function isReplayStored(
+  client: ReadingClient,
+  { materialIds }: CostingMaterialScope,
+  { movements, balances }: StockReplay,
+  baseCurrencyName: string,
+): Promise<boolean> {
+  const statements = [TEXTS_OF_MATERIALS];
+  if (materialIds.includes(WITHOUT_CARD)) statements.push(TEXTS_WITHOUT_MATERIAL);
+  const { recordsets } = await client.query(statements.join('\n'), [JSON.stringify(materialIds), FIRST_DAY]);
+  const [storedMovements = [], storedBalances = [], more = [], moreBalances = []] = recordsets;
+  return (
+    areStored(
+      inventoryCostMovements,
+      movementColumns,
+      plainColumns,
+      movements.map((movement) => toMovementRow(movement, baseCurrencyName)),
+      [...storedMovements, ...more],
+    ) &&
+    areStored(
+      inventoryCostBalances,
+      balanceColumns,
+      [],
+      balances.map((balance) => toBalanceRow(balance, baseCurrencyName)),
+      [...storedBalances, ...moreBalances],
+    )
+  );
 }
 
 const toOpening = (row: SqlRow): StockCostBalance => ({
@@ -203,23 +248,23 @@ export interface CostDifferences {
   changedOperationIds: number[];
 }
 
-/** What is to be written so that the stored rows are those of the replay. */
+/** What is to be written so that the stored rows are those of the replay; without `stored` they are known to be. */
 export function compareReplay(
   { movements, balances }: StockReplay,
   baseCurrencyName: string,
-  stored: StoredCosts,
+  stored: StoredCosts | null,
   salesLines: ReadonlyMap<string, SqlRow>,
 ): CostDifferences {
   const differing = {
     movements: compareRows(
-      movements.map((movement) => toMovementRow(movement, baseCurrencyName)),
-      stored.movements,
+      stored ? movements.map((movement) => toMovementRow(movement, baseCurrencyName)) : [],
+      stored?.movements ?? [],
       ['movement_key'],
       movementColumns,
     ),
     balances: compareRows(
-      balances.map((balance) => toBalanceRow(balance, baseCurrencyName)),
-      stored.balances,
+      stored ? balances.map((balance) => toBalanceRow(balance, baseCurrencyName)) : [],
+      stored?.balances ?? [],
       ['warehouse_key', 'material_key'],
       balanceColumns,
     ),
