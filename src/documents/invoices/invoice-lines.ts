@@ -84,13 +84,13 @@ export type ResolvedInvoiceLine = CalculatedLine<InvoiceLineForm> & {
   lineWarehouseName: string;
 };
 
-export const toStoredLine = (kind: InvoiceKindName, line: ResolvedInvoiceLine) => ({
+/** What lines of invoices and of opening stock have in common. */
+export const toStoredStockLine = (line: ResolvedInvoiceLine) => ({
   line_no: line.lineNo,
   item_name: line.itemName,
   material_id: line.materialId,
   unit_name: line.unitName,
   quantity: line.quantity,
-  price: line.price,
   line_total: line.lineTotal,
   stock_quantity: line.stockQuantity,
   discount_amount: line.discountValue,
@@ -101,5 +101,10 @@ export const toStoredLine = (kind: InvoiceKindName, line: ResolvedInvoiceLine) =
   warehouse_id: line.lineWarehouseId,
   warehouse_name: line.lineWarehouseName,
   line_details: serializeInvoiceLineDetails(line),
+});
+
+export const toStoredLine = (kind: InvoiceKindName, line: ResolvedInvoiceLine) => ({
+  ...toStoredStockLine(line),
+  price: line.price,
   ...getOwnColumns[kind](line),
 });

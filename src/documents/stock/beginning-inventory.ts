@@ -17,7 +17,11 @@ import { cleanNumber, storedNumber } from '../../shared/numbers.ts';
 import { getOpeningPrice } from '../../shared/stock/opening-price.ts';
 import { cleanText } from '../../shared/values.ts';
 import { getInvoicePatternCalculation } from '../invoice-rules.ts';
-import { resolveInvoiceLineWarehouses, resolveInvoicePolicyWarehouse } from '../invoices/invoice-lines.ts';
+import {
+  resolveInvoiceLineWarehouses,
+  resolveInvoicePolicyWarehouse,
+  toStoredStockLine,
+} from '../invoices/invoice-lines.ts';
 import { appendInvoicePriceObservations } from '../invoices/invoice-prices.ts';
 import {
   getInvoicePolicyHeaderValues,
@@ -26,7 +30,6 @@ import {
   mapStoredInvoicePolicyHeader,
   policyHeaderColumns,
 } from '../invoices/stored-invoices.ts';
-import { serializeInvoiceLineDetails } from '../line-details.ts';
 import { cellText, idOrEmpty } from '../stored-cells.ts';
 import { readStockDocuments } from './read-stock-documents.ts';
 import { deleteStockDocument, writeStockDocument, type StockKind } from './stock-kind.ts';
@@ -139,23 +142,9 @@ export async function saveBeginningInventory(form: BeginningInventoryForm): Prom
         ...getInvoicePolicyHeaderValues(form, calculation),
       },
       lines: lines.map((line) => ({
-        line_no: line.lineNo,
-        item_name: line.itemName,
-        material_id: line.materialId,
-        unit_name: line.unitName,
-        quantity: line.quantity,
+        ...toStoredStockLine(line),
         cost: line.costUnitPrice,
         cost_unit_price: line.costUnitPrice,
-        line_total: line.lineTotal,
-        stock_quantity: line.stockQuantity,
-        discount_amount: line.discountValue,
-        addition_amount: line.additionValue,
-        taxable_amount: line.taxableBase,
-        tax_rate: line.taxRate,
-        tax_amount: line.taxAmount,
-        warehouse_id: line.lineWarehouseId,
-        warehouse_name: line.lineWarehouseName,
-        line_details: serializeInvoiceLineDetails(line),
       })),
     });
     await appendInvoicePriceObservations(client, {

@@ -14,9 +14,10 @@ import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
+import { useShownNets } from '../../kits/stock-lines/use-shown-nets.ts';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { blankLine, totalsOf } from './opening-form.ts';
+import { blankLine, totalsOf, type OpeningLine } from './opening-form.ts';
 import { lineColumns } from './opening-lines.ts';
 import { OpeningSheet } from './opening-sheet.tsx';
 import { useOpening, type OpeningWork } from './use-opening.ts';
@@ -89,17 +90,11 @@ export default function BeginningInventoryWindow({ onClose }: ScreenProps) {
   const has = (property: Parameters<typeof hasProperty>[1]) => hasProperty(pattern, property);
   const totals = useMemo(() => totalsOf({ lines, pattern }), [lines, pattern]);
 
-  // Only these columns show what the pattern makes of a line; all others keep their rows from being drawn anew.
-  const showsNets = pattern?.visibleFields.some((field) => field === 'itemNet' || field === 'itemTaxNet');
-  const nets = showsNets ? totals.rows : null;
+  const netsOf = useShownNets(pattern, totals.rows);
   const columns = useMemo(() => {
-    const byId = new Map(nets?.map((row) => [row.id, row]));
-    return lineColumns(pattern, {
-      findMaterial,
-      materialOf: (line) => findMaterialOfLine(materials, line),
-      netsOf: ({ id }) => byId.get(id),
-    });
-  }, [pattern, materials, nets]); // eslint-disable-line react-hooks/exhaustive-deps
+    const materialOf = (line: OpeningLine) => findMaterialOfLine(materials, line);
+    return lineColumns(pattern, { findMaterial, materialOf, netsOf });
+  }, [pattern, materials, netsOf]); // eslint-disable-line react-hooks/exhaustive-deps
 
   const amount = (label: string, value: number) => ({ label, value: formatAmountFixed2(value) });
   return (

@@ -9,10 +9,11 @@ import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
+import { useShownNets } from '../../kits/stock-lines/use-shown-nets.ts';
 import { pick } from '../../pick.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { accountLineColumns, followSubtotal, type InvoiceRates } from './invoice-account-lines.ts';
-import { blankAccountLine, blankLine, totalsOf, type AccountLine } from './invoice-form.ts';
+import { blankAccountLine, blankLine, totalsOf, type AccountLine, type GridLine } from './invoice-form.ts';
 import { InvoiceHeader, PartyField } from './invoice-header.tsx';
 import { lineColumns } from './invoice-lines.ts';
 import { InvoiceSheet } from './invoice-sheet.tsx';
@@ -43,17 +44,11 @@ export default function InvoiceWindow({
   );
   useEffect(() => follow(), [subtotal]);
 
-  // Only these columns show what the other lines have a part in; all others keep their rows from being drawn anew.
-  const showsNets = pattern?.visibleFields.some((field) => field === 'itemNet' || field === 'itemTaxNet');
-  const nets = showsNets ? totals.rows : null;
+  const netsOf = useShownNets(pattern, totals.rows);
   const columns = useMemo(() => {
-    const byId = new Map(nets?.map((row) => [row.id, row]));
-    return lineColumns(pattern, {
-      findMaterial,
-      materialOf: (line) => findMaterialOfLine(materials, line),
-      netsOf: ({ id }) => byId.get(id),
-    });
-  }, [pattern, materials, nets]); // eslint-disable-line react-hooks/exhaustive-deps
+    const materialOf = (line: GridLine) => findMaterialOfLine(materials, line);
+    return lineColumns(pattern, { findMaterial, materialOf, netsOf });
+  }, [pattern, materials, netsOf]); // eslint-disable-line react-hooks/exhaustive-deps
   const rates: InvoiceRates = useMemo(
     () => ({ currencyName, equivalentRate, exchangeRate }),
     [currencyName, equivalentRate, exchangeRate],
