@@ -3,10 +3,18 @@
 import { useEffect, useState } from 'react';
 import { bridge, useHostEvent } from './bridge.ts';
 
+let tellShown: () => void;
+/** Long lists wait for it: whatever the host answers before keeps the window from the screen. */
+export const windowIsShown = new Promise<void>((done) => (tellShown = done));
+
 /** The host shows a window when its first content is on the screen: two frames later. Answers the way to cancel. */
 export function markContentReadyAfterPaint(): () => void {
+  const mark = async () => {
+    await bridge().markWindowContentReady?.();
+    tellShown();
+  };
   let frame = requestAnimationFrame(() => {
-    frame = requestAnimationFrame(() => void bridge().markWindowContentReady?.());
+    frame = requestAnimationFrame(() => void mark());
   });
   return () => cancelAnimationFrame(frame);
 }

@@ -168,11 +168,12 @@ test('the answer of the warehouse picker reaches the field that opened it last',
   const [from, to] = ['من المستودع', 'إلى المستودع'].map((name) => page.getByLabel(name, { exact: true }));
   await from!.press('ArrowDown');
   await to!.press('ArrowDown');
+  const shown = async () => [await from!.inputValue(), await to!.inputValue()];
   await emit('onWarehouseSelected', warehouses[2]!);
-  expect([await from!.inputValue(), await to!.inputValue()]).toEqual(['المستودع الرئيسي', 'مستودع الجبل']);
+  await expect.poll(shown).toEqual(['المستودع الرئيسي', 'مستودع الجبل']);
   await to!.press('ArrowDown');
   await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });
-  expect([await from!.inputValue(), await to!.inputValue()]).toEqual(['المستودع الرئيسي', '']);
+  await expect.poll(shown).toEqual(['المستودع الرئيسي', '']);
 });
 
 test('a question holds the keyboard, and gives it back', async () => {

@@ -6,6 +6,7 @@ import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
+import { windowIsShown } from '../../page-start.ts';
 import { useFollowedRead } from '../followed-read.ts';
 import type { DocumentProblem } from '../document/use-document.ts';
 import type { MaterialLine } from './stock-line.ts';
@@ -15,6 +16,7 @@ export function useMaterials(onFailure: (message: string) => void): readonly Mat
   const [materials, setMaterials] = useState<readonly MaterialCard[]>([]);
   useHostEvent('onMaterialCardCacheChanged', (notice) => setMaterials(notice.materials));
   useFollowedRead(['material-card'], async () => {
+    await windowIsShown;
     const answer = await ask('listMaterialCards');
     if (answer.ok) setMaterials(answer.materials);
     else onFailure(describeFailure(answer.error, 'تعذر قراءة المواد'));

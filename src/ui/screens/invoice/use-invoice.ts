@@ -40,6 +40,7 @@ import {
 } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { windowIsShown } from '../../page-start.ts';
 import { pick } from '../../pick.ts';
 import { readInitialPatternParam, readInvoiceWindowParams } from '../../window-params.ts';
 import {
@@ -219,7 +220,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
 
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
   const start = useEffectEvent(async () => {
-    void readAccounts();
+    void windowIsShown.then(readAccounts);
     void readCashAccount();
     const [pattern, company, listed] = await Promise.all([
       ownPattern.current ? ownPattern.current : loadPattern(request.patternId),
