@@ -15,6 +15,7 @@ import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { loadDocumentPattern } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
+import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
 import { pick } from '../../pick.ts';
@@ -83,6 +84,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       blank,
       toForm: (record) => voucherState(record, ownPattern.current, cash),
       signature: signatureOf,
+      confirmLeave: askToLeave,
       settle: async () => {
         await lineGrid.current?.settle();
         await cashSearch.current;

@@ -56,7 +56,7 @@ export default function VoucherEntryWindow({
       navigatorLabel={traits.navigator}
       savingLabel="جاري الحفظ"
       isReadOnly={isReadOnly}
-      onClose={onClose}
+      onClose={() => void shown.mayLeave().then((isFree) => isFree && onClose())}
       onPrint={() => void voucher.print()}
       sheet={() => (
         <VoucherSheet

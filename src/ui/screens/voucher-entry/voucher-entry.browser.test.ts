@@ -114,8 +114,6 @@ const save = async (page: Page, name = 'تأكيد الحفظ') => {
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   await page.getByRole('button', { name }).click();
 };
-const shot = (page: Page, name: string) =>
-  process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 
 test('a receipt is typed by keyboard, and its money stands against the lines', async () => {
   const { page, saved } = await openEntries('receipt-voucher');
@@ -123,7 +121,6 @@ test('a receipt is typed by keyboard, and its money stands against the lines', a
     .poll(() => page.getByRole('textbox', { name: 'حساب القبض' }).inputValue())
     .toBe('131 - الصندوق');
   await type(page, '1211', '1450', 'تسديد SI-0148', 'زعتر', '20', '');
-  await shot(page, 'receipt');
   await page.keyboard.press('Control+s');
   await page.keyboard.press('Enter');
   await expect.poll(() => cell(page, 'الحساب').inputValue()).toBe('');
@@ -139,6 +136,20 @@ test('a receipt is typed by keyboard, and its money stands against the lines', a
   ]);
 });
 
+test('typed lines stay until somebody says that they may go', async () => {
+  const { page, requests } = await openEntries('receipt-voucher');
+  await cell(page, 'الحساب').click();
+  await type(page, '1211', '1450');
+  const close = () => page.getByRole('button', { name: 'إغلاق' }).click();
+  await close();
+  await page.getByRole('button', { name: 'متابعة التحرير' }).click();
+  expect(await cell(page, 'الحساب').inputValue()).toContain('بقالة الندى');
+  expect(requests.map(({ name }) => name)).not.toContain('close');
+  await close();
+  await page.getByRole('button', { name: 'المتابعة بدون حفظ' }).click();
+  await expect.poll(() => requests.map(({ name }) => name)).toContain('close');
+});
+
 test('a journal entry that does not balance is refused, and Ctrl+= balances it', async () => {
   const { page, saved } = await openEntries('journal-entry', [stored(1)], { width: 1280, height: 620 });
   await cell(page, 'الحساب').click();
@@ -146,7 +157,6 @@ test('a journal entry that does not balance is refused, and Ctrl+= balances it',
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   expect(await status(page)).toBe('القيد غير متوازن: المدين يجب أن يساوي الدائن');
   expect(await page.getByRole('group', { name: 'ملخص القيد' }).textContent()).toContain('الفرق 2.50');
-  await shot(page, 'journal-unbalanced');
   await page.keyboard.press('Control+=');
   await save(page);
   await expect.poll(() => page.getByRole('textbox', { name: 'رقم السجل' }).inputValue()).toBe('4');
