@@ -144,7 +144,15 @@ export function Table<Row>(props: TableProps<Row>) {
   const inView = virtualizer.getVirtualItems();
   const start = inView[0]?.index ?? 0;
   const end = (inView.at(-1)?.index ?? -1) + 1;
-  const tellDrawn = useEffectEvent(() => onDraw?.(rows.slice(start, end)));
+  // A list that is put together anew holds the same rows: telling them again would draw it again, without an end.
+  const told = useRef<readonly Row[]>([]);
+  const tellDrawn = useEffectEvent(() => {
+    const drawn = rows.slice(start, end);
+    if (drawn.length === told.current.length && drawn.every((row, index) => row === told.current[index]))
+      return;
+    told.current = drawn;
+    onDraw?.(drawn);
+  });
   useEffect(() => tellDrawn(), [rows, start, end]);
   const selectedIndex = selectedKey === null ? -1 : rows.findIndex((row) => rowKey(row) === selectedKey);
 

@@ -96,10 +96,10 @@ test('the parent is found by its name, or chosen in the picker', async () => {
   expect(await page.locator('.status').innerText()).toBe('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
   await open.click();
   await emit('onAccountSelected', { ...chosen, id });
-  expect(await parent.inputValue()).toBe('الموردون');
+  await expect.poll(() => parent.inputValue()).toBe('الموردون');
   await open.click();
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
-  expect(await parent.inputValue()).toBe('');
+  await expect.poll(() => parent.inputValue()).toBe('');
 });
 
 test('whoever types before the list arrives still gets the number and the parent', async () => {
