@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import {
   buildMaterialCatalog,
   compareInventoryEvents,
-  expandMaterialIdsThroughManufacturing,
   getSequenceKey,
   normalizeMaterialQuantity,
   toSortableSequenceKey,
@@ -38,17 +37,6 @@ test.each([
     baseQuantity,
     conversionSource,
   });
-});
-
-test('a run takes in every material of the operations that it touches', () => {
-  const links = [
-    [1, 1],
-    [1, 2],
-    [2, 2],
-    [2, 3],
-    [3, 9],
-  ].map(([operation_id, material_id]) => ({ operation_id, material_id }));
-  expect(expandMaterialIdsThroughManufacturing(['1', 0, 'x'], links)).toEqual([1, 2, 3]);
 });
 
 test('the stored key sorts as the events do', () => {

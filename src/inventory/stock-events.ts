@@ -267,31 +267,6 @@ export function normalizeMaterialIdList(ids: readonly unknown[]): number[] {
   return [...new Set(ids.map(wholeNumber))].filter((id) => id > 0);
 }
 
-/** A run must replay all inputs and outputs of each operation that touches its materials, and of theirs in turn. */
-export function expandMaterialIdsThroughManufacturing(
-  seedIds: readonly unknown[],
-  links: readonly object[],
-): number[] {
-  const affected = new Set(normalizeMaterialIdList(seedIds));
-  const byOperation = new Map<number, number[]>();
-  const byMaterial = new Map<number, number[]>();
-  for (const link of links) {
-    const [operation] = normalizeMaterialIdList([readField(link, 'operation_id')]);
-    const [material] = normalizeMaterialIdList([readField(link, 'material_id')]);
-    if (operation === undefined || material === undefined) continue;
-    append(byOperation, operation, material);
-    append(byMaterial, material, operation);
-  }
-  // A set hands out what is added while one walks it.
-  for (const material of affected) {
-    for (const operation of byMaterial.get(material) ?? []) {
-      for (const other of byOperation.get(operation) ?? []) affected.add(other);
-      byOperation.delete(operation);
-    }
-  }
-  return [...affected];
-}
-
 /** Groups of at least so many materials. Those that share an operation stand in one group. */
 export function groupLinkedMaterials(
   materialIds: readonly number[],
@@ -316,10 +291,4 @@ export function groupLinkedMaterials(
     else groups.push([...linked]);
   }
   return groups;
-}
-
-function append(map: Map<number, number[]>, key: number, value: number): void {
-  const values = map.get(key);
-  if (values) values.push(value);
-  else map.set(key, [value]);
 }

@@ -39,9 +39,6 @@ export function foldText(value: unknown): string {
   return folded;
 }
 
-/** The key under which names of materials and units are matched. */
-export const getBeginningInventoryMaterialKey = normalizeKey;
-
 export const isDigitsOnly = (value: unknown): boolean => /^\d+$/.test(cleanText(value));
 
 export interface LookupMatch<Item> {

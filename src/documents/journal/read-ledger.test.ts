@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { LedgerRequest } from '../../contract/ledger.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { buildLedgerJournalRows, withRunningBalance } from '../../shared/accounts/ledger-rows.ts';
 import { credit, debit, entryForm, prepareEntries, saveEntry } from '../testing/entries.ts';
 import { readLedgerEntriesFromDatabase } from './read-ledger.ts';
 
@@ -64,6 +65,22 @@ test('A ledger has the newest row first, with the balance after it, and says how
     { sourceId: 'journal-voucher', entryId: '1', statement: 'من سامر', debit: 40, balance: 1000 + 40 },
     { sourceId: 'opening-entry', entryId: '1', debit: 1000, balance: 1000 },
   ]);
+});
+
+test('Finished rows say what whole entries say', async () => {
+  const request = { accountId: ids['131'], toDate: '2026-02-28' };
+  const { journalEntries, openingEntries } = await read(request);
+  const fromEntries = withRunningBalance([
+    ...buildLedgerJournalRows(openingEntries, request, { label: '', sourceId: 'opening-entry' }),
+    ...buildLedgerJournalRows(journalEntries, request, { label: '', sourceId: 'journal-voucher' }),
+  ]);
+  const { rows } = await read({ ...request, as: 'rows' });
+  const shown = (row: (typeof fromEntries)[number] | NonNullable<typeof rows>[number]) => {
+    const { date, voucher, entryId, sourceId, statement, debit, credit, balance } = row;
+    return { date, voucher, entryId, sourceId, statement, debit, credit, balance };
+  };
+  expect(rows).toHaveLength(4);
+  expect(rows?.map(shown)).toEqual(fromEntries.map(shown));
 });
 
 test('Amounts of several currencies are summed up in the base currency, each at its own rate', async () => {

@@ -43,10 +43,6 @@ export const DOCUMENTS = [
 
 export type PostedDocumentKind = (typeof DOCUMENTS)[number];
 
-export const DOCUMENT_BY_TABLE = new Map<string, PostedDocumentKind>(
-  DOCUMENTS.map((kind) => [kind.tableName, kind]),
-);
-
 /** An account card, or an account that a document names and no card stands for (empty id). */
 export interface LedgerAccount {
   id: string | number | null;
