@@ -1,6 +1,13 @@
 /** The window of a document: its commands, where one stands among the others, and what the screen gives. */
 
-import { useEffect, useEffectEvent, useRef, type ReactNode, type SyntheticEvent } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  type ReactNode,
+  type SyntheticEvent,
+} from 'react';
 import { isDigitsOnly } from '../../../shared/lookup.ts';
 import { Button } from '../../controls/button.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
@@ -53,9 +60,9 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   }, [problem]);
 
   // Who begins a document types it from its first field on, without the mouse. `data-start` names another one, or a grid:
-  // that draws its rows only when it knows its size.
+  // that draws its rows once it knows its size, still within this task. Any later, and a key would find no field.
   const { isNew, shown: showing } = shown;
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isNew) return;
     const first = 'input:not([readonly], :disabled)';
     const places = [
@@ -64,12 +71,10 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
       `.commandbar > :first-child ${first}`,
       `.window__body ${first}`,
     ];
-    const begin = () => {
+    queueMicrotask(() => {
       const found = places.map((place) => body.current?.parentElement?.querySelector<HTMLElement>(place));
       found.find(Boolean)?.focus();
-    };
-    const timer = setTimeout(begin);
-    return () => clearTimeout(timer);
+    });
   }, [isNew, showing]);
 
   // A record on its way takes no keys: they would be typed into the one that goes.
