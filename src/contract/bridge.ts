@@ -5,6 +5,7 @@ import { backupRequests } from './backups.ts';
 import { companyRequests } from './company.ts';
 import { engineReportRequests } from './engine-reports.ts';
 import { hostEvents } from './events.ts';
+import { fileMaintenanceRequests } from './file-maintenance.ts';
 import type { EventForm, EventMembers, RequestForm, RequestMembers } from './forms.ts';
 import { invoiceRequests } from './invoices.ts';
 import { journalRequests } from './journal.ts';
@@ -25,6 +26,7 @@ export const requests = {
   ...invoiceRequests,
   ...journalRequests,
   ...engineReportRequests,
+  ...fileMaintenanceRequests,
   ...ledgerRequests,
   ...manufacturingRequests,
   ...masterDataRequests,

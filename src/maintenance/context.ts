@@ -1,4 +1,6 @@
 /** What every maintenance operation is given, and how it reaches the company file. */
+import type { AccountingEngineResult } from '../contract/engine-reports.ts';
+import type { FileMaintenanceResult } from '../contract/file-maintenance.ts';
 import { inTransaction, withClient } from '../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
 import type { QueryResult, SqlServerClient, SqlServerPool } from '../data/server/client.ts';
@@ -9,10 +11,10 @@ export interface FileMaintenanceContext {
   companyPool?: SqlServerPool;
   localDatabase?: LocalDatabase;
   /** Opens its own transaction on the client. */
-  rebuildAccounting?: (client: SqlServerClient) => Promise<unknown>;
+  rebuildAccounting?: (client: SqlServerClient) => Promise<AccountingEngineResult>;
   /** Opens none. */
   ensureCompleteSchema?: (client: SqlServerClient, databaseName: string) => Promise<void>;
-  createCleanFile?: () => Promise<unknown>;
+  createCleanFile?: () => Promise<FileMaintenanceResult>;
 }
 
 export const INVOICE_TABLES = Object.freeze([

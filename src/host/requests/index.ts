@@ -7,6 +7,7 @@ import { companyHandlers } from './company.ts';
 import { documentPatternHandlers } from './document-patterns.ts';
 import { engineReportHandlers } from './engine-reports.ts';
 import { answerAs } from './faults.ts';
+import { fileMaintenanceHandlers } from './file-maintenance.ts';
 import type { Handlers } from './handlers.ts';
 import { invoiceHandlers } from './invoices.ts';
 import { journalHandlers } from './journal.ts';
@@ -28,6 +29,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...invoiceHandlers,
   ...journalHandlers,
   ...engineReportHandlers,
+  ...fileMaintenanceHandlers,
   ...ledgerHandlers,
   ...manufacturingHandlers,
   ...masterDataHandlers,
