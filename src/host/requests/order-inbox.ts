@@ -19,7 +19,12 @@ const linksOrder = (kind: OrderInboxKind, fallback: string) =>
     fallback,
   );
 
-export const orderInboxHandlers: Handlers<typeof orderInboxRequests> = {
+type Answered = 'updateSalesOrderInboxFromInvoice' | 'updatePurchaseOrderInboxFromInvoice';
+
+/** Nobody answers these yet, and pages go on without them. */
+export type WaitingOrderRequest = Exclude<keyof typeof orderInboxRequests, Answered>;
+
+export const orderInboxHandlers: Handlers<Pick<typeof orderInboxRequests, Answered>> = {
   updateSalesOrderInboxFromInvoice: linksOrder('sales', 'تعذر تحديث طلب البيع من الفاتورة'),
   updatePurchaseOrderInboxFromInvoice: linksOrder('purchase', 'تعذر تحديث طلب الشراء من الفاتورة'),
 };
