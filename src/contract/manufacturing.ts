@@ -1,7 +1,8 @@
 /** What windows ask about production. */
 
-import { withoutArgument, type BridgeResult } from './forms.ts';
-import type { ManufacturingBom } from './manufacturing-records.ts';
+import type { DocumentListOptions, DocumentListResult } from './document-lists.ts';
+import { withArgument, withoutArgument, type BridgeResult } from './forms.ts';
+import type { ManufacturingBom, ManufacturingOperation } from './manufacturing-records.ts';
 import { deletes, saves } from './saved-documents.ts';
 
 export const manufacturingRequests = {
@@ -9,4 +10,12 @@ export const manufacturingRequests = {
   listManufacturingBoms: withoutArgument<BridgeResult<{ boms: ManufacturingBom[]; loading: false }>>(),
   saveManufacturingBom: saves<'manufacturing-bom'>(),
   deleteManufacturingBom: deletes<'manufacturing-bom'>(),
+
+  saveManufacturingOperation: saves<'manufacturing-operation'>(),
+  deleteManufacturingOperation: deletes<'manufacturing-operation'>(),
+  /** In the order in which they were created. */
+  getManufacturingOperations: withArgument<
+    DocumentListOptions | void,
+    DocumentListResult<'operations', ManufacturingOperation>
+  >(),
 };

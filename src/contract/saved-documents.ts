@@ -13,8 +13,11 @@ import type { DeletedInvoice, InvoiceForm, SavedInvoice } from './invoice-record
 import type { DeletedEntry, JournalEntryForm, OpeningEntryForm, SavedEntry } from './journal-records.ts';
 import type {
   DeletedManufacturingBom,
+  DeletedManufacturingOperation,
   ManufacturingBomForm,
+  ManufacturingOperationForm,
   SavedManufacturingBom,
+  SavedManufacturingOperation,
 } from './manufacturing-records.ts';
 import type {
   AccountCard,
@@ -114,7 +117,11 @@ export type SavedDocuments = EveryKind<{
     saved: SavedBeginningInventory;
     deleted: DeletedBeginningInventory;
   };
-  'manufacturing-operation': NotYet;
+  'manufacturing-operation': {
+    form: ManufacturingOperationForm;
+    saved: SavedManufacturingOperation;
+    deleted: DeletedManufacturingOperation;
+  };
   'manufacturing-bom': {
     form: ManufacturingBomForm;
     saved: SavedManufacturingBom;

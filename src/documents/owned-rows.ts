@@ -19,10 +19,11 @@ SELECT ${['w.id', ...Object.values(fixed), ...names.map((name) => `r.${name}`)].
 FROM @written AS w CROSS JOIN ${rowsFrom(parameter, table, names)} AS r ORDER BY r.line_no;`;
 }
 
-/** A document with one list of lines. */
 export interface OwningTable {
   table: Table;
   lines: Table;
+  /** What manufacturing spends beside its materials. */
+  costs?: Table;
   /** The lines' column with the id of their document. */
   owner: string;
   numberColumn: string;
@@ -31,24 +32,32 @@ export interface OwningTable {
 export interface DocumentRows {
   header: Record<string, unknown>;
   lines: readonly object[];
+  costs?: readonly object[];
 }
 
-const parametersOf = ({ header, lines }: DocumentRows) =>
-  [[header], lines].map((rows) => jsonRows(rows, Object.keys(rows[0] ?? {})));
+const parametersOf = ({ header, lines, costs = [] }: DocumentRows) =>
+  [[header], lines, costs].map((rows) => jsonRows(rows, Object.keys(rows[0] ?? {})));
+
+const insertLines = ({ lines, costs, owner }: OwningTable, rows: DocumentRows): string =>
+  [
+    insertOwned('$2', lines, owner, rows.lines),
+    costs ? insertOwned('$3', costs, owner, rows.costs ?? []) : '',
+  ].join('\n');
 
 export async function insertDocument(
   client: SqlServerClient,
-  { table, lines, owner, numberColumn }: OwningTable,
+  kind: OwningTable,
   number: string,
   given: DocumentRows,
 ): Promise<number> {
+  const { table, numberColumn } = kind;
   const rows = { ...given, header: { [numberColumn]: number, ...given.header } };
   const names = Object.keys(rows.header);
   const written = await client.query(
     `DECLARE @written TABLE (id BIGINT);
 INSERT INTO dbo.${table.name} (${names.join(', ')}) OUTPUT INSERTED.id INTO @written (id)
 SELECT ${names.join(', ')} FROM ${rowsFrom('$1', table, names)} AS r;
-${insertOwned('$2', lines, owner, rows.lines)}
+${insertLines(kind, rows)}
 SELECT id FROM @written;`,
     parametersOf(rows),
   );
@@ -58,20 +67,21 @@ SELECT id FROM @written;`,
 /** Answers the number that the document has and keeps; null when it is gone, or isn't `editable`. */
 export async function replaceDocument(
   client: SqlServerClient,
-  { table, lines, owner, numberColumn }: OwningTable,
+  kind: OwningTable,
   id: number,
   rows: DocumentRows,
   editable = '1 = 1',
 ): Promise<string | null> {
+  const { table, lines, costs, owner, numberColumn } = kind;
   const names = Object.keys(rows.header);
   const written = await client.query(
     `DECLARE @written TABLE (id BIGINT, number NVARCHAR(255));
 UPDATE d SET ${names.map((name) => `${name} = r.${name}`).join(', ')}, updated_at = SYSUTCDATETIME()
 OUTPUT INSERTED.id, INSERTED.${numberColumn} INTO @written (id, number)
 FROM dbo.${table.name} AS d CROSS JOIN ${rowsFrom('$1', table, names)} AS r
-WHERE d.id IN (SELECT id FROM dbo.${table.name} WHERE id = $3 AND ${editable});
-DELETE FROM dbo.${lines.name} WHERE ${owner} IN (SELECT id FROM @written);
-${insertOwned('$2', lines, owner, rows.lines)}
+WHERE d.id IN (SELECT id FROM dbo.${table.name} WHERE id = $4 AND ${editable});
+${[lines, ...(costs ? [costs] : [])].map(({ name }) => `DELETE FROM dbo.${name} WHERE ${owner} IN (SELECT id FROM @written);`).join('\n')}
+${insertLines(kind, rows)}
 SELECT number FROM @written;`,
     [...parametersOf(rows), id],
   );

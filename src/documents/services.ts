@@ -9,6 +9,7 @@ import {
   saveJournalEntry,
   saveOpeningEntry,
 } from './journal/save-entry.ts';
+import { deleteManufacturingOperation, saveManufacturingOperation } from './manufacturing/operations.ts';
 import { deleteManufacturingBom, saveManufacturingBom } from './manufacturing/production-models.ts';
 import { deleteBeginningInventory, saveBeginningInventory } from './stock/beginning-inventory.ts';
 import { deleteTransferOperation, saveTransferOperation } from './stock/transfers.ts';
@@ -27,5 +28,6 @@ export const documentServices = {
   'opening-entry': { save: saveOpeningEntry, delete: deleteOpeningEntry },
   'transfer-operation': { save: saveTransferOperation, delete: deleteTransferOperation },
   'beginning-inventory': { save: saveBeginningInventory, delete: deleteBeginningInventory },
+  'manufacturing-operation': { save: saveManufacturingOperation, delete: deleteManufacturingOperation },
   'manufacturing-bom': { save: saveManufacturingBom, delete: deleteManufacturingBom },
 } satisfies Partial<DocumentServices>;

@@ -1,4 +1,4 @@
-/** Transfers and opening stock as windows ask for them: one by one, or a whole kind with its lines. */
+/** Transfers, opening stock and manufacturing as windows ask for them: one by one, or a whole kind with its lines. */
 import type { DocumentListExtras, DocumentListOptions, MaterialName } from '../../contract/document-lists.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
@@ -78,17 +78,26 @@ async function readRecords<Item>(
   kind: StockKind<Item>,
   scope?: Scope,
 ): Promise<Item[]> {
-  const { table, lines, owner, headerColumns, lineColumns, toRecord } = kind;
+  const { table, lines, costs, owner, headerColumns, lineColumns, costColumns = [], toRecord } = kind;
   const conditions = getConditions(kind, scope);
   const columns = (alias: string, names: readonly string[]) =>
     names.map((name) => `${alias}.${name}`).join(', ');
   const { recordsets } = await client.query(
     `SELECT ${columns('d', headerColumns)} FROM dbo.${table.name} AS d WHERE ${conditions.document} ORDER BY d.id;
 SELECT ${columns('l', [owner, ...lineColumns])} FROM dbo.${lines.name} AS l
-WHERE ${conditions.line} ORDER BY l.${owner}, l.line_no, l.id`,
+WHERE ${conditions.line} ORDER BY l.${owner}, l.line_no, l.id;
+${
+  costs
+    ? `SELECT ${columns('c', [owner, ...costColumns])} FROM dbo.${costs.name} AS c INNER JOIN dbo.${table.name} AS d ON d.id = c.${owner}
+WHERE ${conditions.document} ORDER BY c.${owner}, c.line_no, c.id;`
+    : ''
+}`,
     conditions.values,
   );
-  const [headers = [], stored = []] = recordsets;
-  const linesOf = groupRows(stored, owner);
-  return headers.map((row) => toRecord(row, linesOf.get(String(row.id)) ?? []));
+  const [headers = [], ...owned] = recordsets;
+  const [linesOf, costsOf] = owned.map((rows) => groupRows(rows, owner));
+  return headers.map((row) => {
+    const id = String(row.id);
+    return toRecord(row, linesOf?.get(id) ?? [], costsOf?.get(id) ?? []);
+  });
 }

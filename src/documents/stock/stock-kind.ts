@@ -1,4 +1,4 @@
-/** How transfers and opening stock are stored, and what their saves and deletions have in common. */
+/** How transfers, opening stock and manufacturing are stored, and what their saves and deletions have in common. */
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyWarehouseStockChanged } from '../../data/notices.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
@@ -12,10 +12,11 @@ import { insertDocument, replaceDocument, type DocumentRows, type OwningTable } 
 import { countUpTo } from '../shown-document.ts';
 
 export interface StockKind<Item> extends OwningTable {
-  kind: 'transfer-operation' | 'beginning-inventory';
+  kind: 'transfer-operation' | 'beginning-inventory' | 'manufacturing-operation';
   headerColumns: readonly string[];
   lineColumns: readonly string[];
-  toRecord: (row: SqlRow, lines: readonly SqlRow[]) => Item;
+  costColumns?: readonly string[];
+  toRecord: (row: SqlRow, lines: readonly SqlRow[], costs: readonly SqlRow[]) => Item;
   /** In which ways its lines change what a warehouse holds. */
   moves: readonly Omit<StockLines, 'table' | 'lines' | 'owner'>[];
   refusals: { vanished: string; nothingToDelete: string; notFound: string };

@@ -1,7 +1,10 @@
-/** Production models. */
+/** Production models and manufacturing operations. */
+import type { DocumentListOptions } from '../../contract/document-lists.ts';
 import type { manufacturingRequests } from '../../contract/manufacturing.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { notifyManufacturingBomsChanged } from '../../data/notices.ts';
+import { requireActiveDatabaseName } from '../../data/session.ts';
+import { readManufacturingOperationsFromDatabase } from '../../documents/manufacturing/operations.ts';
 import { listManufacturingBoms } from '../../documents/manufacturing/production-models.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { answer, deleteDocument, saveDocument, type Handlers } from './handlers.ts';
@@ -28,4 +31,13 @@ export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
     if (reply.ok) notifyManufacturingBomsChanged({ action: 'delete', bomId });
     return reply;
   },
+
+  saveManufacturingOperation: saveDocument('manufacturing-operation', 'تعذر حفظ عملية التصنيع'),
+  deleteManufacturingOperation: deleteDocument('manufacturing-operation', 'تعذر حذف عملية التصنيع'),
+  getManufacturingOperations: answer(
+    (options: DocumentListOptions | void) =>
+      readManufacturingOperationsFromDatabase(requireActiveDatabaseName(), options ?? undefined),
+    'تعذر قراءة عمليات التصنيع',
+    { count: 0, operations: [] },
+  ),
 };

@@ -3,7 +3,7 @@
 import { parseAmount, parseRate } from '../numbers.ts';
 import { cleanText } from '../values.ts';
 
-const DEFAULT_WORKSHOP_WAREHOUSE = 'معمل';
+export const DEFAULT_WORKSHOP_WAREHOUSE = 'معمل';
 
 interface OperationWarehouses {
   warehouseName?: unknown;
