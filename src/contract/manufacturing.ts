@@ -3,6 +3,7 @@
 import type { DocumentListOptions, DocumentListResult } from './document-lists.ts';
 import { withArgument, withoutArgument, type BridgeResult } from './forms.ts';
 import type { ManufacturingBom, ManufacturingOperation } from './manufacturing-records.ts';
+import type { ManufacturingOrder } from './production-records.ts';
 import { deletes, saves } from './saved-documents.ts';
 
 export const manufacturingRequests = {
@@ -18,4 +19,8 @@ export const manufacturingRequests = {
     DocumentListOptions | void,
     DocumentListResult<'operations', ManufacturingOperation>
   >(),
+
+  /** In the order in which they were created. */
+  listManufacturingOrders: withoutArgument<BridgeResult<{ orders: ManufacturingOrder[]; loading: false }>>(),
+  saveManufacturingOrder: saves<'manufacturing-order'>(),
 };

@@ -19,6 +19,7 @@ import type {
   SavedManufacturingBom,
   SavedManufacturingOperation,
 } from './manufacturing-records.ts';
+import type { ManufacturingOrderForm, SavedManufacturingOrder } from './production-records.ts';
 import type {
   AccountCard,
   CardForm,
@@ -46,9 +47,6 @@ interface Saving {
   deleted?: object;
 }
 
-/** Nobody saves this kind so far. With its form in place of these words, its requests and its service are demanded too. */
-type NotYet = 'not yet';
-
 export interface SavedBulletin {
   /** The day. */
   id: string;
@@ -63,7 +61,7 @@ interface SavingOfInvoices {
   deleted: DeletedInvoice;
 }
 
-type EveryKind<Rows extends Record<DocumentKind, Saving | NotYet>> = Rows;
+type EveryKind<Rows extends Record<DocumentKind, Saving>> = Rows;
 
 export type SavedDocuments = EveryKind<{
   'account-card': {
@@ -127,12 +125,10 @@ export type SavedDocuments = EveryKind<{
     saved: SavedManufacturingBom;
     deleted: DeletedManufacturingBom;
   };
-  'manufacturing-order': NotYet;
+  'manufacturing-order': { form: ManufacturingOrderForm; saved: SavedManufacturingOrder };
 }>;
 
-export type SavedKind = {
-  [Kind in DocumentKind]: SavedDocuments[Kind] extends NotYet ? never : Kind;
-}[DocumentKind];
+export type SavedKind = DocumentKind;
 export type DeletedKind = {
   [Kind in SavedKind]: SavedDocuments[Kind] extends { deleted: object } ? Kind : never;
 }[SavedKind];

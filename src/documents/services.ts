@@ -11,6 +11,7 @@ import {
 } from './journal/save-entry.ts';
 import { deleteManufacturingOperation, saveManufacturingOperation } from './manufacturing/operations.ts';
 import { deleteManufacturingBom, saveManufacturingBom } from './manufacturing/production-models.ts';
+import { saveManufacturingOrder } from './manufacturing/production-orders.ts';
 import { deleteBeginningInventory, saveBeginningInventory } from './stock/beginning-inventory.ts';
 import { deleteTransferOperation, saveTransferOperation } from './stock/transfers.ts';
 
@@ -30,4 +31,5 @@ export const documentServices = {
   'beginning-inventory': { save: saveBeginningInventory, delete: deleteBeginningInventory },
   'manufacturing-operation': { save: saveManufacturingOperation, delete: deleteManufacturingOperation },
   'manufacturing-bom': { save: saveManufacturingBom, delete: deleteManufacturingBom },
+  'manufacturing-order': { save: saveManufacturingOrder },
 } satisfies Partial<DocumentServices>;

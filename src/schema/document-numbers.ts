@@ -9,6 +9,8 @@ export interface NumberingTarget {
   columnName: string;
   sequenceName: string;
   prefix: string;
+  /** Longer numbers are not cut. */
+  digits: number;
 }
 
 const target = (
@@ -16,7 +18,8 @@ const target = (
   columnName: string,
   sequenceName: string,
   prefix: string,
-): NumberingTarget => ({ tableName, columnName, sequenceName, prefix });
+  digits = 4,
+): NumberingTarget => ({ tableName, columnName, sequenceName, prefix, digits });
 
 export const JOURNAL_VOUCHER_PREFIXES = {
   journal: 'JE',
@@ -37,6 +40,7 @@ export const DOCUMENT_NUMBERS = {
   'transfer-operation': target('transfer_operations', 'operation_number', 'transfer_operation_number_seq', 'TR'),
   'beginning-inventory': target('beginning_inventory_entries', 'entry_number', 'beginning_inventory_number_seq', 'BI'),
   'manufacturing-operation': target('manufacturing_operations', 'operation_number', 'manufacturing_operation_number_seq', 'MF'),
+  'manufacturing-order': target('manufacturing_orders', 'order_number', 'manufacturing_order_number_seq', 'MO', 5),
   /** The entry that a manufacturing operation makes of itself. */
   'manufacturing-journal': target('journal_entries', 'entry_number', 'manufacturing_journal_number_seq', 'JE'),
   'opening-entry': target('opening_entries', 'entry_number', 'opening_entry_number_seq', 'OE'),

@@ -150,7 +150,10 @@ export const manufacturingOperations = table(
     posting_status: text().default('posted'),
   },
   {
-    indexes: { manufacturing_operations_report_date_idx: ['operation_date', 'id'] },
+    indexes: {
+      manufacturing_operations_report_date_idx: ['operation_date', 'id'],
+      manufacturing_operations_order_idx: ['production_order_id'],
+    },
     fill: [...linkWarehouses('manufacturing_operations'), splitWarehouse],
   },
 );

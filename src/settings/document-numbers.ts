@@ -16,7 +16,7 @@ const SUSPICIOUS_ATTEMPTS = 10;
 export async function getNextDocumentNumber(
   client: SqlServerClient,
   databaseName: string,
-  { tableName, columnName, sequenceName, prefix }: NumberingTarget,
+  { tableName, columnName, sequenceName, prefix, digits }: NumberingTarget,
 ): Promise<string> {
   const mark = `numbers of ${sequenceName}`;
   const isNew = !isCompanySchemaReady(client, databaseName, mark);
@@ -27,7 +27,7 @@ export async function getNextDocumentNumber(
     markCompanySchemaReady(client, databaseName, mark);
   }
   for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
-    const number = `${prefix}-${String(value).padStart(4, '0')}`;
+    const number = `${prefix}-${String(value).padStart(digits, '0')}`;
     const taken = await client.query(
       `SELECT 1 AS taken FROM dbo.${quote(tableName)} WHERE ${quote(columnName)} = $1`,
       [number],

@@ -19,17 +19,13 @@ import {
   manufacturingBoms,
 } from '../../schema/manufacturing.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../../shared/dates.ts';
-import { cleanNumber, storedNumber, wholeNumber } from '../../shared/numbers.ts';
+import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { shareCosts, WRONG_SHARES } from '../../shared/stock/cost-shares.ts';
-import { cleanText, round } from '../../shared/values.ts';
+import { cleanText } from '../../shared/values.ts';
 import { groupRows, insertOwned } from '../owned-rows.ts';
+import { amountOf, idOrNull, textOrNull } from './typed-values.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
-
-const idOrNull = (value: unknown): number | null => {
-  const id = wholeNumber(value);
-  return id > 0 ? id : null;
-};
 
 const readRowsOfModels = async (client: SqlServerClient, table: string) => {
   const { rows } = await client.query(
@@ -91,11 +87,6 @@ export async function listManufacturingBoms(client: SqlServerClient): Promise<Ma
 }
 
 // ── saving ───────────────────────────────────────────────────────────────────────────────────────────────────
-
-const STORED_DECIMALS = 4;
-/** As it will be stored: what becomes 0 there is no quantity. */
-const amountOf = (value: unknown): number => Math.max(round(cleanNumber(value), STORED_DECIMALS), 0);
-const textOrNull = (value: unknown): string | null => cleanText(value) || null;
 
 const headerOutput = (form: ManufacturingBomForm): ManufacturingBomOutputForm => ({
   materialId: form.outputMaterialId,

@@ -1,4 +1,4 @@
-/** Production models and manufacturing operations. */
+/** Production models, production orders and manufacturing operations. */
 import type { DocumentListOptions } from '../../contract/document-lists.ts';
 import type { manufacturingRequests } from '../../contract/manufacturing.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
@@ -6,6 +6,7 @@ import { notifyManufacturingBomsChanged } from '../../data/notices.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { readManufacturingOperationsFromDatabase } from '../../documents/manufacturing/operations.ts';
 import { listManufacturingBoms } from '../../documents/manufacturing/production-models.ts';
+import { listManufacturingOrders } from '../../documents/manufacturing/production-orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { answer, deleteDocument, saveDocument, type Handlers } from './handlers.ts';
 
@@ -40,4 +41,11 @@ export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
     'تعذر قراءة عمليات التصنيع',
     { count: 0, operations: [] },
   ),
+
+  listManufacturingOrders: answer(
+    async () => ({ orders: await withActiveCompanyClient(listManufacturingOrders), loading: false as const }),
+    'تعذر قراءة خطط الإنتاج',
+    { orders: [] },
+  ),
+  saveManufacturingOrder: saveDocument('manufacturing-order', 'تعذر حفظ خطة الإنتاج'),
 };

@@ -1,0 +1,148 @@
+/** What production has come to, beside what was planned: in each manufacturing operation, and in the orders that it works for. */
+import type { ProductionOrderStatus } from '../../contract/production-records.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { calculateManufacturingCostVariance } from '../../inventory/manufacturing-cost-sync.ts';
+import { compareRows, writeRows, writingsOf, type Row } from '../../schema/engine/differing-rows.ts';
+import type { Table } from '../../schema/engine/form.ts';
+import { listed } from '../../schema/engine/json-rows.ts';
+import { manufacturingOperations, manufacturingOrders } from '../../schema/manufacturing.ts';
+import { toIsoDate } from '../../shared/dates.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { cleanText, round } from '../../shared/values.ts';
+import { amountOf, idOrNull } from './typed-values.ts';
+
+const PERCENT_DECIMALS = 6;
+
+/** Rows that are gone are left so. */
+async function writeChanges(
+  client: SqlServerClient,
+  table: Table,
+  wanted: readonly Row[],
+  stored: readonly Row[],
+): Promise<void> {
+  if (!wanted[0]) return;
+  const columns = Object.keys(wanted[0]).filter((column) => column !== 'id');
+  const differences = compareRows(wanted, stored, ['id'], columns);
+  await writeRows(client, writingsOf(table, ['id'], columns, { ...differences, missing: [] }));
+}
+
+// ── operations ───────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface ManufacturingActual {
+  operationId: number;
+  bomId: unknown;
+  productionOrderId: unknown;
+  plannedInputQuantity: number;
+  plannedOutputQuantity: number;
+  actualInputQuantity: number;
+  actualOutputQuantity: number;
+  plannedCost: number;
+  actualCost: number;
+  postingStatus: string;
+}
+
+export const calculateManufacturingScrap = (actualInputQuantity: number, actualOutputQuantity: number) =>
+  Math.max(actualInputQuantity - actualOutputQuantity, 0);
+
+/** Of what was planned; of what went in where nothing was. */
+export function calculateManufacturingYield(planned: number, input: number, output: number): number | null {
+  const base = planned > 0 ? planned : input;
+  return base > 0 ? (output / base) * 100 : null;
+}
+
+function toOperationRow(actual: ManufacturingActual) {
+  const [plannedInput, plannedOutput, input, output, plannedCost, actualCost] = [
+    actual.plannedInputQuantity,
+    actual.plannedOutputQuantity,
+    actual.actualInputQuantity,
+    actual.actualOutputQuantity,
+    actual.plannedCost,
+    actual.actualCost,
+  ].map((value) => Math.max(storedNumber(value), 0)) as [number, number, number, number, number, number];
+  return {
+    id: actual.operationId,
+    bom_id: idOrNull(actual.bomId),
+    production_order_id: idOrNull(actual.productionOrderId),
+    planned_input_quantity: amountOf(plannedInput),
+    planned_output_quantity: amountOf(plannedOutput),
+    scrap_quantity: amountOf(calculateManufacturingScrap(input, output)),
+    planned_cost: amountOf(plannedCost),
+    actual_cost: amountOf(actualCost),
+    variance_cost: round(calculateManufacturingCostVariance(plannedCost, actualCost)),
+    yield_percent: round(calculateManufacturingYield(plannedOutput, input, output) ?? 0, PERCENT_DECIMALS),
+    posting_status: cleanText(actual.postingStatus) || 'posted',
+  };
+}
+
+/** In the caller's transaction, which holds the stock lock. The orders follow, also those that lose an operation. */
+export async function recordManufacturingActuals(
+  client: SqlServerClient,
+  actuals: readonly ManufacturingActual[],
+): Promise<{ operationId: number; varianceCost: number; yieldPercent: number }[]> {
+  const wanted = actuals.filter(({ operationId }) => idOrNull(operationId)).map(toOperationRow);
+  if (!wanted.length) return [];
+  const { rows: stored } = await client.query(
+    `SELECT ${Object.keys(wanted[0]!).join(', ')} FROM manufacturing_operations WHERE id IN ${listed('$1')}`,
+    [JSON.stringify(wanted.map(({ id }) => id))],
+  );
+  await writeChanges(client, manufacturingOperations, wanted, stored);
+  const orderIds = [...stored, ...wanted].map((row) => row.production_order_id);
+  await refreshManufacturingOrderActuals(client, orderIds);
+  return wanted.map((row) => ({
+    operationId: row.id,
+    varianceCost: row.variance_cost,
+    yieldPercent: row.yield_percent,
+  }));
+}
+
+// ── orders ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** An order counts the first product of its model, and everything where the model names none. */
+const ORDERS_WITH_SUMS = `SELECT o.id, o.planned_quantity, o.actual_quantity, o.scrap_quantity, o.actual_cost, o.status,
+  o.completed_date, s.scrap, s.cost, p.produced
+FROM manufacturing_orders AS o
+LEFT JOIN (
+  SELECT production_order_id, SUM(scrap_quantity) AS scrap, SUM(actual_cost) AS cost
+  FROM manufacturing_operations WHERE production_order_id IN ${listed('$1')} GROUP BY production_order_id
+) AS s ON s.production_order_id = o.id
+LEFT JOIN (
+  SELECT m.production_order_id, SUM(l.quantity) AS produced
+  FROM manufacturing_operations AS m
+  INNER JOIN manufacturing_operation_materials AS l ON l.operation_id = m.id AND l.line_type = 'output'
+  INNER JOIN manufacturing_orders AS w ON w.id = m.production_order_id
+  LEFT JOIN manufacturing_boms AS b ON b.id = w.bom_id
+  WHERE m.production_order_id IN ${listed('$1')}
+    AND (b.output_material_id IS NULL OR l.material_id = b.output_material_id)
+  GROUP BY m.production_order_id
+) AS p ON p.production_order_id = o.id
+WHERE o.id IN ${listed('$1')}`;
+
+function statusOf(actual: number, planned: number): ProductionOrderStatus {
+  if (actual >= planned) return 'completed';
+  return actual > 0 ? 'in_progress' : 'planned';
+}
+
+/** In the caller's transaction. What is no id is passed over. */
+export async function refreshManufacturingOrderActuals(
+  client: SqlServerClient,
+  orderIds: readonly unknown[],
+): Promise<void> {
+  const ids = [...new Set(orderIds.map(idOrNull))].filter((id) => id !== null);
+  if (!ids.length) return;
+  const { rows } = await client.query(ORDERS_WITH_SUMS, [JSON.stringify(ids)]);
+  const stored = rows.map((row) => ({ ...row, completed_date: toIsoDate(row.completed_date) || null }));
+  const wanted = stored.map((row: Row) => {
+    const quantity = amountOf(row.produced);
+    const status = statusOf(quantity, storedNumber(row.planned_quantity));
+    const completedDate = row.completed_date ?? new Date().toISOString().slice(0, 10);
+    return {
+      id: row.id,
+      actual_quantity: quantity,
+      scrap_quantity: amountOf(row.scrap),
+      actual_cost: amountOf(row.cost),
+      status,
+      completed_date: status === 'completed' ? completedDate : null,
+    };
+  });
+  await writeChanges(client, manufacturingOrders, wanted, stored);
+}
