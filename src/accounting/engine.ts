@@ -9,10 +9,13 @@ import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { runWithSqlServerDeadlockRetry } from '../data/server/deadlock-retry.ts';
 import { findWrongCosts, mendCosts, rebuildInventoryCosting } from '../inventory/costing.ts';
-import { refreshManufacturingCostsFromInventory } from '../inventory/stock-check.ts';
+import {
+  findWrongManufacturingCosts,
+  refreshManufacturingCostsFromInventory,
+} from '../inventory/stock-check.ts';
 import { DOCUMENTS, isBalanced } from '../shared/documents/posting-rules.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
-import { round } from '../shared/values.ts';
+import { round, splitList } from '../shared/values.ts';
 import { findWrongPostings, mendPostings, rebuildUnifiedPostings } from './invoice-postings.ts';
 import { findWrongSettlements, mendSettlements, rebuildInvoiceSettlements } from './invoice-settlements.ts';
 import {
@@ -21,6 +24,7 @@ import {
   finishLook,
   holdTableVersions,
   isLatestLook,
+  keepPartsProven,
   readProvenParts,
   startLook,
   type DerivedPart,
@@ -44,7 +48,9 @@ export const rebuildAccountingEngine = (
     // Costing takes its rates from the locks of the documents, so these come first.
     await provePart(client, 'postings', () => rebuildUnifiedPostings(client, { baseCurrencyName }));
     await rebuildInventoryCosting(client, { baseCurrencyName });
-    const { updatedOperations } = await refreshManufacturingCostsFromInventory(client, databaseName, {});
+    const { updatedOperations } = await keepPartsProven(client, () =>
+      refreshManufacturingCostsFromInventory(client, databaseName, {}),
+    );
     await provePart(client, 'settlements', () => rebuildInvoiceSettlements(client, { baseCurrencyName }));
     return readEngineResult(client, baseCurrencyName, updatedOperations);
   });
@@ -74,6 +80,9 @@ interface PartWork {
   carry: (client: SqlServerClient) => Promise<void>;
 }
 
+/** So many that nobody waits long for the locks. */
+const OPERATIONS_AT_ONCE = 100;
+
 /** In the order in which one depends on the other. */
 const parts: Readonly<Record<DerivedPart, PartWork>> = {
   postings: {
@@ -88,13 +97,29 @@ const parts: Readonly<Record<DerivedPart, PartWork>> = {
   costing: {
     locksStock: true,
     carry: (client) => carryTableVersions(client),
-    find: async (reader, { databaseName, baseCurrencyName }) =>
-      (await findWrongCosts(reader, baseCurrencyName)).map((group) => async (client) => {
-        const operationIds = await mendCosts(client, group, baseCurrencyName);
+    find: async (reader, { databaseName, baseCurrencyName }) => {
+      const refreshOperations = async (client: SqlServerClient, operationIds: readonly number[]) => {
         if (!operationIds.length) return 0;
-        return (await refreshManufacturingCostsFromInventory(client, databaseName, { operationIds }))
-          .updatedOperations;
-      }),
+        const refreshed = await refreshManufacturingCostsFromInventory(client, databaseName, {
+          operationIds,
+        });
+        return refreshed.updatedOperations;
+      };
+      const groups = await findWrongCosts(reader, baseCurrencyName);
+      const operations = splitList(await findWrongManufacturingCosts(reader), OPERATIONS_AT_ONCE);
+      return [
+        ...groups.map(
+          (group): Mend =>
+            async (client) =>
+              refreshOperations(client, await mendCosts(client, group, baseCurrencyName)),
+        ),
+        ...operations.map(
+          (some): Mend =>
+            (client) =>
+              refreshOperations(client, some),
+        ),
+      ];
+    },
   },
   settlements: {
     locksStock: false,

@@ -1,10 +1,15 @@
 /** The consumed and produced lines of a manufacturing operation, as a save takes them in. */
 import { cleanNumber } from '../shared/numbers.ts';
-import { cleanText } from '../shared/values.ts';
+import { cleanText, round } from '../shared/values.ts';
 
-export interface ManufacturingMaterialLine {
+/** What becomes 0 in its column is no quantity. */
+const QUANTITY_DECIMALS = 6;
+
+export interface PreparedMaterialLine {
   lineNo: number;
   itemName: string;
+  /** Tells materials of one name apart. */
+  materialId?: unknown;
   unitName: string;
   quantity: number;
   /** The share of the costs that a produced material bears. */
@@ -12,12 +17,19 @@ export interface ManufacturingMaterialLine {
 }
 
 export const prepareManufacturingMaterialLine = (
-  line: { item?: unknown; unit?: unknown; quantity?: unknown; allocationPercent?: unknown },
+  line: {
+    item?: unknown;
+    materialId?: unknown;
+    unit?: unknown;
+    quantity?: unknown;
+    allocationPercent?: unknown;
+  },
   lineNo = 1,
-): ManufacturingMaterialLine => ({
+): PreparedMaterialLine => ({
   lineNo,
   itemName: cleanText(line.item),
+  materialId: line.materialId,
   unitName: cleanText(line.unit),
-  quantity: cleanNumber(line.quantity),
+  quantity: round(cleanNumber(line.quantity), QUANTITY_DECIMALS),
   allocationPercent: Math.max(cleanNumber(line.allocationPercent), 0),
 });

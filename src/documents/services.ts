@@ -9,7 +9,7 @@ import {
   saveJournalEntry,
   saveOpeningEntry,
 } from './journal/save-entry.ts';
-import { deleteManufacturingOperation, saveManufacturingOperation } from './manufacturing/operations.ts';
+import { deleteManufacturingOperation, saveManufacturingOperation } from './manufacturing/save-operation.ts';
 import { deleteManufacturingBom, saveManufacturingBom } from './manufacturing/production-models.ts';
 import { saveManufacturingOrder } from './manufacturing/production-orders.ts';
 import { deleteBeginningInventory, saveBeginningInventory } from './stock/beginning-inventory.ts';

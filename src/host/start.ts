@@ -11,6 +11,7 @@ import { setAccountingEngineRefresh, setSignInConfirmation } from '../data/savin
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
+import { followManufacturingCosts } from '../documents/manufacturing/operation-costs.ts';
 import { readDocumentPatternsSettings } from '../documents/patterns.ts';
 import { followBaseCurrencyName } from '../company/active-company.ts';
 import { followMaterialCards } from '../inventory/material-card-costs.ts';
@@ -62,6 +63,7 @@ export async function startProgram(programs: string): Promise<void> {
   registerDocumentServices(services);
   setDocumentPatternReader(readDocumentPatternsSettings);
   startStockChecks();
+  followManufacturingCosts();
   followMaterialCards();
   followAccountCards();
   setAccountingEngineRefresh(scheduleAccountingEngineRefresh);

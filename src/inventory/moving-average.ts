@@ -147,10 +147,11 @@ function move(
 ): StockCostMovement {
   const sign = event.direction === 'out' ? -1 : 1;
   const { quantity: quantityBefore, value: valueBefore } = balance;
-  let [unitCost, costSource] = chooseUnitCost(event, quantity, balance, memory);
-  unitCost = round(unitCost);
+  const [chosenCost, source, value] = chooseUnitCost(event, quantity, balance, memory);
+  let unitCost = round(chosenCost);
+  let costSource = source;
   const quantityDelta = round(sign * quantity);
-  let valueDelta = round(sign * quantity * unitCost);
+  let valueDelta = round(sign * (value ?? quantity * unitCost));
   let quantityAfter = round(quantityBefore + quantityDelta);
   let valueAfter = round(valueBefore + valueDelta);
 
@@ -184,13 +185,16 @@ function move(
   };
 }
 
-/** The first that applies: the returned line's cost, the transfer's, the operation's, the document's own, the average. */
+/**
+ * The first that applies: the returned line's cost, the transfer's, the operation's, the document's own, the average. With a
+ * value of its own where that has to add up: millions of grams times a rounded cost would lose some of it.
+ */
 function chooseUnitCost(
   event: StockCostEvent,
   quantity: number,
   balance: StockCostBalance,
   memory: Memory,
-): [unitCost: number, costSource: string] {
+): [unitCost: number, costSource: string, value?: number] {
   const original = event.originalCostKey ? memory.costs.get(event.originalCostKey) : undefined;
   if (original !== undefined) return [original, 'original-linked-cost'];
 
@@ -199,7 +203,8 @@ function chooseUnitCost(
     if (transferred !== undefined) return [transferred, 'transfer-source-cost'];
   }
   if (event.sourceType === 'manufacturing_output' && event.manufacturingGroupKey) {
-    return [getOutputValue(event, quantity, memory) / quantity, 'manufacturing-actual-cost'];
+    const value = getOutputValue(event, quantity, memory);
+    return [value / quantity, 'manufacturing-actual-cost', value];
   }
   if (event.hasExplicitUnitCost) {
     return [Math.max(event.explicitUnitCostBase, 0), event.explicitCostSource || 'document-cost'];

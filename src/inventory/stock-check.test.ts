@@ -4,7 +4,7 @@ import { withActiveCompanyClient } from '../data/clients.ts';
 import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { rebuildInventoryCosting } from './costing.ts';
-import { NEGATIVE_STOCK, setManufacturingCostRefresh, startStockChecks } from './stock-check.ts';
+import { NEGATIVE_STOCK, setManufacturingCosts, startStockChecks } from './stock-check.ts';
 import {
   deleteStockDocument,
   registerStockServices,
@@ -156,7 +156,7 @@ test('what was sold at a cost comes back at it', async () => {
 
 test('manufacturing hears of the operations whose costs a purchase changes', async () => {
   const refresh = vi.fn(() => Promise.resolve({ updatedOperations: 1, operationResults: new Map() }));
-  setManufacturingCostRefresh(refresh);
+  setManufacturingCosts({ refresh, findWrong: () => Promise.resolve([]) });
   const operate = (day: number) =>
     saveStockDocument('manufacturing-operation', {
       header: { operation_date: `2026-05-0${day}`, input_warehouse_id: 1, output_warehouse_id: 1 },
@@ -173,7 +173,6 @@ test('manufacturing hears of the operations whose costs a purchase changes', asy
   expect(refresh.mock.calls).toEqual([
     [expect.anything(), company.databaseName, { operationIds: [later.id] }],
   ]);
-  setManufacturingCostRefresh(() => Promise.resolve({ updatedOperations: 0, operationResults: new Map() }));
 });
 
 test('drafts and documents without stock move nothing, also when they are deleted', async () => {

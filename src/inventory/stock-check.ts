@@ -16,10 +16,18 @@ import { cleanText } from '../shared/values.ts';
 import { rebuildInventoryCosting, type CostingRebuildResult } from './costing.ts';
 import { getLineSource, WITHOUT_CARD } from './stock-documents.ts';
 
-/** What the refresh of manufacturing costs answers; `operationResults` by the ids of the operations. */
+/** What an operation came to. */
+export interface ManufacturingOperationCosts {
+  consumedTotal: number;
+  producedTotal: number;
+  /** Empty where nothing was worth anything. */
+  journalEntryNumber: string;
+}
+
 export interface ManufacturingCostRefreshResult {
+  /** How many of them were not as they should be. */
   updatedOperations: number;
-  operationResults: ReadonlyMap<number, object>;
+  operationResults: ReadonlyMap<number, ManufacturingOperationCosts>;
 }
 
 /** Without ids it refreshes every operation. */
@@ -29,16 +37,26 @@ export type ManufacturingCostRefresh = (
   options: { operationIds?: readonly number[] },
 ) => Promise<ManufacturingCostRefreshResult>;
 
+export interface ManufacturingCosts {
+  /** Lines, entry and actual figures of operations follow their movements. */
+  refresh: ManufacturingCostRefresh;
+  /** Which don't. It only reads. */
+  findWrong: (client: SqlServerClient) => Promise<number[]>;
+}
+
 const nothingRefreshed: ManufacturingCostRefreshResult = {
   updatedOperations: 0,
   operationResults: new Map(),
 };
 
-let refreshManufacturingCosts: ManufacturingCostRefresh = () => Promise.resolve(nothingRefreshed);
+let manufacturingCosts: ManufacturingCosts = {
+  refresh: () => Promise.resolve(nothingRefreshed),
+  findWrong: () => Promise.resolve([]),
+};
 
-/** Lines, entry and actual figures of operations follow their movements. The service of manufacturing registers it. */
-export function setManufacturingCostRefresh(refresh: ManufacturingCostRefresh): void {
-  refreshManufacturingCosts = refresh;
+/** The service of manufacturing registers them. */
+export function setManufacturingCosts(costs: ManufacturingCosts): void {
+  manufacturingCosts = costs;
 }
 
 /** For rebuilds, which replay costs without a document. */
@@ -46,7 +64,10 @@ export const refreshManufacturingCostsFromInventory: ManufacturingCostRefresh = 
   client,
   databaseName,
   options,
-) => refreshManufacturingCosts(client, databaseName, options);
+) => manufacturingCosts.refresh(client, databaseName, options);
+
+export const findWrongManufacturingCosts: ManufacturingCosts['findWrong'] = (client) =>
+  manufacturingCosts.findWrong(client);
 
 export interface StockValidationResult {
   inventory: CostingRebuildResult;
@@ -153,12 +174,12 @@ function refreshOperations(
   documentId: number,
   { scoped, changedOperationIds }: CostingRebuildResult,
 ): Promise<ManufacturingCostRefreshResult> {
-  if (!scoped) return refreshManufacturingCosts(client, getActiveDatabaseName(), {});
+  if (!scoped) return manufacturingCosts.refresh(client, getActiveDatabaseName(), {});
   // An operation wants its figures even when it was saved as it stood.
   const saved = documentType === 'manufacturing-operation' && documentId ? [documentId] : [];
   const operationIds = [...new Set([...saved, ...changedOperationIds])];
   if (!operationIds.length) return Promise.resolve(nothingRefreshed);
-  return refreshManufacturingCosts(client, getActiveDatabaseName(), { operationIds });
+  return manufacturingCosts.refresh(client, getActiveDatabaseName(), { operationIds });
 }
 
 /** Earlier shortages refuse the document too. Smaller ones than a millionth come from rounding. */

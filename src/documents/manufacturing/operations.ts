@@ -1,12 +1,9 @@
-/** Operations turn raw materials into products. */
+/** Manufacturing operations as they are stored, and as windows ask for them. */
 import type { DocumentListOptions } from '../../contract/document-lists.ts';
 import type {
-  DeletedManufacturingOperation,
   ManufacturingExtraCost,
   ManufacturingMaterialLine,
   ManufacturingOperation,
-  ManufacturingOperationForm,
-  SavedManufacturingOperation,
 } from '../../contract/manufacturing-records.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
@@ -22,8 +19,6 @@ import { cleanText } from '../../shared/values.ts';
 import { readStockDocuments } from '../stock/read-stock-documents.ts';
 import type { StockKind } from '../stock/stock-kind.ts';
 import { cellText, idOrEmpty, rateText } from '../stored-cells.ts';
-
-// ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 const isProduct = (row: SqlRow): boolean => cleanText(row.line_type) === 'output';
 
@@ -74,7 +69,7 @@ const moves = (sign: 1 | -1, warehouse: 'input' | 'output', lines: string) => ({
   isPosted: `COALESCE(d.posting_status, N'posted') = N'posted' AND ${lines}`,
 });
 
-const operations: StockKind<ManufacturingOperation> = {
+export const manufacturingOperationKind: StockKind<ManufacturingOperation> = {
   kind: 'manufacturing-operation',
   table: manufacturingOperations,
   lines: manufacturingOperationMaterials,
@@ -148,18 +143,6 @@ export async function readManufacturingOperationsFromDatabase(
   databaseName: string,
   options?: DocumentListOptions,
 ) {
-  const { items, ...list } = await readStockDocuments(databaseName, operations, options);
+  const { items, ...list } = await readStockDocuments(databaseName, manufacturingOperationKind, options);
   return { ...list, operations: items };
-}
-
-// ── saving and deleting ──────────────────────────────────────────────────────────────────────────────────────
-
-export function saveManufacturingOperation(
-  form: ManufacturingOperationForm,
-): Promise<SavedManufacturingOperation> {
-  return Promise.reject(new Error(`لا يمكن حفظ عملية التصنيع بعد ${cleanText(form.operationNumber)}`.trim()));
-}
-
-export function deleteManufacturingOperation(id: string | number): Promise<DeletedManufacturingOperation> {
-  return Promise.reject(new Error(`لا يمكن حذف عملية التصنيع بعد ${id}`));
 }

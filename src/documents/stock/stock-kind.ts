@@ -57,21 +57,36 @@ export async function writeStockDocument(
   return { id, number, ...(await countUpTo(client, { table: kind.table.name }, id)) };
 }
 
+export function requireStoredId({ refusals }: AnyKind, documentId: string | number): number {
+  const id = wholeNumber(documentId);
+  if (id <= 0) throw new Error(refusals.nothingToDelete);
+  return id;
+}
+
+/** Lines go with their document. */
+export async function removeStockDocument(
+  client: SqlServerClient,
+  databaseName: string,
+  kind: AnyKind,
+  id: number,
+): Promise<{ number: string; count: number }> {
+  const { rows } = await client.query(
+    `DELETE FROM ${kind.table.name} WHERE id = $1 RETURNING ${kind.numberColumn}`,
+    [id],
+  );
+  if (!rows[0]) throw new Error(kind.refusals.notFound);
+  announce(client, databaseName, kind, 'delete');
+  const { count } = await countUpTo(client, { table: kind.table.name }, id);
+  return { number: cleanText(rows[0][kind.numberColumn]), count };
+}
+
 export async function deleteStockDocument(
   kind: AnyKind,
   documentId: string | number,
 ): Promise<{ number: string; count: number }> {
   const databaseName = requireActiveDatabaseName();
-  const id = wholeNumber(documentId);
-  if (!id) throw new Error(kind.refusals.nothingToDelete);
-  return withCompanyTransaction(databaseName, async (client) => {
-    const { rows } = await client.query(
-      `DELETE FROM ${kind.table.name} WHERE id = $1 RETURNING ${kind.numberColumn}`,
-      [id],
-    );
-    if (!rows[0]) throw new Error(kind.refusals.notFound);
-    announce(client, databaseName, kind, 'delete');
-    const { count } = await countUpTo(client, { table: kind.table.name }, id);
-    return { number: cleanText(rows[0][kind.numberColumn]), count };
-  });
+  const id = requireStoredId(kind, documentId);
+  return withCompanyTransaction(databaseName, (client) =>
+    removeStockDocument(client, databaseName, kind, id),
+  );
 }

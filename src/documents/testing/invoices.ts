@@ -7,11 +7,13 @@ import { saveAccount, saveCurrency, saveMaterial, saveWarehouse } from '../../ma
 import type { InvoicePropertyId } from '../../shared/documents/invoice-properties.ts';
 import { snapshotInvoicePattern } from '../../shared/documents/pattern-snapshots.ts';
 import type { InvoiceKindName } from '../invoices/invoice-kinds.ts';
+import { followManufacturingCosts } from '../manufacturing/operation-costs.ts';
 import { documentServices } from '../services.ts';
 
 /** The services of documents, with the check of stock that each of their saves goes through. */
 export function startInvoices(): void {
   startStockChecks();
+  followManufacturingCosts();
   for (const [kind, service] of Object.entries(documentServices)) {
     replaceDocumentService(kind as InvoiceKindName, service);
   }

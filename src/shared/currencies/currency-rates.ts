@@ -86,7 +86,7 @@ export function normalizeRatePair<RecordType extends object>(
   };
 }
 
-/** Every pair of a request: its own, its lines' and its general discounts' and additions'. */
+/** Every pair of a request: its own, its lines', and those of what is added to them. */
 export function normalizeCurrencyRatesForStorage<RecordType extends object>(
   documentKind: string,
   record: RecordType,
@@ -95,7 +95,7 @@ export function normalizeCurrencyRatesForStorage<RecordType extends object>(
     record,
     documentKind === 'currency' ? 'rate' : 'equivalentRate',
   ) as RecordType & Record<string, unknown>;
-  for (const list of ['rows', 'adjustmentRows']) {
+  for (const list of ['rows', 'adjustmentRows', 'extraCosts']) {
     const lines: unknown = copy[list];
     if (!Array.isArray(lines)) continue;
     Object.assign(copy, {

@@ -51,10 +51,7 @@ export type IconName =
   | 'tip'
   | 'mail'
   | 'chat'
-  | 'settings'
-  | 'clock'
-  | 'filter'
-  | 'link';
+  | 'settings';
 
 export const Icon = ({ name }: { name: IconName }) => (
   <span className={`icon icon--${name}`} aria-hidden="true" />

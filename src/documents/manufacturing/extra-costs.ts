@@ -1,0 +1,80 @@
+/** What an operation spends beside its materials: labour, energy, services. Each is charged to an account of its own. */
+import type { ManufacturingExtraCostForm } from '../../contract/manufacturing-records.ts';
+import type { AccountCard } from '../../contract/records.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { getBaseCurrencyName } from '../../data/session.ts';
+import { resolveInvoiceRatesFromBulletin } from '../../masters/currency-bulletins.ts';
+import { resolveRequiredAccounts } from '../../masters/resolve-references.ts';
+import { isSameCurrency, rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
+import { cardLabel } from '../../shared/lookup.ts';
+import { cleanNumber, parseRate } from '../../shared/numbers.ts';
+import { cleanText, round } from '../../shared/values.ts';
+
+interface PreparedCost {
+  lineNo: number;
+  description: string;
+  account: string;
+  amount: number;
+  currencyName: string;
+  equivalentRate: number;
+  exchangeRate: number;
+}
+
+/** Costs keep the places that they had in the window. Without an amount there is none. */
+export const prepareExtraCosts = (costs: readonly ManufacturingExtraCostForm[] = []): PreparedCost[] =>
+  costs
+    .map((cost, index) => ({
+      lineNo: index + 1,
+      description: cleanText(cost.description),
+      account: cleanText(cost.account),
+      amount: round(cleanNumber(cost.amount)),
+      currencyName: cleanText(cost.currencyName),
+      equivalentRate: parseRate(cost.equivalentRate) || 1,
+      exchangeRate: parseRate(cost.exchangeRate) || 1,
+    }))
+    .filter(({ amount }) => amount > 0);
+
+async function toRow(client: SqlServerClient, cost: PreparedCost, account: AccountCard, day: string) {
+  const baseCurrencyName = getBaseCurrencyName();
+  const currencyName = cost.currencyName || cleanText(account.currencyName) || baseCurrencyName;
+  const { equivalentRate, exchangeRate } = isSameCurrency(currencyName, baseCurrencyName)
+    ? { equivalentRate: 1, exchangeRate: 1 }
+    : await resolveInvoiceRatesFromBulletin(client, {
+        ...{ currencyName, baseCurrencyName, invoiceDate: day },
+        ...{ equivalentRate: cost.equivalentRate, exchangeRate: cost.exchangeRate },
+      });
+  const amountBase = round(cost.amount * rateToBaseFromStored(equivalentRate, exchangeRate));
+  return {
+    line_no: cost.lineNo,
+    description: cost.description,
+    account_label: cardLabel(account.accountNumber, account.accountName),
+    account_id: account.id,
+    amount: amountBase,
+    currency_name: currencyName,
+    equivalent_rate: equivalentRate,
+    exchange_rate: exchangeRate,
+    amount_foreign: cost.amount,
+    amount_base: amountBase,
+  };
+}
+
+/** The rows to be stored, with the accounts and the rates of the day. */
+export async function resolveExtraCosts(
+  client: SqlServerClient,
+  costs: readonly PreparedCost[],
+  day: string,
+) {
+  const accounts = await resolveRequiredAccounts(
+    client,
+    costs.map(({ account }) => ({ reference: account, label: 'additional-cost account' })),
+  );
+  const rows: Awaited<ReturnType<typeof toRow>>[] = [];
+  for (const [index, cost] of costs.entries()) {
+    const row = await toRow(client, cost, accounts[index]!, day);
+    if (rows.some(({ account_id }) => account_id === row.account_id)) {
+      throw new Error(`الحساب ${row.account_label} مضاف مسبقاً في التكاليف الإضافية`);
+    }
+    rows.push(row);
+  }
+  return rows;
+}
