@@ -1,6 +1,6 @@
 /** The scalar functions: how many arguments, of which types, what comes out, and the SQLite text that does it. */
 import { datePart, isTimePart } from '../values/dates.ts';
-import { readPath } from '../values/json.ts';
+import { readPath, type Path } from '../values/json.ts';
 import { convertSql, keySql } from '../values/sql.ts';
 import { SqlError, type SqlType } from '../types.ts';
 import { bytesOf, commonType, isDate, isNumber, isText } from '../values/types.ts';
@@ -207,13 +207,7 @@ const textRules: Record<string, Rule> = {
     least: 2,
     most: 2,
     find: ([text, path]) => {
-      if (path!.literal === undefined || !path!.type || !isText(path!.type)) {
-        throw new SqlError(
-          13610,
-          'The argument 2 of the "JSON_VALUE or JSON_QUERY" must be a string literal.',
-        );
-      }
-      readPath(path!.literal);
+      literalPath(path!, 'JSON_VALUE or JSON_QUERY');
       return {
         type: longText,
         nullable: true,
@@ -222,7 +216,31 @@ const textRules: Record<string, Rule> = {
       };
     },
   },
+  JSON_MODIFY: {
+    least: 3,
+    most: 3,
+    find: ([text, path, value], name) => {
+      const { steps } = literalPath(path!, 'JSON_MODIFY');
+      if (steps.length !== 1 || typeof steps[0] !== 'string') {
+        throw new SqlError(13607, 'JSON_MODIFY is only supported for the members of the outermost object.');
+      }
+      const type = textOf(text!);
+      if (type.length !== 'max') throw new SqlError(8116, 'JSON_MODIFY is only supported for NVARCHAR(MAX).');
+      if (value!.type !== null && !isText(value!.type)) throw invalidArgument(value!.type, 3, name);
+      return {
+        type,
+        nullable: text!.nullable,
+        convert: [type, null, value!.type],
+        sql: ([json, at, changed]) => `json_change(${json}, ${at}, coalesce('=' || ${changed}, ''))`,
+      };
+    },
+  },
 };
+
+function literalPath({ literal, type }: Argument, name: string): Path {
+  if (literal !== undefined && type && isText(type)) return readPath(literal);
+  throw new SqlError(13610, `The argument 2 of the "${name}" must be a string literal.`);
+}
 
 function sizeSql(value: string, { type }: Argument): string {
   if (type === null) return 'NULL';

@@ -13,6 +13,13 @@ const quote = 34;
 const textOf = (written: string): string =>
   written.includes('\\') ? (JSON.parse(written) as string) : written.slice(1, -1);
 
+interface Member {
+  name: string;
+  start: number;
+  value: number;
+  end: number;
+}
+
 class JsonReader {
   private at = 0;
   private depth = 0;
@@ -24,8 +31,7 @@ class JsonReader {
 
   whole(): Json {
     const value = this.value();
-    this.skipBlanks();
-    if (this.at < this.text.length) this.fail();
+    this.end();
     return value;
   }
 
@@ -34,6 +40,32 @@ class JsonReader {
     this.skipBlanks();
     if (!'{['.includes(this.text[this.at] ?? ' ')) this.fail();
     return this.whole();
+  }
+
+  /** Where the members of an object stand. Null: it is a list. */
+  members(): Member[] | null {
+    if (!this.accept('{')) {
+      this.list();
+      return null;
+    }
+    const members: Member[] = [];
+    while (!this.accept('}')) {
+      if (members.length > 0) this.expect(',');
+      this.skipBlanks();
+      const start = this.at;
+      const name = this.name();
+      this.skipBlanks();
+      const value = this.at;
+      this.value();
+      members.push({ name, start, value, end: this.at });
+    }
+    this.end();
+    return members;
+  }
+
+  private end(): void {
+    this.skipBlanks();
+    if (this.at < this.text.length) this.fail();
   }
 
   private skipBlanks(): void {
@@ -93,15 +125,20 @@ class JsonReader {
     const members = new Map<string, Json>();
     if (this.accept('}')) return members;
     do {
-      this.skipBlanks();
-      if (this.text[this.at] !== '"') this.fail();
-      const name = textOf(this.scalar());
-      this.expect(':');
+      const name = this.name();
       const value = this.value();
       if (!members.has(name)) members.set(name, value); // the server finds the first of two equal names
     } while (this.accept(','));
     this.expect('}');
     return members;
+  }
+
+  private name(): string {
+    this.skipBlanks();
+    if (this.text[this.at] !== '"') this.fail();
+    const name = textOf(this.scalar());
+    this.expect(':');
+    return name;
   }
 
   private array(): Json {
@@ -188,4 +225,32 @@ export function jsonValue(text: string, written: string): string | null {
   if (found === null || found.length <= longestValue) return found;
   if (path.strict) throw tooLongInJson();
   return null;
+}
+
+/** A text becomes a single value, with slashes as the server writes them. */
+const jsonText = (value: string): string => JSON.stringify(value).replaceAll('/', '\\/');
+
+/** All but the named member stays as it was written. Null takes the member away, under a strict path its value alone. */
+export function changeJson(text: string, written: string, value: string | null): string {
+  const { strict, steps } = readPath(written);
+  const members = new JsonReader(text).members();
+  const index = members?.findIndex(({ name }) => name === steps[0]) ?? -1;
+  const member = members?.[index];
+  if (!member && strict) {
+    throw new SqlError(13608, 'Property cannot be found on the specified JSON path.');
+  }
+  if (!members || (!member && value === null)) return text;
+  if (!member) {
+    const place = members.at(-1)?.end ?? text.indexOf('{') + 1;
+    const added = `${members.length > 0 ? ',' : ''}${jsonText(String(steps[0]))}:${jsonText(value!)}`;
+    return text.slice(0, place) + added + text.slice(place);
+  }
+  if (value !== null || strict) {
+    return text.slice(0, member.value) + (value === null ? 'null' : jsonText(value)) + text.slice(member.end);
+  }
+  const next = members[index + 1];
+  const [from, to] = next
+    ? [member.start, next.start]
+    : [members[index - 1]?.end ?? member.start, member.end];
+  return text.slice(0, from) + text.slice(to);
 }

@@ -13,7 +13,7 @@ import {
   store,
   type DecimalOperator,
 } from './decimals.ts';
-import { isJson, jsonValue } from './json.ts';
+import { changeJson, isJson, jsonValue } from './json.ts';
 import { jsonRowsReader, type JsonRowsRule } from './json-rows.ts';
 import { isLike } from './like.ts';
 import { roundDecimal, roundFloat } from './rounding.ts';
@@ -81,6 +81,10 @@ function defineTexts(define: Define): void {
   define('text_quote', (text: string, mark: string) => quoteName(text, mark));
   define('json_is_valid', (text: string) => truth(isJson(text)));
   define('json_single_value', (text: string, path: string) => jsonValue(text, path));
+  // Functions aren't asked about NULL, so a value comes with a sign before it, and none is the empty text.
+  define('json_change', (text: string, path: string, value: string) =>
+    changeJson(text, path, value === '' ? null : value.slice(1)),
+  );
 }
 
 function truth(value: boolean): bigint {

@@ -14,7 +14,7 @@ import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
-import { markOrderInvoiceDeleted, updateOrderInboxFromInvoice } from '../order-invoice-link.ts';
+import { markOrderInvoiceDeleted, updateOrderInboxFromInvoice } from '../orders/invoice-link.ts';
 import { countUpTo } from '../shown-document.ts';
 import { appendInvoicePriceObservations } from './invoice-prices.ts';
 import { invoiceKinds, type InvoiceKind, type InvoiceKindName } from './invoice-kinds.ts';

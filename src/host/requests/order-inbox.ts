@@ -6,7 +6,7 @@ import type {
 } from '../../contract/order-inbox.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
-import { updateOrderInboxFromInvoice } from '../../documents/order-invoice-link.ts';
+import { updateOrderInboxFromInvoice } from '../../documents/orders/invoice-link.ts';
 import { answer, type Handlers } from './handlers.ts';
 
 const linksOrder = (kind: OrderInboxKind, fallback: string) =>

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTestCompany, type TestCompany } from '../../tests/company.ts';
-import { withCompanyTransaction } from '../data/clients.ts';
-import { deleteSqlServerDocument } from '../data/saving/save-path.ts';
-import { deleteInvoice } from './invoices/save-invoice.ts';
-import { updateOrderInboxFromInvoice } from './order-invoice-link.ts';
-import { line, prepareInvoices, saveInvoiceOf } from './testing/invoices.ts';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { withCompanyTransaction } from '../../data/clients.ts';
+import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
+import { deleteInvoice } from '../invoices/save-invoice.ts';
+import { updateOrderInboxFromInvoice } from './invoice-link.ts';
+import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
 
 let company: TestCompany;
 beforeAll(async () => {

@@ -2,11 +2,11 @@
  * An order from which an invoice was made follows it: the first save links the two, each later one rewrites the order, and
  * when the invoice is deleted the order remembers that. What the payload holds besides stays as its source wrote it.
  */
-import type { OrderInboxKind, OrderInvoice, OrderInvoiceLinkRequest } from '../contract/order-inbox.ts';
-import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
-import { getGeneralAmounts, linkedAdjustmentAmount } from '../shared/documents/invoice-calculation.ts';
-import { cleanNumber, wholeNumber } from '../shared/numbers.ts';
-import { cleanText, cutText, isRecord, parseStoredJsonObject, round } from '../shared/values.ts';
+import type { OrderInboxKind, OrderInvoice, OrderInvoiceLinkRequest } from '../../contract/order-inbox.ts';
+import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import { getGeneralAmounts, linkedAdjustmentAmount } from '../../shared/documents/invoice-calculation.ts';
+import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
+import { cleanText, cutText, isRecord, parseStoredJsonObject, round } from '../../shared/values.ts';
 
 const TABLES = {
   sales: { table: 'sales_order_inbox', party: 'customer_name' },

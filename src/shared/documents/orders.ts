@@ -1,0 +1,39 @@
+/** The amounts of orders from outside, as host and page count them. */
+import { cleanText, round, toLatinDigits } from '../values.ts';
+
+/** "2,5" is two and a half, nothing is 0, and what is no number is NaN. */
+export function readOrderNumber(value: unknown): number {
+  const text = toLatinDigits(cleanText(value).replaceAll('٬', '')).replace(',', '.');
+  return Number(text);
+}
+
+/** For amounts that are only shown. */
+export function parseOrderNumber(value: unknown): number {
+  const number = readOrderNumber(value);
+  return Number.isFinite(number) ? number : 0;
+}
+
+interface Adjusted {
+  discount?: unknown;
+  allowance?: unknown;
+}
+
+export interface CountedLine extends Adjusted {
+  quantity?: unknown;
+  unitPrice?: unknown;
+}
+
+export const orderLineAmount = ({ quantity, unitPrice, discount, allowance }: CountedLine): number =>
+  parseOrderNumber(quantity) * parseOrderNumber(unitPrice) -
+  parseOrderNumber(discount) +
+  parseOrderNumber(allowance);
+
+/** Never below 0. */
+export function orderTotal({
+  lines,
+  discount,
+  allowance,
+}: Adjusted & { lines: readonly CountedLine[] }): number {
+  const subtotal = lines.reduce((sum, line) => sum + orderLineAmount(line), 0);
+  return Math.max(round(subtotal - parseOrderNumber(discount) + parseOrderNumber(allowance)), 0);
+}
