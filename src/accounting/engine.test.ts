@@ -6,6 +6,7 @@ import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/s
 import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../documents/testing/invoices.ts';
+import { saveOperation, worked } from '../documents/testing/manufacturing.ts';
 import { moved, opened, saveOpening, saveTransfer } from '../documents/testing/stock-documents.ts';
 import { followMaterialCards } from '../inventory/material-card-costs.ts';
 import { masterDataServices } from '../masters/services.ts';
@@ -45,6 +46,12 @@ async function readDerived(): Promise<Record<string, unknown[]>> {
     balances: `SELECT invoice_type, invoice_id, invoice_number, invoice_date, party_account_id, party_name, exchange_rate, total_foreign,
         total_base, paid_foreign, paid_base, remaining_foreign, remaining_base, status
       FROM accounting_invoice_balances ORDER BY invoice_type, invoice_id`,
+    operations: `SELECT d.id, d.actual_cost, d.scrap_quantity, d.yield_percent, l.line_type, l.line_no, l.cost, l.line_total
+      FROM manufacturing_operations AS d JOIN manufacturing_operation_materials AS l ON l.operation_id = d.id
+      ORDER BY d.id, l.line_type, l.line_no`,
+    operationEntries: `SELECT e.source_id, e.entry_date, l.line_no, l.account_name, l.currency_name, l.debit, l.credit
+      FROM journal_entries AS e JOIN journal_entry_lines AS l ON l.entry_id = e.id
+      WHERE e.source_type = N'manufacturing' ORDER BY e.source_id, l.line_no`,
     stock: `SELECT movement_key, base_unit_name, conversion_factor, unit_cost_base, balance_quantity, balance_value_base FROM inventory_cost_movements ORDER BY movement_key`,
   };
   const found: Record<string, unknown[]> = {};
@@ -63,6 +70,8 @@ async function rebuildFromNothing() {
   ]) {
     await company.query(`DELETE FROM ${table}`);
   }
+  await company.query(`DELETE FROM journal_entries WHERE source_type = N'manufacturing';
+    UPDATE manufacturing_operation_materials SET cost = 0, line_total = 0; UPDATE manufacturing_operations SET actual_cost = 0`);
   await withActiveCompanyClient((client) => rebuildAccountingEngine(client, engineCompany()));
 }
 
@@ -76,7 +85,12 @@ const rates = [
 ];
 
 interface Saved {
-  kind: InvoiceKindName | 'journal-entry' | 'transfer-operation' | 'beginning-inventory';
+  kind:
+    | InvoiceKindName
+    | 'journal-entry'
+    | 'transfer-operation'
+    | 'beginning-inventory'
+    | 'manufacturing-operation';
   id: number;
   voucherType?: 'receipt' | 'payment';
   /** Of an invoice of which something may come back. */
@@ -111,6 +125,7 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
     'journal-entry',
     'transfer-operation',
     'beginning-inventory',
+    'manufacturing-operation',
   ] as const);
   const item = random.pick(['M1', 'M2']);
   if (kind === 'transfer-operation') {
@@ -120,6 +135,15 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
   if (kind === 'beginning-inventory') {
     const rows = [opened(item, random.whole(1, 9), random.whole(1, 9))];
     return { kind, id: (await saveOpening({ rows })).id };
+  }
+  if (kind === 'manufacturing-operation') {
+    const { id } = await saveOperation({
+      operationDate: dayOf(random),
+      consumedItems: [worked(item, random.whole(1, 9), '', random.pick(units))],
+      producedItems: [worked(random.pick(['M1', 'M2']), random.whole(1, 9)), worked('M1', 1)],
+      extraCosts: random.chance(0.5) ? [{ ...random.pick(rates), account: '501', amount: 7 }] : [],
+    });
+    return { kind, id };
   }
   const known = saved.filter((document) => document.kind === kind);
   const old = known.length && random.chance(0.3) ? random.pick(known) : undefined;
@@ -175,7 +199,9 @@ const foreignChanges = [
   `UPDATE purchase_invoices SET exchange_rate = 0.03, equivalent_rate = 33.3333333333 WHERE currency_name = N'TRY'`,
   `UPDATE account_cards SET account_name = N'الصندوق العام' WHERE account_number = N'131'`,
   `UPDATE account_cards SET party_type = N'' WHERE account_number = N'121900'`,
-  `DELETE FROM journal_entries WHERE id % 3 = 0`,
+  `DELETE FROM journal_entries WHERE id % 3 = 0 AND source_id IS NULL`,
+  `UPDATE manufacturing_operation_materials SET cost = 1, line_total = 1 WHERE id % 2 = 0`,
+  `UPDATE manufacturing_operation_extra_costs SET amount_foreign = 9, amount_base = 9, exchange_rate = 1, equivalent_rate = 1`,
   `DELETE FROM sales_invoices WHERE id % 7 = 1 AND id NOT IN (SELECT source_invoice_id FROM return_sales_invoices)`,
   `DELETE FROM accounting_auto_posting_lines WHERE id % 9 = 0`,
   `DELETE FROM accounting_invoice_balances WHERE invoice_id % 6 = 0`,
@@ -223,6 +249,7 @@ test.each([2, 3])(
     const mended = await readDerived();
     await rebuildFromNothing();
     expect(await readDerived()).toEqual(mended);
+    expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
   },
   60_000,
 );

@@ -16,6 +16,7 @@ import {
   type EntryOfTest,
 } from '../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../documents/testing/invoices.ts';
+import { saveOperation, worked } from '../documents/testing/manufacturing.ts';
 import { opened, saveOpening, saveTransfer } from '../documents/testing/stock-documents.ts';
 import { saveAccount } from '../masters/testing/cards.ts';
 import { INVENTORY_VALUATION_POLICIES } from '../shared/stock/valuation-policies.ts';
@@ -46,6 +47,7 @@ const saveRate = (currency: string, day: string, rate: number) =>
   );
 
 const documents = [
+  'manufacturing_operations',
   'sales_invoices',
   'purchase_invoices',
   'transfer_operations',
@@ -119,6 +121,31 @@ test('what stood in the warehouses at the beginning is no profit', async () => {
     ),
   );
   expect(rebuilt).toMatchObject({ postingResult: { postingCount: 2, balanced: true }, balanceSheet });
+});
+
+test('what manufacturing has used and spent is no profit, but stock', async () => {
+  await emptyBooks();
+  const paymentType = 'نقدي';
+  await saveInvoiceOf('purchase-invoice', { paymentType, rows: [line('شاي', 20, 2)] });
+  await saveEntry({ rows: [debit('501', 100), credit('131', 100)] });
+  await saveOperation({
+    consumedItems: [worked('شاي', 20)],
+    producedItems: [worked('سكر', 10)],
+    extraCosts: [{ account: '501', amount: 100 }],
+  });
+  const { trading, profitLoss, balanceSheet, inventory } = await report({ toDate: '2026-12-31' });
+  expect(profitLoss.netProfit).toBe(0);
+  expect(inventory).toMatchObject({ subledgerValueBase: 40 + 100, reconciledValueBase: 40 + 100 });
+  expect(shown(trading)).toEqual([
+    ['المشتريات', 40, 0],
+    ['بضاعة آخر المدة', 0, 40],
+  ]);
+  expect(shown(balanceSheet)).toEqual([
+    ['الصندوق', 0, 40 + 100],
+    ['المخزون', 40, 0],
+    ['مخزون المواد الأولية', 0, 40],
+    ['مخزون المواد الجاهزة', 40 + 100, 0],
+  ]);
 });
 
 test('foreign cash is worth what it fetches on the last day, wherever it came from', async () => {
@@ -219,6 +246,13 @@ async function saveSomething(random: Random): Promise<void> {
     () => saveOpeningEntry(entry),
     () => saveOpening({ entryDate, rows: [opened('شاي', random.whole(1, 9), amount)] }),
     () => saveTransfer({ operationDate: entryDate }),
+    () =>
+      saveOperation({
+        operationDate: entryDate,
+        consumedItems: [worked('شاي', random.whole(1, 9)), worked('سكر', 1)],
+        producedItems: [worked('سكر', 3), worked('شاي', 1)],
+        extraCosts: random.chance(0.5) ? [{ ...money, account: one, amount }] : [],
+      }),
   ];
   await random.pick(works)();
 }
