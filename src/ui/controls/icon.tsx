@@ -51,7 +51,10 @@ export type IconName =
   | 'tip'
   | 'mail'
   | 'chat'
-  | 'settings';
+  | 'settings'
+  | 'clock'
+  | 'filter'
+  | 'link';
 
 export const Icon = ({ name }: { name: IconName }) => (
   <span className={`icon icon--${name}`} aria-hidden="true" />

@@ -1,24 +1,19 @@
 /** Questions and messages that a page asks itself, over its own content. */
 
-import {
-  useEffect,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type KeyboardEvent,
-  type ReactNode,
-} from 'react';
-import { createPortal } from 'react-dom';
+import { useEffect, useId, useState, type ReactNode } from 'react';
 import { Button } from './button.tsx';
-import { Icon } from './icon.tsx';
+import { Icon, type IconName } from './icon.tsx';
+import { Modal } from './modal.tsx';
 import { FailureText } from './status.tsx';
 
 export interface Question {
   title: string;
   text: ReactNode;
-  /** The sign tells the kind. `delete` also makes the acting button red, and cancelling the default. */
-  sign?: 'question' | 'info' | 'warning' | 'error' | 'delete';
+  /**
+   * The sign tells the kind. `delete` and `refuse` also make the acting button red, and `delete` makes cancelling the
+   * default.
+   */
+  sign?: 'question' | 'info' | 'warning' | 'error' | 'delete' | 'refuse';
   /** Text of the button that acts. */
   confirm?: string;
   /** Null for a message, which can only be read. */
@@ -26,83 +21,75 @@ export interface Question {
 }
 
 interface DialogProps extends Omit<Question, 'text'> {
+  /** Above the title: what the question belongs to. */
+  caption?: string;
   children: ReactNode;
+  /** Fields, choices and consequences, over the whole width. What is marked `data-default` there gets the focus. */
+  body?: ReactNode;
   busy?: boolean;
+  /** Something is missing before it can be confirmed. */
+  isIncomplete?: boolean;
+  /** Escape does nothing: typed text would be lost. */
+  ignoresEscape?: boolean;
   onConfirm: () => void;
   onCancel: () => void;
 }
 
-const TONES = { warning: 'warning', error: 'error', delete: 'error', question: undefined, info: undefined };
-
-/** From the last button on to the first, and back: Tab would leave for the next window. */
-function keepTabInside(event: KeyboardEvent, dialog: HTMLElement): void {
-  const stops = [...dialog.querySelectorAll<HTMLElement>(':is(button, input, textarea, a):not(:disabled)')];
-  const next = stops.indexOf(document.activeElement as HTMLElement) + (event.shiftKey ? -1 : 1);
-  event.preventDefault();
-  stops.at(next % stops.length)?.focus();
-}
+const SIGNS: Record<
+  NonNullable<Question['sign']>,
+  { icon: IconName; tone?: 'warning' | 'error'; isRed?: true }
+> = {
+  question: { icon: 'question' },
+  info: { icon: 'info' },
+  warning: { icon: 'warning', tone: 'warning' },
+  error: { icon: 'error', tone: 'error' },
+  delete: { icon: 'delete', tone: 'error', isRed: true },
+  refuse: { icon: 'close', tone: 'error', isRed: true },
+};
 
 /** For screens that keep the dialog open while they work. Most use `askUser`. */
 export function Dialog(props: DialogProps) {
   const {
     title,
+    caption,
     children,
+    body,
     sign = 'question',
     confirm = 'موافق',
     cancel = 'إلغاء',
     busy,
+    isIncomplete,
+    ignoresEscape,
     onConfirm,
     onCancel,
   } = props;
   const id = useId();
-  const veil = useRef<HTMLDivElement>(null);
-
-  // What lies beneath takes no key and no click meanwhile, and gets the focus back afterwards.
-  useLayoutEffect(() => {
-    const before = document.activeElement;
-    const beneath = [...veil.current!.parentElement!.children].filter(
-      (element) => element !== veil.current && !element.hasAttribute('inert'),
-    );
-    beneath.forEach((element) => element.toggleAttribute('inert', true));
-    veil.current!.querySelector<HTMLElement>('[data-default]')?.focus();
-    return () => {
-      beneath.forEach((element) => element.removeAttribute('inert'));
-      if (before instanceof HTMLElement) before.focus();
-    };
-  }, []);
-
+  const { icon, tone, isRed } = SIGNS[sign];
   const isDefault = (isConfirm: boolean) => isConfirm === (sign !== 'delete' || cancel === null) || undefined;
-  return createPortal(
-    <div
-      className="veil"
-      ref={veil}
-      onMouseDown={(event) => event.target === event.currentTarget && onCancel()}
-      onKeyDown={(event) => {
-        event.stopPropagation();
-        // A key still held down from before must not answer.
-        if (event.key === 'Enter' && event.repeat) event.preventDefault();
-        if (event.key === 'Escape') onCancel();
-        if (event.key === 'Tab') keepTabInside(event, event.currentTarget);
-      }}
-    >
+  return (
+    <Modal onLeave={onCancel} onEscape={ignoresEscape ? null : onCancel}>
       <div
-        className="dialog"
-        role="alertdialog"
+        className={body ? 'dialog dialog--wide' : 'dialog'}
+        role={body ? 'dialog' : 'alertdialog'}
         aria-modal="true"
         tabIndex={-1} // a click on its text leaves the keys in the dialog
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-text`}
-        data-tone={TONES[sign]}
+        data-tone={tone}
       >
         <span className="dialog__sign">
-          <Icon name={sign} />
+          <Icon name={icon} />
         </span>
-        <h2 className="dialog__title" id={`${id}-title`}>
-          {title}
-        </h2>
+        <div>
+          {caption && <p className="soft">{caption}</p>}
+          <h2 className="dialog__title" id={`${id}-title`}>
+            {title}
+          </h2>
+        </div>
         <div className="dialog__text" id={`${id}-text`}>
           {children}
         </div>
+        {body && <div className="dialog__body">{body}</div>}
         <div className="dialog__buttons">
           {cancel !== null && (
             <Button onClick={onCancel} data-default={isDefault(false)}>
@@ -110,8 +97,9 @@ export function Dialog(props: DialogProps) {
             </Button>
           )}
           <Button
-            kind={sign === 'delete' ? 'danger' : 'primary'}
+            kind={isRed ? 'danger' : 'primary'}
             busy={busy}
+            disabled={isIncomplete}
             onClick={onConfirm}
             data-default={isDefault(true)}
           >
@@ -119,8 +107,7 @@ export function Dialog(props: DialogProps) {
           </Button>
         </div>
       </div>
-    </div>,
-    document.getElementById('root')!,
+    </Modal>
   );
 }
 

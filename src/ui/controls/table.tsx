@@ -11,7 +11,7 @@ import {
   type ReactNode,
 } from 'react';
 
-import { Icon } from './icon.tsx';
+import { Icon, type IconName } from './icon.tsx';
 import { Num } from './number.tsx';
 
 export interface Column<Row> {
@@ -26,6 +26,12 @@ export interface Column<Row> {
   unit?: (row: Row) => string;
   /** The value as a badge of this tone. */
   badge?: (row: Row) => 'success' | 'warning' | 'danger' | 'plain';
+  /** Before the value. */
+  icon?: (row: Row) => IconName;
+  /** Beneath the value, smaller: what tells it from its likes. All rows of the table are then higher. */
+  note?: (row: Row) => string;
+  /** The tooltip, where it isn't the value itself. */
+  hint?: (row: Row) => string;
   /** How far the text stands in, in steps. */
   indent?: (row: Row) => number;
   /** Of a column that shows a tree: how deep the row stands, and whether others stand below it. */
@@ -58,6 +64,7 @@ interface PrintedTable extends HTMLTableElement {
 }
 
 const ROW_HEIGHT = 26;
+const TALL_ROW_HEIGHT = 44;
 const HEAD_HEIGHT = 28;
 const ROWS_OUT_OF_VIEW = 10;
 /** What a column without a width keeps in a narrow window. The table then scrolls sideways. */
@@ -71,11 +78,11 @@ function rowsToDraw({ startIndex, endIndex, count }: Range): number[] {
   return Array.from({ length: end - start }, (_, index) => start + index);
 }
 
-const Gap = ({ rows, columns }: { rows: number; columns: number }) =>
-  rows > 0 && (
+const Gap = ({ height, columns }: { height: number; columns: number }) =>
+  height > 0 && (
     <tbody aria-hidden="true">
       <tr>
-        <td colSpan={columns} style={{ blockSize: rows * ROW_HEIGHT, padding: 0, border: 0 }} />
+        <td colSpan={columns} style={{ blockSize: height, padding: 0, border: 0 }} />
       </tr>
     </tbody>
   );
@@ -97,7 +104,8 @@ function rowsForPaper<Row>({ rows, columns, isResult }: TableProps<Row>): string
     const indent =
       column.tree || column.indent ? ` style="padding-inline-start: ${indentOf(column, row)}px"` : '';
     const text = escaped(String(value));
-    const shown = column.unit ? `<span class="num">${text}</span> ${escaped(column.unit(row))}` : text;
+    const figure = column.unit ? `<span class="num">${text}</span> ${escaped(column.unit(row))}` : text;
+    const shown = column.note ? `<b>${figure}</b><small>${escaped(column.note(row))}</small>` : figure;
     return `<td class="${classOf(column, value) ?? ''}"${indent}>${shown}</td>`;
   };
   const head = (row: Row) => (isResult?.(row) ? '<tr data-result="">' : '<tr>');
@@ -107,11 +115,28 @@ function rowsForPaper<Row>({ rows, columns, isResult }: TableProps<Row>): string
 }
 
 function Value<Row>({ column, row, value }: { column: Column<Row>; row: Row; value: string | number }) {
-  if (column.badge) return <span className={`badge badge--${column.badge(row)}`}>{value}</span>;
-  if (!column.unit) return value;
+  const sign = column.icon && <Icon name={column.icon(row)} />;
+  if (column.badge) {
+    return (
+      <span className={`badge badge--${column.badge(row)}`}>
+        {sign}
+        {value}
+      </span>
+    );
+  }
+  if (column.note) {
+    return (
+      <>
+        <b>{value}</b>
+        <small>{column.note(row)}</small>
+      </>
+    );
+  }
   return (
     <>
-      <Num>{value}</Num> <span className="quiet">{column.unit(row)}</span>
+      {sign}
+      {column.unit ? <Num>{value}</Num> : value}
+      {column.unit && <span className="quiet"> {column.unit(row)}</span>}
     </>
   );
 }
@@ -131,12 +156,14 @@ export function Table<Row>(props: TableProps<Row>) {
     children,
   } = props;
   const id = useId();
+  const isTall = columns.some(({ note }) => note);
+  const rowHeight = isTall ? TALL_ROW_HEIGHT : ROW_HEIGHT;
   const scroll = useRef<HTMLDivElement>(null);
   const table = useRef<PrintedTable>(null);
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroll.current,
-    estimateSize: () => ROW_HEIGHT,
+    estimateSize: () => rowHeight,
     scrollMargin: HEAD_HEIGHT,
     scrollPaddingStart: HEAD_HEIGHT,
     rangeExtractor: rowsToDraw,
@@ -164,7 +191,7 @@ export function Table<Row>(props: TableProps<Row>) {
   }, [selectedKey, isListed]);
 
   const rowsInView = () =>
-    Math.max(1, Math.floor((scroll.current!.clientHeight - HEAD_HEIGHT) / ROW_HEIGHT) - 1);
+    Math.max(1, Math.floor((scroll.current!.clientHeight - HEAD_HEIGHT) / rowHeight) - 1);
   const handleKey = (event: KeyboardEvent) => {
     const targets: Partial<Record<string, number>> = {
       ArrowDown: selectedIndex + 1,
@@ -196,7 +223,7 @@ export function Table<Row>(props: TableProps<Row>) {
     <div className="scroll" ref={scroll}>
       <table
         ref={table}
-        className="report"
+        className={isTall ? 'report report--tall' : 'report'}
         role="grid"
         aria-label={label}
         aria-rowcount={rows.length + 1}
@@ -225,7 +252,7 @@ export function Table<Row>(props: TableProps<Row>) {
             ))}
           </tr>
         </thead>
-        <Gap rows={start} columns={columns.length} />
+        <Gap height={start * rowHeight} columns={columns.length} />
         <tbody>
           {rows.slice(start, end).map((row, offset) => {
             const index = start + offset;
@@ -248,7 +275,10 @@ export function Table<Row>(props: TableProps<Row>) {
                     <td
                       key={column.id}
                       className={classOf(column, value)}
-                      title={typeof value === 'string' && column.kind !== 'num' ? value : undefined}
+                      title={
+                        column.hint?.(row) ??
+                        (typeof value === 'string' && column.kind !== 'num' ? value : undefined)
+                      }
                       style={{ paddingInlineStart: indentOf(column, row) }}
                     >
                       {column.tree && <Icon name={column.tree(row).hasChildren ? 'folder' : 'file'} />}
@@ -260,7 +290,7 @@ export function Table<Row>(props: TableProps<Row>) {
             );
           })}
         </tbody>
-        <Gap rows={rows.length - end} columns={columns.length} />
+        <Gap height={(rows.length - end) * rowHeight} columns={columns.length} />
       </table>
     </div>
   );

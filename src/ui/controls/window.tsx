@@ -2,6 +2,7 @@
 
 import { useEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
 import { bridge } from '../bridge.ts';
+import { BrandMark } from './brand-mark.tsx';
 import { SAVE_KEYS } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 
@@ -96,6 +97,8 @@ function useWindowKeys() {
 interface WindowProps extends WindowControlsProps {
   title: string;
   icon?: IconName;
+  /** The program's name stands before the title. */
+  isBranded?: boolean;
   /** The colour that the host gives this window until its page has drawn; see the tokens `--backdrop-…`. */
   backdrop?:
     'document' | 'dialog' | 'admin' | 'shortcuts' | 'movements' | 'maintenance' | 'final-account' | 'quit';
@@ -107,7 +110,7 @@ interface WindowProps extends WindowControlsProps {
 }
 
 export function Window(props: WindowProps) {
-  const { title, icon, backdrop = 'dialog', end, isLeaving, children, ...controls } = props;
+  const { title, icon, isBranded, backdrop = 'dialog', end, isLeaving, children, ...controls } = props;
   const isActive = useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
   const frame = useWindowKeys();
   return (
@@ -123,6 +126,11 @@ export function Window(props: WindowProps) {
         <WindowControls {...controls} />
         <h1 className="titlebar__title">
           {icon && <Icon name={icon} />}
+          {isBranded && (
+            <>
+              <BrandMark /> مورفان <span className="quiet">|</span>{' '}
+            </>
+          )}
           {title}
         </h1>
         <div className="titlebar__end" onMouseDown={(event) => event.preventDefault()}>
