@@ -5,6 +5,7 @@ import { withArgument, withoutArgument, type BridgeResult } from './forms.ts';
 import type { ManufacturingBom, ManufacturingOperation } from './manufacturing-records.ts';
 import type { ManufacturingOrder } from './production-records.ts';
 import { deletes, saves } from './saved-documents.ts';
+import type { ManufacturingVarianceFilters, ManufacturingVarianceReport } from './variance-records.ts';
 
 export const manufacturingRequests = {
   /** In the order in which they were created. */
@@ -23,4 +24,9 @@ export const manufacturingRequests = {
   /** In the order in which they were created. */
   listManufacturingOrders: withoutArgument<BridgeResult<{ orders: ManufacturingOrder[]; loading: false }>>(),
   saveManufacturingOrder: saves<'manufacturing-order'>(),
+
+  getManufacturingVarianceReport: withArgument<
+    ManufacturingVarianceFilters | void,
+    BridgeResult<ManufacturingVarianceReport & { local: false; source: 'sqlserver' }>
+  >(),
 };

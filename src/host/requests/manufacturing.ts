@@ -1,12 +1,14 @@
 /** Production models, production orders and manufacturing operations. */
 import type { DocumentListOptions } from '../../contract/document-lists.ts';
 import type { manufacturingRequests } from '../../contract/manufacturing.ts';
+import type { ManufacturingVarianceFilters } from '../../contract/variance-records.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { notifyManufacturingBomsChanged } from '../../data/notices.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { readManufacturingOperationsFromDatabase } from '../../documents/manufacturing/operations.ts';
 import { listManufacturingBoms } from '../../documents/manufacturing/production-models.ts';
 import { listManufacturingOrders } from '../../documents/manufacturing/production-orders.ts';
+import { getManufacturingVarianceReport } from '../../documents/manufacturing/variance-report.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { answer, deleteDocument, saveDocument, type Handlers } from './handlers.ts';
 
@@ -48,4 +50,15 @@ export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
     { orders: [] },
   ),
   saveManufacturingOrder: saveDocument('manufacturing-order', 'تعذر حفظ خطة الإنتاج'),
+
+  getManufacturingVarianceReport: answer(
+    async (filters: ManufacturingVarianceFilters | void) => {
+      const report = await withActiveCompanyClient((client) =>
+        getManufacturingVarianceReport(client, filters ?? {}),
+      );
+      return { ...report, local: false as const, source: 'sqlserver' as const };
+    },
+    'تعذر قراءة انحرافات التصنيع',
+    { rows: [] },
+  ),
 };
