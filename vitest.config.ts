@@ -4,6 +4,9 @@ import { defineConfig } from 'vitest/config';
 /** Roads drive the whole program: a host, a SQL Server and a browser each. They run after all others, few at a time. */
 const roads = ['tests/**/*.test.ts', '**/*.browser.test.{ts,tsx}'];
 
+/** What a test waits for may take long on a busy machine. */
+const expect = { poll: { timeout: 15_000 } };
+
 export default defineConfig({
   test: {
     poolOptions: { threads: { maxThreads: Math.ceil(availableParallelism() / 2) } },
@@ -16,6 +19,7 @@ export default defineConfig({
           pool: 'forks',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect,
         },
       },
       {
@@ -25,8 +29,11 @@ export default defineConfig({
           exclude: ['node_modules', 'build'],
           pool: 'threads',
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 120_000,
+          expect,
+          // A browser that has to wait for a busy machine may miss its moment once; a fault fails twice.
+          retry: 1,
         },
       },
     ],

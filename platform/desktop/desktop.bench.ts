@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopWindow } from './index.ts';
-import { browserProcesses, happens, hiddenBrowser, startDesktop } from './test-desktop.ts';
+import { browserProcesses, happens, hiddenBrowser, killBrowser, startDesktop } from './test-desktop.ts';
 
 type Row = (name: string, value: string, budget?: string) => void;
 
@@ -79,11 +79,11 @@ export default async function bench(row: Row) {
 
   if (process.platform === 'linux') {
     const processes = browserProcesses(test.userData);
-    const memory = processes.reduce((sum, pid) => sum + memoryOf(pid), 0);
+    const memory = processes.reduce((sum, { pid }) => sum + memoryOf(pid), 0);
     row('memory of the browser with 20 windows', `${(memory / 1024).toFixed(0)} MB`, '700 MB');
 
     const back = timeOf(() => Promise.all(many.map((window) => happens(window, 'loaded'))));
-    process.kill(processes[0]!, 'SIGKILL');
+    killBrowser(test.userData);
     row('20 windows back after a crash', `${(await back).toFixed(0)} ms`, '3000 ms');
   }
   await test.close();

@@ -4,7 +4,14 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { browserProcesses, happens, hiddenBrowser, startDesktop, type TestDesktop } from './test-desktop.ts';
+import {
+  browserProcesses,
+  happens,
+  hiddenBrowser,
+  killBrowser,
+  startDesktop,
+  type TestDesktop,
+} from './test-desktop.ts';
 
 let folder: string;
 let test: TestDesktop | undefined;
@@ -32,18 +39,16 @@ it.runIf(process.platform === 'linux')(
     test = await startDesktop({}, false);
     const main = await test.open('main');
     const child = await test.open('child', { owner: main, shown: false });
-    const commandLines = browserProcesses(test.userData).map((pid) =>
-      readFileSync(`/proc/${pid}/cmdline`, 'utf8'),
-    );
-    expect(commandLines.join()).not.toContain('key=');
+    const commands = browserProcesses(test.userData).map(({ command }) => command);
+    expect(commands.join()).not.toContain('key=');
     expect(existsSync(join(test.userData, 'desktop.html'))).toBe(false);
     for (let crash = 1; crash <= 2; crash += 1) {
       const back = Promise.all([happens(main, 'loaded'), happens(child, 'loaded')]);
-      process.kill(browserProcesses(test.userData)[0]!, 'SIGKILL');
+      killBrowser(test.userData);
       await back;
     }
     expect([main.visible, child.visible]).toEqual([true, false]);
-    process.kill(browserProcesses(test.userData)[0]!, 'SIGKILL');
+    killBrowser(test.userData);
     await test.ended;
     expect(main.destroyed).toBe(true);
   },

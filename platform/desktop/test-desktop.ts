@@ -38,18 +38,33 @@ export function hiddenBrowser(folder: string): string {
   return path;
 }
 
-/** Processes of the browser that a desktop has started; the first of them is the browser itself. */
-export function browserProcesses(userData: string): number[] {
-  const mine = (pid: string) => {
+/** Processes of the browser that a desktop has started, each with its command line. */
+export function browserProcesses(userData: string): { pid: number; command: string }[] {
+  const commandOf = (pid: string) => {
     try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(userData);
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
     } catch {
-      return false;
+      return ''; // it has just ended
     }
   };
   return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name) && mine(name))
-    .map(Number);
+    .filter((name) => /^\d+$/.test(name))
+    .map((pid) => ({ pid: Number(pid), command: commandOf(pid) }))
+    .filter(({ command }) => command.includes(userData));
+}
+
+/** As a crash of the whole browser. Its helpers carry a type, and may have lower numbers once these begin anew. */
+export function killBrowser(userData: string): void {
+  const browser = browserProcesses(userData).find(({ command }) => !command.includes('--type='));
+  process.kill(browser!.pid, 'SIGKILL');
+}
+
+function end(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // it has just ended
+  }
 }
 
 export const startBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser()! });
@@ -107,7 +122,9 @@ export async function startDesktop(
     async close() {
       desktop.quit();
       await ended;
-      rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+      // A browser may go on writing into its profile for a while after its last window.
+      for (const { pid } of browserProcesses(userData)) end(pid);
+      rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }

@@ -239,11 +239,13 @@ test('the calendar popup serves one request after the other', async () => {
   await emit('onDatePickerShow', { requestId: 'second', value: '2026-03-01' });
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Enter');
-  expect(requests.at(-1)).toEqual({
-    name: 'selectDatePickerDate',
-    argument: { requestId: 'second', value: '2026-02-28' },
-  });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({
+      name: 'selectDatePickerDate',
+      argument: { requestId: 'second', value: '2026-02-28' },
+    });
   await page.keyboard.press('Escape');
-  expect(requests.at(-1)!.name).toBe('hideDatePickerWindow');
+  await expect.poll(() => requests.at(-1)?.name).toBe('hideDatePickerWindow');
   expect(await findAccessibilityFaults(page)).toEqual([]);
 });

@@ -48,11 +48,13 @@ test('a new account stands beside the shown one, and its number decides where it
   await button('تعديل').click();
   await button('تأكيد التعديل').click();
   await expect.poll(() => page.locator('.status').innerText()).toBe('تم التعديل 221001');
-  expect(requests.at(-1)!.argument).toMatchObject({
-    id: 7,
-    defaultCostCenterId: 3,
-    renewalDate: '2027-01-01',
-  });
+  await expect
+    .poll(() => requests.at(-1)?.argument)
+    .toMatchObject({
+      id: 7,
+      defaultCostCenterId: 3,
+      renewalDate: '2027-01-01',
+    });
   expect(await button('تعديل').isDisabled()).toBe(true);
 
   // Its role: offered first, then opened
@@ -63,10 +65,12 @@ test('a new account stands beside the shown one, and its number decides where it
   await button('تأكيد').click();
   await expect.poll(() => page.locator('.status').innerText()).toBe('تم تعيين الحساب كـ مورد');
   await button('بطاقة زبون/مورد').click();
-  expect(requests.at(-1)).toMatchObject({
-    name: 'openPartyCardWindow',
-    argument: { accountId: 7, partyType: 'supplier', currencyName: 'USD' },
-  });
+  await expect
+    .poll(() => requests.at(-1))
+    .toMatchObject({
+      name: 'openPartyCardWindow',
+      argument: { accountId: 7, partyType: 'supplier', currencyName: 'USD' },
+    });
 
   // The next one
   await button('جديد').click();
@@ -90,7 +94,9 @@ test('the parent is found by its name, or chosen in the picker', async () => {
 
   const open = page.getByRole('button', { name: 'اختيار حساب رئيسي' });
   await open.click();
-  expect(requests.at(-1)).toEqual({ name: 'openAccountPickerWindow', argument: { search: 'المطاليب' } });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({ name: 'openAccountPickerWindow', argument: { search: 'المطاليب' } });
   const { id, ...chosen } = accounts[1]!;
   await emit('onAccountSelected', { ...chosen, id: 7 });
   expect(await page.locator('.status').innerText()).toBe('لا يمكن اختيار الحساب نفسه كحساب رئيسي');

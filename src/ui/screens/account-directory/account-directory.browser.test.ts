@@ -42,12 +42,14 @@ test('the directory is led by the keyboard, and its menu opens cards and deletes
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/account-menu.png` });
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await page.getByRole('menuitem', { name: 'إضافة حساب فرعي' }).click();
-  expect(requests.at(-1)).toMatchObject({
-    name: 'openAccountCardWindow',
-    argument: { action: 'new', parentAccountName: 'البنك', finalAccountName: 'الميزانية' },
-  });
+  await expect
+    .poll(() => requests.at(-1))
+    .toMatchObject({
+      name: 'openAccountCardWindow',
+      argument: { action: 'new', parentAccountName: 'البنك', finalAccountName: 'الميزانية' },
+    });
   await page.keyboard.press('Enter');
-  expect(requests.at(-1)!.argument).toMatchObject({ accountId: 4 });
+  await expect.poll(() => requests.at(-1)?.argument).toMatchObject({ accountId: 4 });
 
   await page.getByRole('button', { name: 'حذف' }).click();
   expect(await page.getByRole('alertdialog').innerText()).toContain('سيتم حذف البنك من الملف المفتوح.');

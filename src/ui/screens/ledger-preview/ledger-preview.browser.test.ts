@@ -47,10 +47,12 @@ test('The keyboard leads from the search to a row and its document; totals count
   );
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  expect(requests.at(-1)).toEqual({
-    name: 'openPaymentVoucherWindow',
-    argument: { entryId: 'auto:payment_voucher:2', entryNumber: 'PV-2' },
-  });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({
+      name: 'openPaymentVoucherWindow',
+      argument: { entryId: 'auto:payment_voucher:2', entryNumber: 'PV-2' },
+    });
 });
 
 test('A notice reads again behind the shown rows, and the button lets the host look through its figures', async () => {
@@ -88,11 +90,13 @@ test('A failed PDF is told, a canceled one is not', async () => {
   await print.click();
   await print.click();
   await page.getByRole('alertdialog').getByText('الملف مفتوح في برنامج آخر').waitFor();
-  expect(requests.at(-1)!.argument).toEqual({
-    accountLabel: '132 - البنك',
-    fromDate: '2026-01-01',
-    toDate: '2026-05-14',
-  });
+  await expect
+    .poll(() => requests.at(-1)?.argument)
+    .toEqual({
+      accountLabel: '132 - البنك',
+      fromDate: '2026-01-01',
+      toDate: '2026-05-14',
+    });
 });
 
 test('An account with others below it shows what these come to, in the base currency where they hold several', async () => {
@@ -115,10 +119,12 @@ test('An account with others below it shows what these come to, in the base curr
     '132 - البنك125.00125.00',
   ]);
   await page.getByText('132 - البنك').dblclick();
-  expect(requests.at(-1)).toMatchObject({
-    name: 'openLedgerPreviewWindow',
-    argument: { accountId: '2', accountNumber: '132', accountName: 'البنك' },
-  });
+  await expect
+    .poll(() => requests.at(-1))
+    .toMatchObject({
+      name: 'openLedgerPreviewWindow',
+      argument: { accountId: '2', accountNumber: '132', accountName: 'البنك' },
+    });
 });
 
 test('Below an invoice stands what it sold, and is searched too', async () => {

@@ -41,7 +41,9 @@ test('A text that several accounts hold asks the picker, and its choice fills th
   await page.keyboard.type('121');
   await page.getByRole('button', { name: 'استعراض' }).click();
   await page.getByRole('alert').getByText('يوجد أكثر من حساب مطابق').waitFor();
-  expect(requests.at(-1)).toEqual({ name: 'openAccountPickerWindow', argument: { search: '121' } });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '121' } });
   await emit('onAccountSelected', { ...accounts[1]!, partyType: 'customer' });
   // Of a customer account, one customer's movements can be wanted.
   const customer = page.getByRole('textbox', { name: 'الزبون' });

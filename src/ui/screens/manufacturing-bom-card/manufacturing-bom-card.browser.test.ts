@@ -110,7 +110,9 @@ test('a model is typed by keyboard, and stays in its card', async () => {
   await save(page);
   await expect.poll(() => status(page).textContent()).toContain('اختر الحساب');
   await page.keyboard.press('Enter'); // an empty cell asks for its account
-  expect(requests.at(-1)).toEqual({ name: 'openAccountPickerWindow', argument: { search: '' } });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '' } });
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
   await cell(page, 'التكاليف الإضافية', 'البيان').fill('');
   await save(page);

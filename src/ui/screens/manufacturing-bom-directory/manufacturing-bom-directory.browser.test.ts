@@ -52,7 +52,9 @@ test('the directory finds models by their materials, and shows what the chosen o
     .toEqual(['نماذج التصنيع2', 'BOM-2دقة']);
   expect(await rows.nth(2).textContent()).toContain('سماق'); // the chosen one stays
   await tree.getByRole('treeitem', { name: 'دقة' }).dblclick();
-  expect(requests.at(-1)).toEqual({ name: 'openManufacturingBomCardWindow', argument: { bomId: '2' } });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({ name: 'openManufacturingBomCardWindow', argument: { bomId: '2' } });
   expect(await rows.nth(2).textContent()).toBe('2 كغ كمون');
 
   await page.getByRole('button', { name: 'حذف' }).click();

@@ -32,21 +32,23 @@ test('the directory opens folders, finds materials without one, and says why a g
   await page.getByRole('tree', { name: 'مجلدات المواد' }).press('Escape');
   await page.getByRole('textbox', { name: 'بحث' }).fill('مسمار');
   await content.getByRole('treeitem', { name: 'مسمار' }).dblclick();
-  expect(requests.at(-1)).toMatchObject({
-    name: 'openMaterialCardWindow',
-    argument: { materialId: 3, materialName: 'مسمار' },
-  });
+  await expect
+    .poll(() => requests.at(-1))
+    .toMatchObject({
+      name: 'openMaterialCardWindow',
+      argument: { materialId: 3, materialName: 'مسمار' },
+    });
 });
 
 test('the picker hands back the one material that is found, and offers a card for what is missing', async () => {
   const { page, requests } = await openDirectory('material-picker&search=الأرز');
   const search = page.getByRole('textbox', { name: 'بحث' });
   await page.getByRole('button', { name: 'إضافة مادة' }).click();
-  expect(requests.at(-1)).toEqual({ name: 'openMaterialCardWindow', argument: { materialName: 'الأرز' } });
+  const argumentOf = (asked: string) => requests.findLast(({ name }) => name === asked)?.argument;
+  await expect.poll(() => argumentOf('openMaterialCardWindow')).toEqual({ materialName: 'الأرز' });
   await search.fill('ارز');
   await search.press('Enter');
-  expect(requests.at(-1)).toMatchObject({
-    name: 'selectMaterialCard',
-    argument: { id: 2, materialName: 'أرز', unitName: 'قطعة', defaultUnit: '1' },
-  });
+  await expect
+    .poll(() => argumentOf('selectMaterialCard'))
+    .toMatchObject({ id: 2, materialName: 'أرز', unitName: 'قطعة', defaultUnit: '1' });
 });

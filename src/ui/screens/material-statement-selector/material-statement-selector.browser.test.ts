@@ -45,5 +45,7 @@ test('What several materials hold asks the picker; an account that nobody has st
   await field.fill('شاي');
   await field.press('Enter');
   await page.getByRole('alert').getByText('يوجد أكثر من مادة مطابقة').waitFor();
-  expect(requests.at(-1)).toEqual({ name: 'openMaterialPickerWindow', argument: { search: 'شاي' } });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({ name: 'openMaterialPickerWindow', argument: { search: 'شاي' } });
 });

@@ -33,7 +33,9 @@ test('details are read, changed and saved, and the role can be taken away', asyn
   await phone.fill(' 0944 ');
   await page.getByRole('button', { name: 'حفظ' }).click();
   await expect.poll(() => page.locator('.status').innerText()).toBe('تم حفظ بطاقة الزبون/المورد');
-  expect(requests.at(-1)!.argument).toMatchObject({ accountId: '7', phone: ' 0944 ', currencyName: 'EUR' });
+  await expect
+    .poll(() => requests.at(-1)?.argument)
+    .toMatchObject({ accountId: '7', phone: ' 0944 ', currencyName: 'EUR' });
   expect(await phone.inputValue()).toBe('0944');
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/party-card.png` });
 
@@ -62,7 +64,7 @@ test('nothing is saved before the stored details were read, nor over them', asyn
   isReadable = true;
   await page.getByRole('button', { name: 'حفظ' }).click();
   await expect.poll(() => status.innerText()).toBe('تم حفظ بطاقة الزبون/المورد');
-  expect(requests.at(-1)!.argument).toMatchObject({ phone: '0955', address: 'حلب' });
+  await expect.poll(() => requests.at(-1)?.argument).toMatchObject({ phone: '0955', address: 'حلب' });
 });
 
 test('without an account nothing can be saved', async () => {

@@ -50,7 +50,9 @@ test('settings that are refused stay as typed, and a connection leads on', async
   await page.getByLabel('اسم المستخدم').fill('sa');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'متابعة' }).waitFor();
-  expect(requests.at(-1)?.argument).toMatchObject({ server: 'SRV,1433', database: 'MorConfig', user: 'sa' });
+  await expect
+    .poll(() => requests.at(-1)?.argument)
+    .toMatchObject({ server: 'SRV,1433', database: 'MorConfig', user: 'sa' });
   expect(await page.getByLabel('كلمة المرور', { exact: true }).inputValue()).toBe('');
   await page.keyboard.press('Enter');
   await expect.poll(() => requests.at(-1)?.name).toBe('close');

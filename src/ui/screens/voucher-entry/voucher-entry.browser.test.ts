@@ -184,7 +184,7 @@ test('the journal begins with the opening entries, which are changed elsewhere',
   expect(await position.inputValue()).toBe('1');
   await page.getByRole('button', { name: 'أصل' }).click();
   const argument = { entryId: 7, entryNumber: 'JE-0007' };
-  expect(requests.at(-1)).toEqual({ name: 'openOpeningEntryWindow', argument });
+  await expect.poll(() => requests.at(-1)).toEqual({ name: 'openOpeningEntryWindow', argument });
   await page.getByRole('button', { name: 'التالي', exact: true }).click();
   await expect.poll(() => status(page)).toBe('JE-0001');
   expect(await position.inputValue()).toBe('2');
@@ -206,10 +206,12 @@ test('the journal follows what other windows save, unless something is typed', a
   await expect.poll(() => status(page)).toBe('سند دفع PV-0002 — للعرض فقط');
   expect(await page.getByRole('button', { name: 'حفظ', exact: true }).isDisabled()).toBe(true);
   await page.getByRole('button', { name: 'أصل' }).click();
-  expect(requests.at(-1)).toEqual({
-    name: 'openPaymentVoucherWindow',
-    argument: { entryId: 2, entryNumber: 'PV-0002' },
-  });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({
+      name: 'openPaymentVoucherWindow',
+      argument: { entryId: 2, entryNumber: 'PV-0002' },
+    });
 
   await page.getByRole('button', { name: 'جديد' }).click();
   await cell(page, 'البيان').fill('قيد التسوية');

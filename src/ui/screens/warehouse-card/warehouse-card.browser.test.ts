@@ -40,7 +40,9 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   await button('حفظ').click();
   await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
   await expect.poll(() => status.innerText()).toBe('تم الحفظ W-10');
-  expect(requests.at(-1)!.argument).toMatchObject({ id: null, warehouseNumber: 'W-10', isActive: true });
+  await expect
+    .poll(() => requests.at(-1)?.argument)
+    .toMatchObject({ id: null, warehouseNumber: 'W-10', isActive: true });
 
   // Passing through the position's box keeps what has been typed
   await name.fill('المعرض الكبير');
@@ -65,7 +67,9 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   expect(await position.inputValue()).toBe('1');
   await position.fill('فرع');
   await position.press('Enter');
-  expect(requests.at(-1)).toEqual({ name: 'openWarehouseDirectoryWindow', argument: { search: 'فرع' } });
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({ name: 'openWarehouseDirectoryWindow', argument: { search: 'فرع' } });
   await position.fill('99');
   await position.press('Enter');
   expect(await position.inputValue()).toBe('5');
@@ -81,7 +85,9 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   await name.fill('فرع اللاذقية');
   await button('حفظ').click();
   await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
-  expect(requests.at(-1)!.argument).toEqual({ ...warehouses[2], warehouseName: 'فرع اللاذقية' });
+  await expect
+    .poll(() => requests.at(-1)?.argument)
+    .toEqual({ ...warehouses[2], warehouseName: 'فرع اللاذقية' });
 });
 
 test('nothing is saved before the warehouses were read', async () => {
@@ -176,6 +182,6 @@ test('a save keeps what another desktop has changed meanwhile', async () => {
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
   await page.getByText('تم الحفظ').waitFor();
-  expect(requests.at(-1)!.argument).toEqual({ ...now, keeperName: 'ليلى' });
+  await expect.poll(() => requests.at(-1)?.argument).toEqual({ ...now, keeperName: 'ليلى' });
   expect(await page.getByLabel('اسم المستودع', { exact: true }).inputValue()).toBe('المستودع الكبير');
 });

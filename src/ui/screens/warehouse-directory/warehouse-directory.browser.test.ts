@@ -28,16 +28,16 @@ test('the picker hands back a warehouse by keyboard, by double click and by its 
   await page.getByText('الفرع').waitFor({ state: 'detached' });
   await page.keyboard.press('Enter');
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
-  expect(requests.at(-1)).toEqual(picked(5));
+  await expect.poll(() => requests.at(-1)).toEqual(picked(5));
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/warehouse-picker.png` });
 
   await emit('onLookupSearchRequested', { window: 'warehouse-picker', search: 'فرع' });
   await page.getByText('الفرع').waitFor();
   await page.getByText('الساحل').waitFor({ state: 'detached' });
   await confirm.click(); // the choice stays while the search hides it
-  expect(requests.at(-1)).toEqual(picked(5));
+  await expect.poll(() => requests.at(-1)).toEqual(picked(5));
   await page.getByText('الفرع').dblclick();
-  expect(requests.at(-1)).toEqual(picked(2));
+  await expect.poll(() => requests.at(-1)).toEqual(picked(2));
   expect(requests.filter(({ name }) => name === 'selectWarehouseCard')).toHaveLength(3);
 });
 

@@ -131,7 +131,7 @@ test('where the host opens no browser, the page opens the addresses of support, 
   const address = new URL(mail.url());
   expect([...address.searchParams.keys()]).toEqual(['view', 'fs', 'to', 'su', 'body']);
   expect(address.searchParams.get('body')).toContain('قاعدة البيانات: MorDb001\n');
-  expect(requests.at(-1)).toEqual({ name: 'openExternalUrl', argument: address.href });
+  await expect.poll(() => requests.at(-1)).toEqual({ name: 'openExternalUrl', argument: address.href });
   await mail.close();
 });
 
