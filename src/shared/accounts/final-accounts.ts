@@ -1,5 +1,6 @@
 /** The trading account, profit and loss, and the balance sheet, from the balances of accounts. */
 import { compareAccountsByNumberAndName } from './account-tree.ts';
+import { addDays } from '../dates.ts';
 import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { isDateWithinRange } from './ledger-rows.ts';
 import { normalizeKey } from '../lookup.ts';
@@ -422,10 +423,14 @@ export function buildDocumentTradingRows(
       .filter((invoice) => !postedInvoices.has(postedInvoiceKey(sourceType, invoice.id)))
       .filter((invoice) => isDateWithinRange(invoice.invoiceDate, period.fromDate, period.toDate))
       .reduce((total, invoice) => total + documentValue(withoutIncludedTax(invoice)), 0);
+  const fromDate = cleanText(period.fromDate);
   const openingStock = (documents.beginningInventory ?? [])
     .filter(movesStock)
-    .filter((entry) => isDateWithinRange(entry.entryDate, period.fromDate, period.toDate))
-    .reduce((total, entry) => total + documentRowsValue(entry), 0);
+    .filter((entry) => isDateWithinRange(entry.entryDate, fromDate, period.toDate))
+    .reduce(
+      (total, entry) => total + documentRowsValue(entry),
+      fromDate ? computeClosingStockValue(documents, addDays(fromDate, -1)) : 0,
+    );
   const row = (id: string, accountNumber: string, accountName: string, sourceNote: string, amounts: object) =>
     normalizeFinalAccountRow({
       id,
@@ -468,14 +473,43 @@ export function computeClosingStockValue(documents: TradingDocuments, date: unkn
   );
 }
 
+const openingStockOf = (derivedRows: readonly FinalAccountRow[]): number =>
+  derivedRows.find((row) => row.id === 'derived-beginning-inventory')?.debit ?? 0;
+
+const isPostedOpeningStock = (row: RowSource): boolean =>
+  cleanText(row.accountNumber) === '71' && finalAccountOfRow(row) === trading;
+
+/**
+ * What stands in the balance sheet against the opening stock of documents, as in the engine's final accounts: the account in
+ * which an entry holds that stock, for the closing stock is an asset already; the rest belongs to the owners.
+ */
+export function buildOpeningStockCredits(
+  trialBalanceRows: readonly RowSource[],
+  derivedRows: readonly FinalAccountRow[],
+): FinalAccountRow[] {
+  const openingStock = openingStockOf(derivedRows);
+  if (openingStock <= EPSILON) return [];
+  const balanceOf = (isCounted: (row: RowSource) => boolean) =>
+    trialBalanceRows
+      .filter(isCounted)
+      .reduce((sum, row) => sum + parseNumberOrZero(row.debit) - parseNumberOrZero(row.credit), 0);
+  const unposted = openingStock - balanceOf(isPostedOpeningStock);
+  const held = balanceOf((row) => cleanText(row.accountNumber) === '1241');
+  const posted = Math.max(Math.min(unposted, held), 0);
+  const credit = (accountNumber: string, accountName: string, amount: number) =>
+    normalizeFinalAccountRow({ accountNumber, accountName, credit: amount, finalAccountName: balanceSheet });
+  return [
+    credit('1241', 'المخزون', posted),
+    credit('21199', 'مقابل بضاعة أول المدة', unposted - posted),
+  ].filter((row) => !isEmptyRow(row));
+}
+
 /** The rows of a period: an opening stock from documents takes the place of the one that was posted. */
 export function joinPeriodRows(
   trialBalanceRows: readonly RowSource[],
   derivedRows: readonly FinalAccountRow[],
 ): FinalAccountRow[] {
-  const openingStock = derivedRows.find((row) => row.id === 'derived-beginning-inventory')?.debit ?? 0;
-  const isPostedOpeningStock = (row: RowSource) =>
-    cleanText(row.accountNumber) === '71' && finalAccountOfRow(row) === trading;
+  const openingStock = openingStockOf(derivedRows);
   return mergeFinalAccountRows([
     ...trialBalanceRows.filter((row) => openingStock <= EPSILON || !isPostedOpeningStock(row)),
     ...derivedRows,

@@ -2,13 +2,13 @@
 import { cleanText } from '../values.ts';
 
 export const INVENTORY_VALUATION_POLICY_LABELS = {
-  default: 'الافتراضي',
-  average: 'الوسطي',
   maximum: 'الأعظمي',
+  average: 'الوسطي',
   'last-purchase': 'آخر شراء',
   'last-purchase-net': 'آخر شراء مع الحسميات والإضافات',
   fifo: 'الوارد أولاً الصادر أولاً',
   'layer-average': 'وسطي شرائح',
+  default: 'الافتراضي',
 } as const;
 
 export type InventoryValuationPolicy = keyof typeof INVENTORY_VALUATION_POLICY_LABELS;

@@ -17,8 +17,8 @@ import { Num } from './number.tsx';
 export interface Column<Row> {
   id: string;
   label: string;
-  /** `num` for amounts, quantities and rates; `code` for dates, numbers of documents and codes. */
-  kind?: 'num' | 'code';
+  /** `num` for amounts, quantities and rates; `code` for dates, numbers of documents and codes; `soft` for remarks. */
+  kind?: 'num' | 'code' | 'soft';
   /** In pixels, or `amount` for columns above totals. One column without a width takes what is left. */
   width?: number | 'amount';
   value: (row: Row) => string | number;
@@ -45,6 +45,8 @@ interface TableProps<Row> {
   rowKey: (row: Row) => string | number;
   /** Rows that stand out: what others come to. */
   isResult?: (row: Row) => boolean;
+  /** Rows that begin a part of the table: their first value stands alone, as its title. */
+  isSection?: (row: Row) => boolean;
   selectedKey?: string | number | null;
   /** A click or an arrow key chooses a row. */
   onSelect?: (row: Row) => void;
@@ -89,8 +91,10 @@ const Gap = ({ height, columns }: { height: number; columns: number }) =>
 
 const escaped = (text: string): string => text.replace(/[&<]/g, (sign) => (sign === '&' ? '&amp;' : '&lt;'));
 
-const classOf = <Row,>({ kind }: Column<Row>, value: string | number): string | undefined =>
-  kind === 'num' && /^-./.test(String(value)) ? 'num num--negative' : kind;
+function classOf<Row>({ kind }: Column<Row>, value: string | number): string | undefined {
+  if (kind === 'num' && value === '0.00') return 'num num--zero';
+  return kind === 'num' && /^-./.test(String(value)) ? 'num num--negative' : kind;
+}
 
 function indentOf<Row>({ indent, tree }: Column<Row>, row: Row): number | undefined {
   const steps = tree?.(row).depth ?? indent?.(row);
@@ -98,7 +102,7 @@ function indentOf<Row>({ indent, tree }: Column<Row>, row: Row): number | undefi
 }
 
 /** Paper gets all rows, as text: drawing twenty thousand would stop every window for seconds. */
-function rowsForPaper<Row>({ rows, columns, isResult }: TableProps<Row>): string {
+function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Row>): string {
   const cell = (column: Column<Row>, row: Row) => {
     const value = column.value(row);
     const indent =
@@ -109,8 +113,14 @@ function rowsForPaper<Row>({ rows, columns, isResult }: TableProps<Row>): string
     return `<td class="${classOf(column, value) ?? ''}"${indent}>${shown}</td>`;
   };
   const head = (row: Row) => (isResult?.(row) ? '<tr data-result="">' : '<tr>');
+  const section = (row: Row) =>
+    `<tr data-section=""><td colspan="${columns.length}">${escaped(String(columns[0]!.value(row)))}</td></tr>`;
   return rows
-    .map((row) => `${head(row)}${columns.map((column) => cell(column, row)).join('')}</tr>`)
+    .map((row) =>
+      isSection?.(row)
+        ? section(row)
+        : `${head(row)}${columns.map((column) => cell(column, row)).join('')}</tr>`,
+    )
     .join('');
 }
 
@@ -148,6 +158,7 @@ export function Table<Row>(props: TableProps<Row>) {
     rows,
     rowKey,
     isResult,
+    isSection,
     selectedKey = null,
     onSelect,
     onOpen,
@@ -256,11 +267,13 @@ export function Table<Row>(props: TableProps<Row>) {
         <tbody>
           {rows.slice(start, end).map((row, offset) => {
             const index = start + offset;
+            const isTitle = isSection?.(row) ?? false;
             return (
               <tr
                 key={rowKey(row)}
                 id={`${id}-${index}`}
                 aria-rowindex={index + 2}
+                data-section={isTitle || undefined}
                 data-result={isResult?.(row) || undefined}
                 aria-selected={onSelect && index === selectedIndex}
                 onClick={() => {
@@ -269,11 +282,12 @@ export function Table<Row>(props: TableProps<Row>) {
                 }}
                 onDoubleClick={() => !opensOnClick && onOpen?.(row)}
               >
-                {columns.map((column) => {
+                {(isTitle ? columns.slice(0, 1) : columns).map((column) => {
                   const value = column.value(row);
                   return (
                     <td
                       key={column.id}
+                      colSpan={isTitle ? columns.length : undefined}
                       className={classOf(column, value)}
                       title={
                         column.hint?.(row) ??

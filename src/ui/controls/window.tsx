@@ -94,7 +94,7 @@ function useWindowKeys() {
   return frame;
 }
 
-interface WindowProps extends WindowControlsProps {
+export interface WindowProps extends WindowControlsProps {
   title: string;
   icon?: IconName;
   /** The program's name stands before the title. */

@@ -13,13 +13,16 @@ interface RateFieldsProps {
   rates: RatePair;
   onRates: (rates: RatePair) => void;
   isReadOnly?: boolean;
+  /** In a form they take the room that there is. */
+  isInForm?: boolean;
 }
 
-export function RateFields({ rates, onRates, isReadOnly }: RateFieldsProps) {
+export function RateFields({ rates, onRates, isReadOnly, isInForm }: RateFieldsProps) {
+  const width = isInForm ? undefined : 100;
   const { equivalentRate, exchangeRate } = rates;
   return (
     <>
-      <Field label="المكافئ" width={100}>
+      <Field label="المكافئ" width={width}>
         <FormattedAmountInput
           value={equivalentRate}
           data-field="equivalentRate"
@@ -29,7 +32,7 @@ export function RateFields({ rates, onRates, isReadOnly }: RateFieldsProps) {
           }
         />
       </Field>
-      <Field label="التعادل" width={100}>
+      <Field label="التعادل" width={width}>
         <FormattedAmountInput
           value={exchangeRate}
           data-field="exchangeRate"

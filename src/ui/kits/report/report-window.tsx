@@ -17,7 +17,7 @@ import { tellUser } from '../../controls/questions.tsx';
 import { BalanceSummaryFooter, ReportPeriodRange, type SummaryItem } from '../../controls/report-parts.tsx';
 import { Empty } from '../../controls/status.tsx';
 import { Table, type Column } from '../../controls/table.tsx';
-import { Window } from '../../controls/window.tsx';
+import { Window, type WindowProps } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import { SearchInput } from '../search-bar.tsx';
 import type { Report } from './use-report.ts';
@@ -31,6 +31,10 @@ export interface ReportForm<Row> {
   rowKey: (row: Row) => string | number;
   /** Rows that stand out: what the others come to. */
   isResult?: (row: Row) => boolean;
+  /** Rows that begin a part of the report, with its title alone. */
+  isSection?: (row: Row) => boolean;
+  /** Read across, from the name to the amount: never wider than a page. Its last column tells where figures come from. */
+  isStatement?: boolean;
   /** Enter and a double click. */
   onOpen?: (row: Row) => void;
   /** Over all rows, whatever is searched. */
@@ -57,13 +61,19 @@ interface ReportWindowProps<Row> extends ReportForm<Row> {
   report: Report<{ rows: readonly Row[] }>;
   period?: { fromDate: string; toDate: string };
   onClose: () => void;
+  /** Before everything else in the bar. */
+  lead?: ReactNode;
+  /** What the bar says in another way: a field that chooses. */
+  printedFacts?: ReportForm<Row>['facts'];
+  backdrop?: WindowProps['backdrop'];
   /** Further tools. */
   children?: ReactNode;
 }
 
 export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
-  const { title, icon, facts = [], columns, rowKey, isResult, onOpen, totals, search, print } = props;
-  const { totalsFollowSearch = false, hideTools = false } = props;
+  const { title, icon, facts = [], columns, rowKey, isResult, isSection, onOpen } = props;
+  const { totals, search, print, lead, printedFacts = [], backdrop } = props;
+  const { totalsFollowSearch = false, hideTools = false, isStatement = false } = props;
   const { labels, texts, report, period, onClose, children } = props;
   const rows = report.result?.rows ?? noRows;
   const [searched, setSearched] = useState('');
@@ -85,8 +95,9 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
   const isLoading = report.status === 'loading';
   const nothing = rows.length > 0 ? texts.notFound : report.message || texts.nothing;
   return (
-    <Window title={title} icon={icon} onClose={onClose}>
+    <Window title={title} icon={icon} backdrop={backdrop} onClose={onClose}>
       <div className="commandbar">
+        {lead}
         {period && <ReportPeriodRange {...period} ariaLabel={labels.period} />}
         {!hideTools && (
           <div className="commandbar__group" role="group" aria-label={labels.tools ?? 'أدوات التقرير'}>
@@ -119,18 +130,23 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
       <header className="printhead">
         <div>
           <h1>{title}</h1>
-          <Facts facts={facts} />
+          <Facts facts={[...facts, ...printedFacts]} />
         </div>
         {period && <ReportPeriodRange {...period} ariaLabel={labels.period} />}
       </header>
       <div className="window__body">
-        <section className="panel panel--grow" ref={panel} style={amountWidth as CSSProperties}>
+        <section
+          className={`panel ${isStatement ? 'panel--statement' : 'panel--grow'}`}
+          ref={panel}
+          style={amountWidth as CSSProperties}
+        >
           <Table
             label={labels.rows}
             columns={columns}
             rows={shown}
             rowKey={rowKey}
             isResult={isResult}
+            isSection={isSection}
             selectedKey={selectedKey}
             onSelect={(row) => setSelectedKey(rowKey(row))}
             onOpen={onOpen}

@@ -21,12 +21,13 @@ const RETRY_DELAY_MS = 250;
 
 /**
  * `load` throws the sentence that the user reads; `loading` in its answer asks for another try. After a failure nothing is left
- * to show, unless the window has a place of its own for the sentence and `keepsResult`.
+ * to show, unless the window has a place of its own for the sentence and `keepsResult`. Another `choice` than before, made in
+ * the window itself, is read at once.
  */
 export function useReport<Result extends object>(
   load: (how: { force: boolean }) => Promise<Result & { loading?: boolean }>,
   fallback: string,
-  { keepsResult = false }: { keepsResult?: boolean } = {},
+  { keepsResult = false, choice = '' }: { keepsResult?: boolean; choice?: string } = {},
 ): Report<Result> {
   const [state, setState] = useState<Pick<Report<Result>, 'result' | 'status' | 'message'>>({
     result: null,
@@ -65,7 +66,7 @@ export function useReport<Result extends object>(
     const { current } = work;
     read(false);
     return () => void (current.run += 1);
-  }, [read]);
+  }, [read, choice]);
 
   return {
     ...state,

@@ -1,0 +1,81 @@
+/** One of the final accounts, from the accounting engine. Where that can't answer, the window works it out. */
+
+import type { ReliableFinalAccounts } from '../../../contract/engine-reports.ts';
+import {
+  buildBalanceSheetStatement,
+  buildProfitLossStatement,
+  buildTradingStatement,
+  normalizeFinalAccountRow,
+  withFinalAccountOfCard,
+  type FinalAccountRow,
+  type FinalAccountStatement,
+} from '../../../shared/accounts/final-accounts.ts';
+import { FINAL_ACCOUNT_NAMES, type FinalAccountName } from '../../../shared/accounts/trial-balance.ts';
+import { ask } from '../../bridge.ts';
+import { loadCompatibilityRows } from './compatibility-rows.ts';
+
+export interface FinalAccountPreviewRequest {
+  accountType: FinalAccountName;
+  fromDate: string;
+  toDate: string;
+  warehouseName: string;
+  inventoryPricingPolicy: string;
+}
+
+export interface ShownFinalAccount extends FinalAccountStatement {
+  /** What the figures are in. */
+  currencyName: string;
+  loading: boolean;
+  accountingEngine?: 'unified';
+  inventoryReconciliation?: ReliableFinalAccounts['inventory'] | null;
+  /** Why the engine couldn't answer. Its valuation of stock is missing then. */
+  engineFailure?: string;
+}
+
+interface StatementRows {
+  period: readonly FinalAccountRow[];
+  /** Of the balance sheet, where they differ. */
+  balances?: readonly FinalAccountRow[];
+  endingStock?: number;
+}
+
+function buildStatement(
+  accountType: FinalAccountName,
+  { period, balances = period, endingStock }: StatementRows,
+): FinalAccountStatement {
+  const trading = buildTradingStatement(period);
+  if (accountType === FINAL_ACCOUNT_NAMES.trading) return trading;
+  const profitLoss = buildProfitLossStatement(period, trading);
+  if (accountType === FINAL_ACCOUNT_NAMES.profitLoss) return profitLoss;
+  return buildBalanceSheetStatement(balances, profitLoss, endingStock);
+}
+
+/** Throws what the user reads. */
+export async function loadFinalAccountStatement(
+  request: FinalAccountPreviewRequest,
+): Promise<ShownFinalAccount> {
+  const { accountType, toDate, warehouseName, inventoryPricingPolicy } = request;
+  // Balances begin with the books, and so must the profit that stands beside them.
+  const fromDate = accountType === FINAL_ACCOUNT_NAMES.balanceSheet ? '' : request.fromDate;
+  const [answer, cards] = await Promise.all([
+    ask('getReliableFinalAccounts', {
+      ...{ fromDate: fromDate || null, toDate: toDate || null },
+      ...{ warehouseName: warehouseName || null, inventoryPricingPolicy },
+    }),
+    ask('listAccountCards'),
+  ]);
+  if (answer.ok && cards.ok) {
+    const { baseCurrencyName, trialBalance, inventory } = answer.report;
+    const period = withFinalAccountOfCard(trialBalance.accounts, cards.accounts ?? []).map((account) =>
+      normalizeFinalAccountRow({ ...account, sourceNote: 'المحرك المحاسبي الموحد' }),
+    );
+    return {
+      ...buildStatement(accountType, { period }),
+      ...{ currencyName: baseCurrencyName, loading: false },
+      ...{ accountingEngine: 'unified', inventoryReconciliation: inventory },
+    };
+  }
+  const { rows, currencyName, loading } = await loadCompatibilityRows({ fromDate, toDate });
+  const engineFailure = (answer.ok ? cards.error : answer.error) ?? '';
+  return { ...buildStatement(accountType, rows), currencyName, loading, engineFailure };
+}
