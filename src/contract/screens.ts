@@ -61,7 +61,7 @@ const windows = {
   'manufacturing-bom-card': 'ready',
   'manufacturing-bom-directory': 'ready',
 
-  'accounting-control': 'planned',
+  'accounting-control': 'ready',
   'balance-rollover': 'planned',
 
   'ledger-selector': 'ready',

@@ -54,6 +54,9 @@ export type IconName =
   | 'settings'
   | 'clock'
   | 'filter'
+  | 'rise'
+  | 'fall'
+  | 'level'
   | 'link';
 
 export const Icon = ({ name }: { name: IconName }) => (

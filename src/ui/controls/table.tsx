@@ -11,6 +11,7 @@ import {
   type ReactNode,
 } from 'react';
 
+import { Button } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 import { Num } from './number.tsx';
 
@@ -26,6 +27,10 @@ export interface Column<Row> {
   unit?: (row: Row) => string;
   /** The value as a badge of this tone. */
   badge?: (row: Row) => 'success' | 'warning' | 'danger' | 'plain';
+  /** A click on the value opens the row. */
+  isLink?: boolean;
+  /** The column that the user has asked for stands out. */
+  isMarked?: boolean;
   /** Before the value. */
   icon?: (row: Row) => IconName;
   /** Beneath the value, smaller: what tells it from its likes. All rows of the table are then higher. */
@@ -257,7 +262,7 @@ export function Table<Row>(props: TableProps<Row>) {
         <thead>
           <tr>
             {columns.map((column) => (
-              <th key={column.id} scope="col">
+              <th key={column.id} scope="col" data-marked={column.isMarked}>
                 {column.label}
               </th>
             ))}
@@ -289,6 +294,7 @@ export function Table<Row>(props: TableProps<Row>) {
                       key={column.id}
                       colSpan={isTitle ? columns.length : undefined}
                       className={classOf(column, value)}
+                      data-marked={column.isMarked}
                       title={
                         column.hint?.(row) ??
                         (typeof value === 'string' && column.kind !== 'num' ? value : undefined)
@@ -296,7 +302,18 @@ export function Table<Row>(props: TableProps<Row>) {
                       style={{ paddingInlineStart: indentOf(column, row) }}
                     >
                       {column.tree && <Icon name={column.tree(row).hasChildren ? 'folder' : 'file'} />}
-                      <Value column={column} row={row} value={value} />
+                      {column.isLink ? (
+                        <Button
+                          kind="link"
+                          tabIndex={-1}
+                          onClick={(event) => event.detail < 2 && onOpen?.(row)}
+                          onDoubleClick={(event) => event.stopPropagation()}
+                        >
+                          {value}
+                        </Button>
+                      ) : (
+                        <Value column={column} row={row} value={value} />
+                      )}
                     </td>
                   );
                 })}

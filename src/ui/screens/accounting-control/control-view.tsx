@@ -7,6 +7,17 @@ import { Empty, StatusLine } from '../../controls/status.tsx';
 import { Table, type Column } from '../../controls/table.tsx';
 import { Window } from '../../controls/window.tsx';
 import type { Report } from '../../kits/report/use-report.ts';
+import type { ScreenProps } from '../../routes.ts';
+import type { ManufacturingScope } from './manufacturing-scope.ts';
+
+export type ControlViewName = 'settlements' | 'inventory' | 'manufacturing-selector' | 'manufacturing';
+
+export interface ControlViewProps extends ScreenProps {
+  title: string;
+  /** Kept by the window for the two views of manufacturing. */
+  scope: ManufacturingScope;
+  onView: (view: ControlViewName) => void;
+}
 
 export interface ControlView<Row> {
   title: string;
@@ -58,18 +69,27 @@ interface ControlFrameProps {
   isLoading?: boolean;
   onRefresh?: () => void;
   onClose: () => void;
+  /** Further buttons. */
+  tools?: ReactNode;
+  /** What the figures are about. */
+  facts?: ReactNode;
   children?: ReactNode;
 }
 
-export const ControlFrame = ({ title, isLoading, onRefresh, onClose, children }: ControlFrameProps) => (
-  <Window title={title} onClose={onClose}>
-    <div className="commandbar">
-      <div className="commandbar__group">
-        <Button icon="refresh" disabled={isLoading || !onRefresh} onClick={onRefresh}>
-          تحديث
-        </Button>
+export const ControlFrame = (props: ControlFrameProps) => {
+  const { title, isLoading, onRefresh, onClose, tools, facts, children } = props;
+  return (
+    <Window title={title} backdrop="document" onClose={onClose}>
+      <div className="commandbar">
+        <div className="commandbar__group">
+          <Button icon="refresh" disabled={isLoading || !onRefresh} onClick={onRefresh}>
+            تحديث
+          </Button>
+          {tools}
+        </div>
+        {facts}
       </div>
-    </div>
-    <div className="window__body">{children}</div>
-  </Window>
-);
+      <div className="window__body">{children}</div>
+    </Window>
+  );
+};
