@@ -1,7 +1,8 @@
 /**
  * The company file in which budgets are measured: 50,000 invoices of 10 lines with their postings, 500,000 stock
- * movements, 15,000 payments and receipts, 5,000 materials and 2,000 accounts. It is made once, in about two minutes, kept
- * in the user's cache folder, and made anew when the tables have changed. In a bench:
+ * movements, 15,000 payments and receipts, 5,000 materials and 2,000 accounts. Beside these, 5,000 manufacturing operations
+ * with materials of their own. It is made once, in about two minutes, kept in the user's cache folder, and made anew when the
+ * tables have changed. In a bench:
  *
  *   const company = await openTestCompany({ large: true });   // a copy, free to be changed
  *   await company.close();
@@ -16,6 +17,9 @@ import type { TestServer } from '../platform/sqlserver/testing.ts';
 import { rebuildInvoiceSettlements } from '../src/accounting/invoice-settlements.ts';
 import { finishLook, startLook } from '../src/accounting/proven-parts.ts';
 import { inTransaction, withCompanyClient } from '../src/data/clients.ts';
+import type { SqlServerClient } from '../src/data/server/client.ts';
+import { refreshManufacturingCosts } from '../src/documents/manufacturing/operation-costs.ts';
+import { rebuildInventoryCosting } from '../src/inventory/costing.ts';
 import { DOCUMENTS } from '../src/shared/documents/posting-rules.ts';
 import { restoreKeptCompany } from './prepared-company.ts';
 
@@ -211,12 +215,62 @@ WHERE e.voucher_type = N'${type}'
 ORDER BY e.id, s.line_no`,
 ]);
 
+const PRODUCTS = 20;
+const OPERATIONS = 5000;
+const operationDay = `DATEADD(DAY, n * 500 / ${OPERATIONS}, CAST(N'2025-01-01' AS DATE))`;
+
+/** Ten pieces of a product in each operation, of three materials that no other product has, and wages. */
+const manufacturing = [
+  `INSERT INTO dbo.materials (material_number, material_name, unit_name)
+SELECT CONCAT(N'R', n + 1), CONCAT(N'خامة رقم ', n + 1), N'كغ' FROM dbo.counted WHERE n < 3 * ${PRODUCTS} ORDER BY n`,
+  `INSERT INTO dbo.materials (material_number, material_name, unit_name)
+SELECT CONCAT(N'P', n + 1), CONCAT(N'منتج رقم ', n + 1), N'قطعة' FROM dbo.counted WHERE n < ${PRODUCTS} ORDER BY n`,
+  `INSERT INTO dbo.beginning_inventory_entries (entry_number, warehouse_id, warehouse_name, entry_date)
+SELECT N'BI-0001', id, warehouse_name, N'2025-01-01' FROM dbo.warehouses WHERE warehouse_number = N'1'`,
+  `INSERT INTO dbo.beginning_inventory_lines (entry_id, line_no, item_name, material_id, unit_name, quantity, stock_quantity,
+  cost, line_total)
+SELECT e.id, n + 1, m.material_name, m.id, m.unit_name, 10000, 10000, 1 + n % 5, 10000 * (1 + n % 5)
+FROM dbo.counted
+  INNER JOIN dbo.materials AS m ON m.material_number = CONCAT(N'R', n + 1)
+  CROSS JOIN dbo.beginning_inventory_entries AS e
+WHERE n < 3 * ${PRODUCTS} ORDER BY n`,
+  `INSERT INTO dbo.manufacturing_operations (operation_number, operation_date, warehouse_id, warehouse_name, input_warehouse_id,
+  input_warehouse_name, output_warehouse_id, output_warehouse_name, notes, created_at)
+SELECT CONCAT(N'MF-', CASE WHEN n < 999 THEN RIGHT(CONCAT(N'000', n + 1), 4) ELSE CAST(n + 1 AS NVARCHAR(10)) END),
+  ${operationDay}, w.id, w.warehouse_name, w.id, w.warehouse_name, w.id, w.warehouse_name, N'',
+  CAST(CONCAT(${isoText(operationDay)}, N'T08:00:00.000Z') AS DATETIMEOFFSET)
+FROM dbo.counted INNER JOIN dbo.warehouses AS w ON w.warehouse_number = N'1'
+WHERE n < ${OPERATIONS} ORDER BY n`,
+  `INSERT INTO dbo.manufacturing_operation_materials (operation_id, line_type, line_no, item_name, material_id, unit_name,
+  quantity, allocation_percent)
+SELECT n + 1, CASE WHEN part < 3 THEN N'input' ELSE N'output' END, CASE WHEN part < 3 THEN part + 1 ELSE 1 END,
+  m.material_name, m.id, m.unit_name, CASE WHEN part < 3 THEN part + 2 ELSE 10 END, CASE WHEN part = 3 THEN 100 END
+FROM dbo.counted CROSS JOIN (VALUES (0), (1), (2), (3)) AS lines (part)
+  INNER JOIN dbo.materials AS m ON m.material_number =
+    CASE WHEN part < 3 THEN CONCAT(N'R', n % ${PRODUCTS} * 3 + part + 1) ELSE CONCAT(N'P', n % ${PRODUCTS} + 1) END
+WHERE n < ${OPERATIONS} ORDER BY n, part`,
+  `INSERT INTO dbo.manufacturing_operation_extra_costs (operation_id, line_no, description, account_label, account_id, amount,
+  amount_foreign, amount_base)
+SELECT n + 1, 1, N'أجور', CONCAT(a.account_number, N' - ', a.account_name), a.id, 10, 10, 10
+FROM dbo.counted INNER JOIN dbo.account_cards AS a ON a.account_number = N'501'
+WHERE n < ${OPERATIONS} ORDER BY n`,
+];
+
+/** As the program works them out: these have no round sums. */
+const costManufacturing = (client: SqlServerClient, databaseName: string): Promise<unknown> =>
+  inTransaction(client, async () => {
+    const { rows } = await client.query("SELECT id FROM materials WHERE material_number LIKE N'[RP]%'");
+    await rebuildInventoryCosting(client, { baseCurrencyName: 'USD', materialIds: rows.map(({ id }) => id) });
+    return refreshManufacturingCosts(client, databaseName, {});
+  });
+
 const steps: readonly string[] = [
   ...masters,
   ...invoices,
   ...movements,
   balances,
   ...vouchers,
+  ...manufacturing,
   'DROP TABLE dbo.counted',
 ];
 
@@ -228,6 +282,7 @@ export const restoreLargeCompany = (server: TestServer, databaseName: string): P
     fill: (template) =>
       withCompanyClient(template, async (client) => {
         for (const step of steps) await client.query(step);
+        await costManufacturing(client, template);
         await inTransaction(client, () => rebuildInvoiceSettlements(client, { baseCurrencyName: 'USD' }));
         // Its derived rows are right as they were made.
         for (const part of ['postings', 'costing', 'settlements'] as const) {
