@@ -35,7 +35,10 @@ export function formatAmount4(value: unknown): string {
 /** Quantities that no total stands under: as many decimals as they have, 3 at most. */
 export const formatQuantity3 = (value: unknown): string => show(storedNumber(value), 0, 3, true);
 
-/** The same for recipes, in which a ten-thousandth counts. */
+/** Totals of quantities: 2 decimals, or 3 where they have them. */
+export const formatQuantityFixed2 = (value: unknown): string => show(storedNumber(value), 2, 3, true);
+
+/** Quantities of recipes, in which a ten-thousandth counts. */
 export const formatQuantity4 = (value: unknown): string => show(storedNumber(value), 0, 4, true);
 
 /** Totals: 2 decimals, zero included. */

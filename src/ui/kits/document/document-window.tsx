@@ -14,6 +14,7 @@ import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
+import { goToNextGrid } from './next-grid.ts';
 import { OnPaper } from './on-paper.tsx';
 import type { OpenDocument } from './use-document.ts';
 
@@ -137,6 +138,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
           onKeyDownCapture={refuse}
           onBeforeInputCapture={refuse}
           onClickCapture={refuse}
+          onKeyDown={goToNextGrid}
         >
           {children}
         </div>

@@ -1,12 +1,14 @@
 /** The columns that lines with materials share. */
 
 import { isoToDisplayDate, readTypedDate } from '../../../shared/dates.ts';
+import type { MaterialCard } from '../../../contract/records.ts';
 import {
   INVOICE_OPTIONAL_COLUMNS,
   type OptionalColumnId,
 } from '../../../shared/documents/document-vocabulary.ts';
 import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
 import type { Answered, EntryColumn } from '../entry-grid/entry-grid.tsx';
+import { findLineMaterial, materialCells, pickLineMaterial, type FoundMaterial } from './line-materials.ts';
 import type { MaterialLine, StockLine } from './stock-line.ts';
 
 export const formatted =
@@ -27,6 +29,21 @@ export const itemColumn = <Line extends MaterialLine>(
   isStop: true,
   leastWidth: 180,
 });
+
+/** Enter in an empty cell opens the picker. Whoever only walks through the lines is asked nothing. */
+export function pickedItemColumn<Line extends MaterialLine>(
+  materials: readonly MaterialCard[],
+  warehouseName: () => string = () => '',
+  more: Partial<Line> = {},
+): EntryColumn<Line> {
+  const take = (material: FoundMaterial) => ({ ...materialCells(material), ...more }) as Partial<Line>;
+  return {
+    ...itemColumn<Line>((_, text) => findLineMaterial<Line>(materials, text, warehouseName(), take)),
+    open: (_, text) => pickLineMaterial<Line>(text, warehouseName(), take),
+    opensEmpty: true,
+    leastWidth: 130,
+  };
+}
 
 export const unitColumn = <Line extends MaterialLine>(): EntryColumn<Line> => ({
   id: 'unit',

@@ -63,6 +63,13 @@ export async function pickLineMaterial<Line extends MaterialLine>(
   return material === null ? ({ item: '', unit: '', materialId: '' } as Partial<Line>) : undefined;
 }
 
+/** What a line without further columns takes of its material. */
+export const materialCells = (material: FoundMaterial): Omit<MaterialLine, 'id' | 'quantity'> => ({
+  item: cleanText(material.materialName),
+  materialId: String(material.id),
+  unit: defaultUnitName(material),
+});
+
 /** The line with its material. Read with a barcode scanner, a material that is there already counts one more. */
 export function withMaterial<Line extends StockLine>(
   line: Line,

@@ -5,6 +5,7 @@ import type { DocumentPattern } from '../../../shared/documents/document-pattern
 import { INVOICE_OPTIONAL_COLUMNS } from '../../../shared/documents/document-vocabulary.ts';
 import type { InvoicePatternSnapshot } from '../../../shared/documents/invoice-calculation.ts';
 import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
 
 /** The pattern of the company, or the copy that a stored document was saved with. */
@@ -51,3 +52,6 @@ export const blankMaterialLine = (id: number): MaterialLine => ({
   quantity: '',
   materialId: '',
 });
+
+export const isFilled = ({ item, quantity }: Pick<MaterialLine, 'item' | 'quantity'>): boolean =>
+  cleanText(item) !== '' && cleanNumber(quantity) > 0;

@@ -23,6 +23,7 @@ import { cleanText, round } from '../../../shared/values.ts';
 import {
   blankMaterialLine,
   detailTexts,
+  isFilled,
   type InvoicePattern,
   type StockLine,
 } from '../../kits/stock-lines/stock-line.ts';
@@ -59,9 +60,6 @@ export const blankLine = (id: number): OpeningLine => ({
 const blankLines: readonly OpeningLine[] = Array.from({ length: OPENING_ROW_LIMIT }, (_, index) =>
   blankLine(index + 1),
 );
-
-export const isFilled = ({ item, quantity }: Pick<OpeningLine, 'item' | 'quantity'>): boolean =>
-  cleanText(item) !== '' && cleanNumber(quantity) > 0;
 
 export const isBegun = ({ item, unit, quantity, cost, total }: OpeningLine): boolean =>
   [item, unit, quantity, cost, total].some((text) => cleanText(text) !== '');

@@ -3,8 +3,8 @@
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { AccountingPrintSheet, type PrintedColumn } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
-import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
-import { isFilled, type OpeningLine, type OpeningState, type OpeningTotals } from './opening-form.ts';
+import { hasProperty, isFilled } from '../../kits/stock-lines/stock-line.ts';
+import type { OpeningLine, OpeningState, OpeningTotals } from './opening-form.ts';
 
 interface OpeningSheetProps {
   number: string;

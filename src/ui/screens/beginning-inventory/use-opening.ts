@@ -13,13 +13,12 @@ import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
 import { findLineMaterial, withMaterial } from '../../kits/stock-lines/line-materials.ts';
-import { hasProperty, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { hasProperty, isFilled, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import {
   blankOpening,
   isBegun,
-  isFilled,
   openingState,
   openingToSave,
   signatureOf,

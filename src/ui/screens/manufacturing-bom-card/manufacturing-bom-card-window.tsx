@@ -3,73 +3,39 @@
 import { useMemo } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { accountLabel, toAccountRef } from '../../../shared/accounts/accounts.ts';
-import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { Field } from '../../controls/field.tsx';
 import { TextInput } from '../../controls/inputs.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
-import { EntryGrid, type EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
-import type { EntryRow } from '../../kits/entry-grid/entry-rows.ts';
-import { formatted, itemColumn, quantityColumn, unitColumn } from '../../kits/stock-lines/line-columns.ts';
+import { GridPanel } from '../../kits/document/grid-panel.tsx';
+import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import {
-  findLineMaterial,
-  pickLineMaterial,
-  type FoundMaterial,
-} from '../../kits/stock-lines/line-materials.ts';
+  formatted,
+  pickedItemColumn,
+  quantityColumn,
+  unitColumn,
+} from '../../kits/stock-lines/line-columns.ts';
+import { blankProduct, shareColumn } from '../../kits/stock-lines/product-lines.ts';
 import type { MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { pick } from '../../pick.ts';
 import type { ScreenProps } from '../../routes.ts';
-import {
-  blankCost,
-  blankInput,
-  blankProduct,
-  STORED_DECIMALS,
-  type CostLine,
-  type InputLine,
-  type ModelGrid,
-  type ProductLine,
-} from './model-form.ts';
-import { useModel, type ModelWork } from './use-model.ts';
+import { blankCost, blankInput, STORED_DECIMALS, type CostLine, type InputLine } from './model-form.ts';
+import { useModel } from './use-model.ts';
 
-function materialColumns<Line extends MaterialLine>(
+const materialColumns = <Line extends MaterialLine>(
   materials: readonly MaterialCard[],
   last: EntryColumn<Line>,
-): EntryColumn<Line>[] {
-  const take = (material: FoundMaterial) =>
-    ({
-      item: cleanText(material.materialName),
-      materialId: String(material.id),
-      unit: defaultUnitName(material),
-    }) as Partial<Line>;
-  return [
-    {
-      ...itemColumn<Line>((_, text) => findLineMaterial<Line>(materials, text, '', take)),
-      open: (_, text) => pickLineMaterial<Line>(text, '', take),
-      opensEmpty: true,
-      leastWidth: 130,
-    },
-    { ...unitColumn<Line>(), width: 60 },
-    {
-      ...quantityColumn<Line>(),
-      width: 100,
-      widest: 140,
-      leave: formatted<Line>('quantity', STORED_DECIMALS),
-    },
-    last,
-  ];
-}
-
-const shareColumn: EntryColumn<ProductLine> = {
-  id: 'share',
-  label: 'التكلفة %',
-  name: () => 'نسبة توزيع التكلفة',
-  kind: 'num',
-  width: 74,
-  text: ({ share }) => share,
-  type: (_, share) => ({ share }),
-  leave: formatted('share', STORED_DECIMALS),
-  isStop: true,
-};
+): EntryColumn<Line>[] => [
+  pickedItemColumn<Line>(materials),
+  { ...unitColumn<Line>(), width: 60 },
+  {
+    ...quantityColumn<Line>(),
+    width: 100,
+    widest: 140,
+    leave: formatted<Line>('quantity', STORED_DECIMALS),
+  },
+  last,
+];
 
 const wasteColumn: EntryColumn<InputLine> = {
   id: 'waste',
@@ -119,39 +85,6 @@ const costColumns: readonly EntryColumn<CostLine>[] = [
   },
 ];
 
-interface LinesProps<Name extends ModelGrid, Row> {
-  model: ModelWork;
-  grid: Name;
-  label: string;
-  columns: readonly EntryColumn<Row>[];
-  rows: readonly Row[];
-  blank: (id: number) => Row;
-}
-
-function Lines<Name extends ModelGrid, Row extends EntryRow>(props: LinesProps<Name, Row>) {
-  const { model, grid, label, columns, rows, blank } = props;
-  const { shown, problem, set } = model.document;
-  return (
-    <section className="panel panel--grow" aria-label={label}>
-      <header className="panel__head">
-        <h2 className="panel__title">{label}</h2>
-      </header>
-      <EntryGrid
-        key={shown}
-        ref={model.grids[grid]}
-        label={label}
-        columns={columns}
-        rows={rows}
-        onRows={(change) => set((latest) => ({ [grid]: change(latest[grid] as unknown as readonly Row[]) }))}
-        blank={blank}
-        deletes="cell"
-        removesRows={false}
-        problem={problem?.grid === grid ? problem.cell : null}
-      />
-    </section>
-  );
-}
-
 export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
   const model = useModel();
   const { document: shown, materials } = model;
@@ -184,19 +117,34 @@ export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
         {text('ملاحظات', 'notes')}
       </section>
       <div className="row" style={{ flex: '3 1 0' }}>
-        <Lines
-          {...{ model, grid: 'outputs', label: 'المواد المصنعة' }}
-          {...{ columns: outputColumns, rows: form.outputs, blank: blankProduct }}
+        <GridPanel
+          document={shown}
+          grid="outputs"
+          ref={model.grids.outputs}
+          label={'المواد المصنعة'}
+          columns={outputColumns}
+          rows={form.outputs}
+          blank={blankProduct}
         />
-        <Lines
-          {...{ model, grid: 'inputs', label: 'المواد الأولية' }}
-          {...{ columns: inputColumns, rows: form.inputs, blank: blankInput }}
+        <GridPanel
+          document={shown}
+          grid="inputs"
+          ref={model.grids.inputs}
+          label={'المواد الأولية'}
+          columns={inputColumns}
+          rows={form.inputs}
+          blank={blankInput}
         />
       </div>
       <div className="row" style={{ flex: '2 1 0' }}>
-        <Lines
-          {...{ model, grid: 'costs', label: 'التكاليف الإضافية' }}
-          {...{ columns: costColumns, rows: form.costs, blank: blankCost }}
+        <GridPanel
+          document={shown}
+          grid="costs"
+          ref={model.grids.costs}
+          label={'التكاليف الإضافية'}
+          columns={costColumns}
+          rows={form.costs}
+          blank={blankCost}
         />
       </div>
     </DocumentWindow>

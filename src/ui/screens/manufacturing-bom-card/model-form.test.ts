@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { withShares } from '../../kits/stock-lines/product-lines.ts';
 import { productionModel } from '../../testing.ts';
-import { checkModel, modelState, modelToSave, withShares, type ModelState } from './model-form.ts';
+import { checkModel, modelState, modelToSave, type ModelState } from './model-form.ts';
 
 const stored = modelState(productionModel(7, 'خلطة'));
 const product = (index: number, quantity: string, share: string): ModelState['outputs'][number] => ({

@@ -5,18 +5,14 @@ import { todayIsoDate } from '../../../shared/dates.ts';
 import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import { formatRateText } from '../../../shared/formats.ts';
 import { cleanNumber, wholeNumber } from '../../../shared/numbers.ts';
-import { shareCosts, WRONG_SHARES } from '../../../shared/stock/cost-shares.ts';
+import { WRONG_SHARES } from '../../../shared/stock/cost-shares.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
-import { blankMaterialLine, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import { blankProduct, sharesOf, shareText, type ProductLine } from '../../kits/stock-lines/product-lines.ts';
+import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 
 const ROWS = 50;
 export const STORED_DECIMALS = 4;
-
-export interface ProductLine extends MaterialLine {
-  /** Percent of the cost. */
-  share: string;
-}
 
 export interface InputLine extends MaterialLine {
   waste: string;
@@ -45,7 +41,6 @@ export interface ModelState {
 
 export type ModelGrid = 'outputs' | 'inputs' | 'costs';
 
-export const blankProduct = (id: number): ProductLine => ({ ...blankMaterialLine(id), share: '' });
 export const blankInput = (id: number): InputLine => ({ ...blankMaterialLine(id), waste: '' });
 export const blankCost = (id: number): CostLine => ({
   id,
@@ -107,7 +102,7 @@ export function modelState(model: ManufacturingBom): ModelState {
   const blank = blankModel();
   const outputs = productsOf(model).map((output) => ({
     ...materialCells(output, output.quantity),
-    share: numberText(output.allocationPercent),
+    share: shareText(output.allocationPercent),
   }));
   const inputs = model.lines.map((line) => ({
     ...materialCells(line, line.plannedQuantity),
@@ -132,9 +127,6 @@ export function modelState(model: ManufacturingBom): ModelState {
     costs: mergeWithBlankRows(costs, blank.costs),
   };
 }
-
-export const isFilled = ({ item, quantity }: MaterialLine): boolean =>
-  item.trim() !== '' && cleanNumber(quantity) > 0;
 
 const isBegun = ({ id: _, ...cells }: object & { id: number }): boolean =>
   Object.values(cells).some((text) => cleanText(text) !== '');
@@ -180,27 +172,6 @@ export function checkModel(form: ModelState): DocumentProblem | undefined {
     if (open) return inLine('أكمل السطر: المادة والكمية مطلوبة', grid, open.id, missingIn(open));
   }
   return undefined;
-}
-
-/** The only product bears all, whatever was typed. */
-const sharesOf = (products: readonly ProductLine[]): number[] | null =>
-  products.length === 1
-    ? [100]
-    : shareCosts(
-        products.map(({ quantity, share }) => ({
-          quantity: cleanNumber(quantity),
-          share: Math.max(cleanNumber(share), 0),
-        })),
-      );
-
-/** With the shares as they will be stored. */
-export function withShares(outputs: readonly ProductLine[]): readonly ProductLine[] {
-  const products = outputs.filter(isFilled);
-  const shares = sharesOf(products);
-  return outputs.map((row) => {
-    const share = shares?.[products.indexOf(row)];
-    return share === undefined ? row : { ...row, share: numberText(share) };
-  });
 }
 
 export function modelToSave(form: ModelState): ManufacturingBomForm {

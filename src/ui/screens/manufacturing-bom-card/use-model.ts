@@ -10,16 +10,16 @@ import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { useDocument, type DocumentTarget, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { replyOf } from '../../kits/replies.ts';
+import { withShares } from '../../kits/stock-lines/product-lines.ts';
+import { isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readBomCardParams } from '../../window-params.ts';
 import {
   blankModel,
   checkModel,
-  isFilled,
   modelState,
   modelToSave,
   signatureOf,
-  withShares,
   type ModelGrid,
   type ModelState,
 } from './model-form.ts';

@@ -5,10 +5,10 @@ import { isTypedRatePairReciprocal } from '../../../shared/currencies/currency-r
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import { formatInverseRate10, formatRate10, formatRateText } from '../../../shared/formats.ts';
-import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
+import { parseRate } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
-import { blankMaterialLine, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 
 export const TRANSFER_ROW_LIMIT = 100;
 
@@ -26,9 +26,6 @@ export interface TransferState {
 const blankLines: readonly MaterialLine[] = Array.from({ length: TRANSFER_ROW_LIMIT }, (_, index) =>
   blankMaterialLine(index + 1),
 );
-
-export const isFilled = ({ item, quantity }: MaterialLine): boolean =>
-  cleanText(item) !== '' && cleanNumber(quantity) > 0;
 
 const isBegun = ({ item, unit, quantity }: MaterialLine): boolean =>
   [item, unit, quantity].some((text) => cleanText(text) !== '');

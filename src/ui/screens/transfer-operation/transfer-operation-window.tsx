@@ -13,10 +13,10 @@ import { AccountingPrintSheet } from '../../kits/document/print-sheet.tsx';
 import { RateFields } from '../../kits/document/rate-fields.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import { itemColumn, quantityColumn, unitColumn } from '../../kits/stock-lines/line-columns.ts';
-import { blankMaterialLine, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { isFilled, type TransferState } from './transfer-form.ts';
+import type { TransferState } from './transfer-form.ts';
 import { useTransfer, type TransferWork } from './use-transfer.ts';
 
 function Header({ transfer }: { transfer: TransferWork }) {

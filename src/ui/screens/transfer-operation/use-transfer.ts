@@ -13,13 +13,12 @@ import { useDocument, type OpenDocument } from '../../kits/document/use-document
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import type { itemColumn } from '../../kits/stock-lines/line-columns.ts';
 import { findLineMaterial } from '../../kits/stock-lines/line-materials.ts';
-import type { MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import { isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import {
   blankTransfer,
   checkTransfer,
-  isFilled,
   rateTexts,
   signatureOf,
   transferState,

@@ -14,6 +14,7 @@ import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { loadDocumentPattern } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
+import { useAccounts } from '../../kits/document/use-accounts.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
@@ -34,12 +35,6 @@ import { idInJournal, readVouchers, sourceOf } from './voucher-records.ts';
 import { isComplete, withCurrency, type VoucherLine, type VoucherState } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
 
-const searchedAccounts: readonly ((account: AccountCard) => unknown)[] = [
-  ({ accountNumber }) => accountNumber,
-  ({ accountName }) => accountName,
-  ({ accountNumber, accountName }) => cardLabel(accountNumber, accountName),
-];
-
 /** What a picker gives, or a card of the list. */
 type ChosenAccount = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName' | 'currencyName'>;
 
@@ -59,6 +54,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   const traits = voucherVariants[kind];
   const { cash } = traits;
   const [request] = useState(readEntryWindowParams);
+  const accounts = useAccounts();
   const lineGrid = useRef<EntryGridHandle>(null);
 
   /** Of new entries. The one that comes with the program holds until the company's is read. */
@@ -167,7 +163,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   const ready = useRef<Promise<unknown>>(null);
   const start = useEffectEvent(() => {
-    void readAccounts();
+    void accounts.read();
     ready.current = Promise.all([
       loadDocumentPattern(traits.patternType, request.patternId).then((pattern) => {
         ownPattern.current = pattern ?? (request.patternId ? null : systemPattern);
@@ -180,21 +176,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     ready.current = readCompany().then(() => !shown.isChanged() && completeBlank());
   });
 
-  const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
-  const readAccounts = () =>
-    (accounts.current ??= ask('listAccountCards').then((answer) => {
-      if (answer.ok) return answer.accounts;
-      accounts.current = null;
-      return [];
-    }));
-  useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
-    if (documentType === 'account-card' || documentType === 'party-card') accounts.current = null;
-  });
-
   // ── accounts and cost centres of lines ─────────────────────────────────────────────────────────────────────
-
-  const findAccount = async (text: string) =>
-    findSingleLookupMatch(await readAccounts(), text, searchedAccounts);
 
   const takeAccount = async (account: ChosenAccount): Promise<Partial<VoucherLine> | null> => {
     await ready.current;
@@ -205,7 +187,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       fail('تعذر قراءة العملات');
       return null;
     }
-    const card = (await readAccounts()).find(({ id }) => String(id) === String(account.id));
+    const card = (await accounts.read()).find(({ id }) => String(id) === String(account.id));
     const center = card?.defaultCostCenterId ? card : pattern;
     return {
       account: accountLabel(account),
@@ -230,7 +212,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     return {
       pick: choose,
       find: async (line: VoucherLine, text: string) => {
-        const account = await findAccount(text);
+        const account = await accounts.find(text);
         return account ? take(account) : choose(line, text);
       },
     };
@@ -281,7 +263,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     else if (account === null) set({ cashAccountName: '', cashCurrency: null });
   };
   const findCash = async (text: string) => {
-    const account = await forShown(findAccount(text));
+    const account = await forShown(accounts.find(text));
     if (account) await takeCash(account);
     else if (account === null) await pickCash(text);
   };
@@ -291,7 +273,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     const { cashAccountName, cashCurrency } = latest().form;
     if (!cash || cashCurrency || cashAccountName.trim() === '') return;
     await ready.current;
-    const account = await forShown(findAccount(cashAccountName));
+    const account = await forShown(accounts.find(cashAccountName));
     if (!account?.currencyName) return;
     fill({ cashCurrency: ratedCurrency(company.current.currencies, account.currencyName) });
   };

@@ -1,0 +1,33 @@
+/** The company's accounts for as long as a document's window is shown: read when a line first asks for one. */
+
+import { useRef } from 'react';
+import type { AccountCard } from '../../../contract/records.ts';
+import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
+import { ask, useHostEvent } from '../../bridge.ts';
+
+const searched: readonly ((account: AccountCard) => unknown)[] = [
+  ({ accountNumber }) => accountNumber,
+  ({ accountName }) => accountName,
+  ({ accountNumber, accountName }) => cardLabel(accountNumber, accountName),
+];
+
+interface Accounts {
+  /** Empty when they can't be read; the next time they are asked for again. */
+  read: () => Promise<readonly AccountCard[]>;
+  /** The account that the text can only mean. */
+  find: (text: string) => Promise<AccountCard | null>;
+}
+
+export function useAccounts(): Accounts {
+  const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
+  useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
+    if (documentType === 'account-card' || documentType === 'party-card') accounts.current = null;
+  });
+  const read = () =>
+    (accounts.current ??= ask('listAccountCards').then((answer) => {
+      if (answer.ok) return answer.accounts;
+      accounts.current = null;
+      return [];
+    }));
+  return { read, find: async (text) => findSingleLookupMatch(await read(), text, searched) };
+}
