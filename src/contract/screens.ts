@@ -57,7 +57,7 @@ const windows = {
 
   'transfer-operation': 'ready',
   'beginning-inventory': 'ready',
-  'manufacturing-operation': 'planned',
+  'manufacturing-operation': 'ready',
   'manufacturing-bom-card': 'ready',
   'manufacturing-bom-directory': 'ready',
 
@@ -78,8 +78,8 @@ const windows = {
   'material-statement': 'ready',
   'material-report-selector': 'ready',
   'material-report': 'ready',
-  'manufacturing-movements-selector': 'planned',
-  'manufacturing-movements': 'planned',
+  'manufacturing-movements-selector': 'ready',
+  'manufacturing-movements': 'ready',
 } as const satisfies Record<string, 'ready' | 'planned'>;
 
 export type WindowRoute = keyof typeof windows;

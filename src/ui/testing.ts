@@ -1,6 +1,6 @@
 /** Records as the host lists them, for tests of pages. */
 
-import type { ManufacturingBom } from '../contract/manufacturing-records.ts';
+import type { ManufacturingBom, ManufacturingOperation } from '../contract/manufacturing-records.ts';
 import type { AccountCard, MaterialCard, WarehouseCard } from '../contract/records.ts';
 
 export const accountCard = (
@@ -85,3 +85,43 @@ export const productionModel = (
   extraCosts: [],
   ...more,
 });
+
+const operationLine = (
+  id: number,
+  item: string,
+  quantity: string,
+  total: string,
+  allocationPercent = '',
+) => ({
+  ...{ id, item, materialId: id, unit: 'كغ', quantity, allocationPercent, total },
+  cost: String(Number(total) / Number(quantity)),
+});
+
+export const manufacturingOperation = (
+  id: number,
+  more: Partial<ManufacturingOperation> = {},
+): ManufacturingOperation => {
+  const consumedItems = [operationLine(2, 'سماق', '45', '30'), operationLine(3, 'سمسم محمص', '60', '31.35')];
+  const producedItems = [operationLine(1, 'خلطة زعتر', '100', '221.35', '100')];
+  return {
+    id,
+    operationNumber: `MF-${String(id).padStart(4, '0')}`,
+    operationDate: '2026-05-14',
+    ...{ warehouseId: 1, warehouseName: 'المواد الأولية' },
+    ...{ outputWarehouseId: 1, outputWarehouseName: 'المواد الأولية' },
+    ...{ inputWarehouseId: 2, inputWarehouseName: 'الرئيسي' },
+    ...{ inputPatternId: 'raw-materials-out', outputPatternId: 'ready-product-in' },
+    ...{ notes: '', bomId: '', productionOrderId: '', postingStatus: 'posted', createdAt: '' },
+    ...{ plannedInputQuantity: '', plannedOutputQuantity: '', scrapQuantity: '5', plannedCost: '' },
+    ...{ actualCost: '221.35', varianceCost: '', yieldPercent: '95.2381' },
+    ...{ consumedItems, producedItems, consumedItem: consumedItems[0]!, producedItem: producedItems[0]! },
+    extraCosts: [
+      {
+        ...{ id: 1, description: 'وردية الأربعاء والخميس', account: '512 - أجور عمال الإنتاج', accountId: 5 },
+        ...{ amount: '160', amountBase: 160, currencyName: 'USD' },
+        ...{ equivalentRate: '1.0000000000', exchangeRate: '1.0000000000' },
+      },
+    ],
+    ...more,
+  };
+};

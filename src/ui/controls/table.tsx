@@ -25,6 +25,8 @@ export interface Column<Row> {
   value: (row: Row) => string | number;
   /** After the figure, and quieter. */
   unit?: (row: Row) => string;
+  /** What the eye looks for in a row: its number, what it comes to. */
+  isStrong?: boolean;
   /** The value as a badge of this tone. */
   badge?: (row: Row) => 'success' | 'warning' | 'danger' | 'plain';
   /** A click on the value opens the row. */
@@ -96,9 +98,11 @@ const Gap = ({ height, columns }: { height: number; columns: number }) =>
 
 const escaped = (text: string): string => text.replace(/[&<]/g, (sign) => (sign === '&' ? '&amp;' : '&lt;'));
 
-function classOf<Row>({ kind }: Column<Row>, value: string | number): string | undefined {
-  if (kind === 'num' && value === '0.00') return 'num num--zero';
-  return kind === 'num' && /^-./.test(String(value)) ? 'num num--negative' : kind;
+function classOf<Row>({ kind, isStrong }: Column<Row>, value: string | number): string | undefined {
+  const isNegative = kind === 'num' && /^-./.test(String(value));
+  const isZero = kind === 'num' && value === '0.00';
+  const classes = [kind, isNegative && 'num--negative', isZero && 'num--zero', isStrong && 'report__balance'];
+  return classes.filter(Boolean).join(' ') || undefined;
 }
 
 function indentOf<Row>({ indent, tree }: Column<Row>, row: Row): number | undefined {

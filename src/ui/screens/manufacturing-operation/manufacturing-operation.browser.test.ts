@@ -1,0 +1,198 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import { printPage, wordsOf } from '../../../../tests/printed-page.ts';
+import type {
+  ManufacturingOperation,
+  ManufacturingOperationForm,
+} from '../../../contract/manufacturing-records.ts';
+import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
+import {
+  accountCard,
+  manufacturingOperation,
+  materialCard,
+  productionModel,
+  warehouseCard,
+} from '../../testing.ts';
+
+const materials = [
+  materialCard(1, 'خلطة زعتر حلبي مع السمسم المحمص والفستق', { materialNumber: '10', unitName: 'كغ' }),
+  materialCard(2, 'سماق', { materialNumber: '20', unitName: 'كغ' }),
+  materialCard(3, 'سمسم محمص', { materialNumber: '30', unitName: 'كغ' }),
+  materialCard(4, 'سمسم أسود', { materialNumber: '40', unitName: 'كغ' }),
+];
+const accounts = [
+  accountCard(5, '512', 'أجور عمال الإنتاج'),
+  { ...accountCard(6, '524', 'كهرباء وماء'), currencyName: 'SYP' },
+];
+const models = [
+  productionModel(7, 'خلطة زعتر حلبي'),
+  productionModel(8, 'خلطة الربيع بالفستق الحلبي المحمص على دفعتين'),
+];
+
+async function openOperations(address = '', stored: ManufacturingOperation[] = []) {
+  const opened = await openPage(
+    `manufacturing-operation${address}`,
+    {
+      getActiveDatabase: { currencyName: 'USD' } as never,
+      listMaterialCards: { ok: true, count: materials.length, materials },
+      getDocumentPatterns: { ok: true, settings: { version: 7, patterns: systemDocumentPatterns() } },
+      listCurrencies: { ok: true, loading: false, currencies: [] },
+      listAccountCards: { ok: true, count: accounts.length, accounts },
+      listWarehouseCards: {
+        ok: true,
+        count: 2,
+        warehouses: [warehouseCard(1, 'المواد الأولية'), warehouseCard(2, 'الرئيسي')],
+      },
+      listManufacturingBoms: { ok: true, boms: models, loading: false },
+      listManufacturingOrders: { ok: true, orders: [], loading: false },
+      getCurrencyRateAt: (asked) => ({
+        ...{ ok: true, currencyName: 'SYP', baseCurrencyName: 'USD', source: '' },
+        ...{ rateDate: asked.rateDate ?? '', equivalentRate: 10_000, exchangeRate: 0.0001 },
+      }),
+      getManufacturingOperations: ({ show } = {} as never) => {
+        const index = stored.findIndex(({ id }, at) => String(id) === show?.id || at + 1 === show?.position);
+        const position = index < 0 ? stored.length + 1 : index + 1;
+        return { ok: true, count: stored.length, position, operations: stored.slice(index, index + 1) };
+      },
+      saveManufacturingOperation: ({ id }) => {
+        const operation = {
+          ...{ id: Number(id) || 9, operationNumber: 'MF-0009', count: 9, position: 9 },
+          ...{ warehouseName: '', outputWarehouseId: 1, outputWarehouseName: '' },
+          ...{ inputWarehouseId: 2, inputWarehouseName: '', journalEntryNumber: '' },
+        };
+        return { ok: true, ...operation, operation, queued: false, offline: false };
+      },
+    },
+    { width: 1366, height: 728 },
+  );
+  const saved = () =>
+    opened.requests.findLast(({ name }) => name === 'saveManufacturingOperation')
+      ?.argument as ManufacturingOperationForm;
+  return { ...opened, saved };
+}
+
+const status = (page: Page) => page.getByRole('status').first().textContent();
+const cell = (page: Page, grid: string, name: string, row = 0) =>
+  page.getByRole('region', { name: grid }).getByRole('textbox', { name, exact: true }).nth(row);
+const type = async (page: Page, ...texts: string[]) => {
+  for (const text of texts) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  }
+};
+const shoot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+test('an operation is typed by keyboard alone, from the warehouse to its wages', async () => {
+  const { page, saved, requests } = await openOperations();
+  await type(page, 'أولية');
+  await page.keyboard.press('Tab');
+  await type(page, 'رئيسي');
+  await page.keyboard.press('Control+Enter');
+  await type(page, '20', '4', '30', '6');
+  // Walking through the free lines asks nothing.
+  const asked = requests.length;
+  for (const key of ['ArrowDown', 'ArrowDown', 'Tab', 'Tab', 'ArrowUp']) await page.keyboard.press(key);
+  expect(requests.length).toBe(asked);
+  await page.keyboard.press('Control+Enter');
+  await type(page, '10', '9');
+  await page.keyboard.press('Control+Enter');
+  await type(page, '512', 'وردية الأربعاء', '12.5', '524', '', '500000');
+  await page.keyboard.press('Control+Enter');
+  expect(await page.getByRole('region', { name: 'ملخص عملية التصنيع' }).textContent()).toContain('62.50');
+  await shoot(page, 'operation-typed');
+  await page.keyboard.press('Control+s');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => cell(page, 'إخراج مواد أولية', 'المادة').inputValue()).toBe('');
+  expect(saved()).toMatchObject({
+    ...{ outputWarehouseName: 'المواد الأولية', inputWarehouseName: 'الرئيسي' },
+    ...{ inputPatternId: 'raw-materials-out', outputPatternId: 'ready-product-in' },
+    consumedItems: [
+      { item: 'سماق', materialId: '2', unit: 'كغ', quantity: '4.00' },
+      { item: 'سمسم محمص', quantity: '6.00' },
+    ],
+    producedItems: [{ item: materials[0]!.materialName, quantity: '9.00', allocationPercent: '100.00' }],
+    extraCosts: [
+      { account: '512 - أجور عمال الإنتاج', description: 'وردية الأربعاء', currencyName: 'USD' },
+      { account: '524 - كهرباء وماء', currencyName: 'SYP', equivalentRate: '10000.0000000000' },
+    ],
+  });
+});
+
+test('an account stands once among the costs, and Enter in an empty cell asks for one', async () => {
+  const { page, requests, emit } = await openOperations();
+  await cell(page, 'تكاليف إضافية', 'الحساب').click();
+  await type(page, '512', '', '5', '512');
+  await expect
+    .poll(() => status(page))
+    .toBe('الحساب 512 - أجور عمال الإنتاج مضاف مسبقاً في التكاليف الإضافية');
+  expect(await cell(page, 'تكاليف إضافية', 'الحساب', 1).inputValue()).toBe('');
+  await cell(page, 'إدخال مواد جاهزة', 'المادة').click();
+  await page.keyboard.press('Enter');
+  expect(requests.at(-1)).toEqual({
+    name: 'openMaterialPickerWindow',
+    argument: { search: '', warehouseName: '' },
+  });
+  await emit('onLookupPickerCanceled', { pickerType: 'material-picker' });
+  await cell(page, 'إدخال مواد جاهزة', 'المادة').click();
+  await type(page, 'سمسم');
+  expect(requests.at(-1)?.argument).toEqual({ search: 'سمسم', warehouseName: '' });
+});
+
+test('a model fills the operation, but typed materials are not replaced unasked', async () => {
+  const { page } = await openOperations();
+  const model = page.getByRole('combobox', { name: 'نموذج التصنيع' });
+  const choose = async (digit: string) => {
+    await model.focus();
+    await page.keyboard.press(digit);
+    await page.keyboard.press('Enter');
+  };
+  await model.click();
+  await page.getByRole('option', { name: 'الربيع' }).click();
+  const quantity = cell(page, 'إخراج مواد أولية', 'الكمية');
+  await expect.poll(() => quantity.inputValue()).toBe('42.00');
+  expect(await cell(page, 'إدخال مواد جاهزة', 'الكمية').inputValue()).toBe('100.00');
+  await choose('7');
+  await expect.poll(() => model.textContent()).toContain('BOM-7');
+  await quantity.fill('40');
+  await choose('8');
+  await page.getByRole('button', { name: 'إلغاء' }).click();
+  expect(await quantity.inputValue()).toBe('40.00');
+  expect(await model.textContent()).toContain('BOM-7');
+});
+
+test('a stored operation shows what it cost, and all its words on paper', async () => {
+  const stored = manufacturingOperation(27, {
+    outputWarehouseName: 'مستودع المواد الأولية في المنطقة الصناعية',
+    notes: 'خلطة الربيع، التحميص على دفعتين.\nالفرق في الوزن من رطوبة الزعتر.',
+    ...{ bomId: 8, plannedCost: '200' },
+  });
+  const { page, saved } = await openOperations('&documentId=27', [stored]);
+  await expect.poll(() => status(page)).toBe('MF-0027');
+  const summary = page.getByRole('region', { name: 'ملخص عملية التصنيع' });
+  await expect.poll(() => summary.textContent()).toContain('انحراف التكلفة 21.35');
+  await expect
+    .poll(() => page.getByRole('combobox', { name: 'نموذج التصنيع' }).textContent())
+    .toContain('BOM-8');
+  await shoot(page, 'operation-stored');
+  await page.setViewportSize({ width: 860, height: 600 });
+  await shoot(page, 'operation-small');
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+
+  const { texts } = await printPage(page);
+  await page.evaluate(() => dispatchEvent(new Event('beforeprint')));
+  const shown = await page.locator('.printsheet :not(:has(*), .printsheet__signs *)').allTextContents();
+  expect(shown.flatMap(wordsOf).filter((word) => !texts.join(' ').includes(word))).toEqual([]);
+  await page.evaluate(() => dispatchEvent(new Event('afterprint')));
+
+  await cell(page, 'إخراج مواد أولية', 'الكمية').fill('130');
+  await expect.poll(() => summary.textContent()).toContain('انحراف التكلفة -');
+  await page.getByRole('button', { name: 'جديد' }).click();
+  await page.getByRole('button', { name: 'متابعة التحرير' }).click();
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+  await expect.poll(() => status(page)).toBe('تم الحفظ MF-0009');
+  expect(saved()).toMatchObject({ id: '27', bomId: '8', plannedCost: 200 });
+});
