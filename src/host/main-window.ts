@@ -5,6 +5,7 @@ import { getDesktop, state } from './state.ts';
 import { cancelWindowPreparations } from './windows/open.ts';
 import { scheduleWindowDisplayFit } from './windows/display.ts';
 import { closeMenuOverlayForWindow } from './windows/menu-overlay.ts';
+import { confirmUnsavedWorkLoss, hasUnsavedWork } from './windows/tracking.ts';
 import { fitWindowOptionsToWorkArea } from './windows/window-layout.ts';
 
 /** Hidden until the first working window is ready. Answers when its page listens or can't be loaded. */
@@ -23,8 +24,17 @@ export function createWindow(): Promise<void> {
 
   window.on('restore', () => scheduleWindowDisplayFit(window, 0));
   window.on('focus', () => closeMenuOverlayForWindow(window));
-  // Never refused, and without questions: its child windows go with it.
-  window.on('closeRequest', () => {
+  // Its child windows go with it, without questions of their own.
+  let mayEnd = false;
+  window.on('closeRequest', (request) => {
+    if (!mayEnd && hasUnsavedWork()) {
+      request.prevent();
+      void confirmUnsavedWorkLoss().then((agreed) => {
+        mayEnd = agreed;
+        if (agreed) window.close();
+      });
+      return;
+    }
     session.isClosingAllWindows = true;
     cancelWindowPreparations();
     state.menuOverlayWindow?.destroy();

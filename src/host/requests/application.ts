@@ -17,7 +17,11 @@ import {
   minimizeChildWindowToDock,
   restoreMinimizedChildWindow,
 } from '../windows/showing.ts';
-import { confirmUnsavedInvoiceLeave, setInvoiceDirtyState } from '../windows/tracking.ts';
+import {
+  confirmUnsavedInvoiceLeave,
+  confirmUnsavedWorkLoss,
+  setInvoiceDirtyState,
+} from '../windows/tracking.ts';
 import { answer, type Handlers } from './handlers.ts';
 
 export const windowHandlers: Handlers<typeof windowRequests> = {
@@ -36,7 +40,9 @@ export const windowHandlers: Handlers<typeof windowRequests> = {
     return true;
   },
 
-  quitApp: () => getDesktop().quit(),
+  async quitApp() {
+    if (await confirmUnsavedWorkLoss()) getDesktop().quit();
+  },
   getUpdateStatus,
   checkForUpdates: checkForAppUpdates,
   installUpdate: installReadyUpdate,

@@ -19,7 +19,7 @@ beforeEach(() => {
 
 afterEach(() => {
   session.activeDatabase = null;
-  host.main.close();
+  host.main.destroy();
   vi.useRealTimers();
 });
 
@@ -68,6 +68,20 @@ test('a closing window shrinks around its centre and fades, and its route is fre
   expect(host.main.focused).toBe(true);
 });
 
+test.each([
+  { choice: 0, ends: false },
+  { choice: 1, ends: true },
+])('a typed voucher is asked for before the program ends: button $choice', async ({ choice, ends }) => {
+  const voucher = open('journal-entry', { title: 'سند قبض' });
+  answerRequest(voucher, 'setInvoiceDirtyState', true);
+  host.choices.push(choice);
+  host.main.close();
+  await settled();
+  expect(host.questions[0]!.detail).toContain('سند قبض');
+  expect(host.main.destroyed).toBe(ends);
+  if (!ends) expect(voucher.focused).toBe(true);
+});
+
 describe('an invoice with changes', () => {
   const dirty = () => {
     const window = open('sales-invoice', { isInvoice: true });
@@ -87,12 +101,6 @@ describe('an invoice with changes', () => {
     vi.advanceTimersByTime(100);
     expect(host.questions).toHaveLength(1);
     expect(window.destroyed).toBe(closes);
-  });
-
-  test('closes unasked with the main window', () => {
-    const window = dirty();
-    host.main.close();
-    expect([window.destroyed, host.questions.length]).toEqual([true, 0]);
   });
 
   test('only invoices have changes to lose', () => {

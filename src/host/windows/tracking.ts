@@ -1,4 +1,4 @@
-/** Makes child windows, follows what happens to them, and asks before changes of an invoice are lost. */
+/** Makes child windows, follows what happens to them, and asks before typed work is lost. */
 import type { DesktopWindow, WindowOptions } from '../../../platform/desktop/types.ts';
 import type { WindowRoute } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
@@ -87,17 +87,18 @@ function trackChildWindow(child: ChildWindow): void {
 
 async function closeChildWindow(child: ChildWindow): Promise<void> {
   if (child.closing) return;
-  if (child.unsaved && !(await confirmUnsavedInvoiceLeave(child.window))) return;
+  const asks = child.isInvoice && child.unsaved; // the pages of other documents ask themselves
+  if (asks && !(await confirmUnsavedInvoiceLeave(child.window))) return;
   if (child.closing || child.window.destroyed) return;
   child.unsaved = false;
   closeChildWindowWithAnimation(child);
 }
 
-// ---- Unsaved changes of invoices
+// ---- Unsaved changes
 
 export function setInvoiceDirtyState(window: DesktopWindow | null, unsaved: boolean): void {
   const child = findChildWindow(window);
-  if (child?.isInvoice) child.unsaved = unsaved;
+  if (child) child.unsaved = unsaved;
 }
 
 const openPrompts = new Set<DesktopWindow>();
@@ -124,5 +125,36 @@ export async function confirmUnsavedInvoiceLeave(window: DesktopWindow | null): 
     return choice === 1;
   } finally {
     openPrompts.delete(window);
+  }
+}
+
+const getUnsavedWindows = () =>
+  getChildWindows().flatMap(({ unsaved, window }) => (unsaved && !window.destroyed ? [window] : []));
+
+export const hasUnsavedWork = (): boolean => getUnsavedWindows().length > 0;
+
+let isAskingToEnd = false;
+
+/** Before the program ends: true when no window holds typed work, or the user gives it up. */
+export async function confirmUnsavedWorkLoss(): Promise<boolean> {
+  const unsaved = getUnsavedWindows();
+  if (unsaved.length === 0) return true;
+  if (isAskingToEnd) return false;
+  isAskingToEnd = true;
+  try {
+    const choice = await getDesktop().message({
+      kind: 'warning',
+      title: 'تنبيه',
+      message: 'هناك تعديلات غير محفوظة',
+      detail: `إذا أنهيت البرنامج الآن سيتم تجاهل التعديلات في: ${unsaved.map(({ title }) => title).join('، ')}.`,
+      buttons: ['متابعة التحرير', 'إنهاء بدون حفظ'],
+      defaultButton: 0,
+      cancelButton: 0,
+      owner: state.mainWindow,
+    });
+    if (choice !== 1) focusChildWindow(unsaved[0]!);
+    return choice === 1;
+  } finally {
+    isAskingToEnd = false;
   }
 }

@@ -7,7 +7,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { AccountingDocumentChangeNotice } from '../../../contract/events.ts';
 import type { DocumentListOptions } from '../../../contract/document-lists.ts';
 import { cleanText } from '../../../shared/values.ts';
-import { useHostEvent } from '../../bridge.ts';
+import { bridge, useHostEvent } from '../../bridge.ts';
 import { askUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { notifyDocumentSaved, offlineDeleteMessage, offlineSaveMessage } from '../../documents.ts';
@@ -73,8 +73,6 @@ export interface DocumentDescription<Item, Form> {
   followsFocus?: boolean;
   /** Asks about typed work before another record takes its place. */
   confirmLeave?: () => Promise<boolean>;
-  /** Whether the form holds unsaved work: the host asks when the window is closed. */
-  onChanged?: (isChanged: boolean) => void;
   /** Takes over what the grids still hold, and waits for what they look up. */
   settle?: () => Promise<void>;
   /** May complete the form. In the order in which faults are told. */
@@ -179,11 +177,12 @@ export function useDocument<Item, Form extends object>(
 
   // ── unsaved work ───────────────────────────────────────────────────────────────────────────────────────────
 
+  /** The host asks before a changed invoice is closed, and before the program ends with any changed document. */
   const tell = (isChanged: boolean) => {
     clearTimeout(told.current.timer);
     if (told.current.isChanged === isChanged) return;
     told.current.isChanged = isChanged;
-    given.current.onChanged?.(isChanged);
+    void bridge().setInvoiceDirtyState?.(isChanged);
   };
   const isChanged = () => {
     const { form } = latest.current;

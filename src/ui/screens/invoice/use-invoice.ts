@@ -146,7 +146,6 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       follows: [traits.notice],
       followsFocus: true,
       confirmLeave: async () => (await bridge().confirmUnsavedInvoiceLeave?.())?.action === 'discard',
-      onChanged: (isChanged) => void bridge().setInvoiceDirtyState?.(isChanged),
       settle: async () => {
         await lineGrid.current?.settle();
         await accountGrid.current?.settle();
