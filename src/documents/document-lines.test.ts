@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { getInvoicePatternCalculation, requireInvoiceParty } from './invoice-rules.ts';
 import { serializeInvoiceLineDetails, serializeVoucherLineDetails } from './line-details.ts';
-import { prepareManufacturingMaterialLine } from './manufacturing-lines.ts';
+import { prepareManufacturingMaterialLine } from './manufacturing/material-lines.ts';
 
 test('an invoice names its customer or supplier', () => {
   expect(requireInvoiceParty({ supplier: ' سامر ' }, 'الزبون/المورد')).toBe('سامر');

@@ -11,7 +11,6 @@ import {
   type ManufacturingOperationCosts,
 } from '../../inventory/stock-check.ts';
 import { ensureManufacturingAccounts } from '../../masters/default-chart.ts';
-import { resolveRequiredAccounts } from '../../masters/resolve-references.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { compareRows, writeRows, writingsOf, type Differences } from '../../schema/engine/differing-rows.ts';
 import { groupRows, listed } from '../../schema/engine/json-rows.ts';
@@ -48,13 +47,24 @@ SELECT l.id, e.source_id, l.line_no, l.account_id, l.account_name, l.currency_na
 FROM dbo.journal_entry_lines AS l INNER JOIN dbo.journal_entries AS e ON e.id = l.entry_id
 WHERE e.source_type = N'manufacturing' AND ${ofOperations('e.source_id')};`;
 
-async function readStockAccounts(client: SqlServerClient): Promise<StockAccounts> {
-  const cards = await resolveRequiredAccounts(client, [{ reference: '12401' }, { reference: '12402' }]);
-  const [rawMaterials, finishedGoods] = cards.map(({ id, accountNumber, accountName }) => ({
-    account_id: id,
-    account_name: cardLabel(accountNumber, accountName),
+/** Null where the company has never manufactured. */
+async function readStockAccounts(client: SqlServerClient): Promise<StockAccounts | null> {
+  const { rows } = await client.query(
+    `SELECT id, account_number, account_name FROM dbo.account_cards
+     WHERE account_number IN ('12401', '12402') ORDER BY account_number`,
+  );
+  const [rawMaterials, finishedGoods] = rows.map((card) => ({
+    account_id: Number(card.id),
+    account_name: cardLabel(card.account_number, card.account_name),
   }));
-  return { rawMaterials: rawMaterials!, finishedGoods: finishedGoods! };
+  return rawMaterials && finishedGoods ? { rawMaterials, finishedGoods } : null;
+}
+
+async function requireStockAccounts(client: SqlServerClient): Promise<StockAccounts> {
+  const accounts = await readStockAccounts(client);
+  if (accounts) return accounts;
+  await ensureManufacturingAccounts(client, getBaseCurrencyName());
+  return (await readStockAccounts(client))!;
 }
 
 const toSpentCost = (row: SqlRow): SpentCost => ({
@@ -91,7 +101,47 @@ interface ComparedOperations {
   changedIds: number[];
 }
 
-/** Operations without movements are none of costing's business. */
+interface CostedOperation {
+  header: SqlRow;
+  totals: ComparedOperations['totals'][number];
+  notes: string;
+  entry: ReturnType<typeof buildOperationEntry>;
+}
+
+function costOperation(
+  header: SqlRow,
+  totals: CostedOperation['totals'],
+  costs: readonly SqlRow[] = [],
+  accounts: StockAccounts,
+): CostedOperation {
+  const notes = cleanText(header.notes);
+  const value = { consumedValue: totals.consumedTotal, costs: costs.map(toSpentCost), notes };
+  return { header, totals, notes, entry: buildOperationEntry(value, accounts, getBaseCurrencyName()) };
+}
+
+function compareEntries(
+  operations: readonly CostedOperation[],
+  storedEntries: readonly SqlRow[],
+  storedLines: readonly SqlRow[],
+): Pick<ComparedOperations, 'entries' | 'entryLines'> {
+  const headers = operations
+    .filter(({ entry }) => entry.length)
+    .map(({ header, notes }) => ({
+      source_id: header.id,
+      entry_date: header.operation_date,
+      currency_name: getBaseCurrencyName(),
+      description: notes,
+    }));
+  const lines = operations.flatMap(({ header, entry }) =>
+    entry.map((line) => ({ source_id: header.id, ...line })),
+  );
+  return {
+    entries: compareRows(headers, storedEntries, ['source_id'], entryColumns),
+    entryLines: compareRows(lines, storedLines, ['source_id', 'line_no'], entryLineColumns),
+  };
+}
+
+/** What has no movements is none of costing's business. */
 async function compareOperations(
   client: SqlServerClient,
   operationIds: readonly number[],
@@ -100,51 +150,28 @@ async function compareOperations(
   const { recordsets } = await client.query(READ, [JSON.stringify(operationIds)]);
   const [movements = [], headers = [], storedLines = [], ...others] = recordsets;
   const [costs = [], storedEntries = [], storedEntryLines = []] = others;
-  const baseCurrencyName = getBaseCurrencyName();
   const sync = buildManufacturingCostSync(movements);
   const totalsOf = new Map(sync.operations.map((totals) => [totals.operationId, totals]));
-  const isCosted = (id: unknown) => totalsOf.has(Number(id));
+  const ofCosted = (rows: readonly SqlRow[], owner: string) =>
+    rows.filter((row) => totalsOf.has(Number(row[owner])));
   const linesOf = groupRows(storedLines, 'operation_id');
   const costsOf = groupRows(costs, 'operation_id');
-
-  const operations = headers.flatMap((header) => {
-    const totals = totalsOf.get(Number(header.id));
-    if (!totals) return [];
-    const notes = cleanText(header.notes);
-    const value = {
-      consumedValue: totals.consumedTotal,
-      costs: (costsOf.get(String(header.id)) ?? []).map(toSpentCost),
-      notes,
-    };
-    return [{ header, totals, notes, entry: buildOperationEntry(value, accounts, baseCurrencyName) }];
-  });
+  const operations = ofCosted(headers, 'id').map((header) =>
+    costOperation(header, totalsOf.get(Number(header.id))!, costsOf.get(String(header.id)), accounts),
+  );
 
   const lines = compareRows(
     sync.lines.map(({ operationId, lineId, unitCost, lineTotal }) => ({
       ...{ id: lineId, operation_id: operationId, cost: unitCost, line_total: round(lineTotal) },
     })),
-    storedLines.filter((line) => isCosted(line.operation_id)),
+    ofCosted(storedLines, 'operation_id'),
     ['id'],
     ['cost', 'line_total'],
   );
-  const entries = compareRows(
-    operations
-      .filter(({ entry }) => entry.length)
-      .map(({ header, notes }) => ({
-        source_id: header.id,
-        entry_date: header.operation_date,
-        currency_name: baseCurrencyName,
-        description: notes,
-      })),
-    storedEntries.filter((entry) => isCosted(entry.source_id)),
-    ['source_id'],
-    entryColumns,
-  );
-  const entryLines = compareRows(
-    operations.flatMap(({ header, entry }) => entry.map((line) => ({ source_id: header.id, ...line }))),
-    storedEntryLines.filter((line) => isCosted(line.source_id)),
-    ['source_id', 'line_no'],
-    entryLineColumns,
+  const { entries, entryLines } = compareEntries(
+    operations,
+    ofCosted(storedEntries, 'source_id'),
+    ofCosted(storedEntryLines, 'source_id'),
   );
   const otherwiseCosted = operations.filter(
     ({ header, totals }) => storedNumber(header.actual_cost) !== round(Math.max(totals.producedTotal, 0)),
@@ -236,8 +263,7 @@ export async function refreshManufacturingCosts(
   let updatedOperations = 0;
   const ids = operationIds.length ? operationIds : await readOperationIds(client);
   if (!ids.length) return { updatedOperations, operationResults };
-  await ensureManufacturingAccounts(client, getBaseCurrencyName());
-  const accounts = await readStockAccounts(client);
+  const accounts = await requireStockAccounts(client);
   for (const some of splitList(ids, OPERATIONS_AT_ONCE)) {
     const compared = await compareOperations(client, some, accounts);
     const { lines, actuals, totals, changedIds } = compared;
@@ -265,7 +291,7 @@ export async function refreshManufacturingCosts(
 export async function findWrongOperations(client: SqlServerClient): Promise<number[]> {
   const ids = await readOperationIds(client);
   if (!ids.length) return [];
-  const accounts = await readStockAccounts(client).catch(() => null);
+  const accounts = await readStockAccounts(client);
   if (!accounts) return ids;
   const wrong: number[] = [];
   for (const some of splitList(ids, OPERATIONS_AT_ONCE)) {

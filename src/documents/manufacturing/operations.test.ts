@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { ManufacturingOperationForm } from '../../contract/manufacturing-records.ts';
-import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
+import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { NEGATIVE_STOCK } from '../../inventory/stock-check.ts';
 import { saveAccount, saveMaterial } from '../../masters/testing/cards.ts';
 import { breakEverywhere } from '../testing/break-everywhere.ts';
@@ -9,6 +10,7 @@ import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
 import { saveOperation, worked } from '../testing/manufacturing.ts';
 import { opened, saveOpening } from '../testing/stock-documents.ts';
 import { readManufacturingOperationsFromDatabase as readOperations } from './operations.ts';
+import { listManufacturingOrders } from './production-orders.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -184,6 +186,39 @@ test('what a later sale needs can no longer be taken from an operation of an ear
   await expect(deleteSqlServerDocument('manufacturing-operation', id)).rejects.toMatchObject(refusal);
   expect(await readOne(id)).toMatchObject({ operationDate: '2026-05-01', producedItem: { quantity: '10' } });
   await deleteSqlServerDocument('sales-invoice', sale.id);
+});
+
+test('production orders follow an operation that goes over to another, and one that is deleted', async () => {
+  const outputs = [{ itemName: 'خلطة', quantity: 1 }];
+  const lines = [{ itemName: 'شاي', plannedQuantity: 1 }];
+  const model = { bomNumber: '1', bomName: 'خلطة', outputs, lines };
+  const { bom } = await saveSqlServerDocument('manufacturing-bom', model);
+  const order = async () =>
+    (await saveSqlServerDocument('manufacturing-order', { bomId: bom.id, plannedQuantity: 5 })).order.id;
+  const [first, second] = [await order(), await order()];
+  const made = async () =>
+    (await withActiveCompanyClient(listManufacturingOrders)).map((row) => [
+      row.actualQuantity,
+      row.actualCost,
+    ]);
+
+  const form = { bomId: bom.id, producedItems: [worked('خلطة', 3)] };
+  const { id } = await saveOperation({ ...form, productionOrderId: first });
+  expect(await made()).toEqual([
+    [3, 2 * 2],
+    [0, 0],
+  ]);
+  await saveOperation({ ...form, id, productionOrderId: String(second) });
+  expect(await made()).toEqual([
+    [0, 0],
+    [3, 2 * 2],
+  ]);
+  expect(await readOne(id)).toMatchObject({ bomId: bom.id, productionOrderId: second });
+  await deleteSqlServerDocument('manufacturing-operation', id);
+  expect(await made()).toEqual([
+    [0, 0],
+    [0, 0],
+  ]);
 });
 
 test('an operation whose materials were worth nothing has no entry, until they are worth something', async () => {

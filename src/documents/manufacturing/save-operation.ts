@@ -27,7 +27,7 @@ import {
   producedItemsOf,
 } from '../../shared/stock/manufacturing-operations.ts';
 import { cleanText } from '../../shared/values.ts';
-import { prepareManufacturingMaterialLine, type PreparedMaterialLine } from '../manufacturing-lines.ts';
+import { prepareManufacturingMaterialLine, type PreparedMaterialLine } from './material-lines.ts';
 import { removeStockDocument, requireStoredId, writeStockDocument } from '../stock/stock-kind.ts';
 import { prepareExtraCosts, resolveExtraCosts } from './extra-costs.ts';
 import { manufacturingOperationKind } from './operations.ts';

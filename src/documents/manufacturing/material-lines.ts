@@ -1,6 +1,6 @@
 /** The consumed and produced lines of a manufacturing operation, as a save takes them in. */
-import { cleanNumber } from '../shared/numbers.ts';
-import { cleanText, round } from '../shared/values.ts';
+import { cleanNumber } from '../../shared/numbers.ts';
+import { cleanText, round } from '../../shared/values.ts';
 
 /** What becomes 0 in its column is no quantity. */
 const QUANTITY_DECIMALS = 6;
