@@ -1,6 +1,6 @@
 /**
- * What the program's own windows ask of the lists of documents. Without any of `show`, `stock` and `holding` the answer
- * is the whole list with its lines: of 50,000 invoices that is 290 MB.
+ * What the program's own windows ask of the lists of documents. Without any of `show`, `stock`, `holding` and
+ * `forOrder` the answer is the whole list with its lines: of 50,000 invoices that is 290 MB.
  */
 
 import type { BridgeResult } from './forms.ts';
@@ -22,6 +22,11 @@ export interface DocumentListOptions {
   stock?: { materials: readonly MaterialName[]; warehouseName: string; exceptId?: string };
   /** The documents that hold these materials, with only the lines of these. */
   holding?: readonly MaterialName[];
+  /**
+   * Of purchases and sales: the newest that this order can be linked to, since no other order is. The text is part of
+   * their number, party or currency.
+   */
+  forOrder?: { id: number; search: string };
 }
 
 /** One material in one unit, as `stock` answers it. Units are compared by `normalizeUnitName`. */

@@ -63,3 +63,29 @@ test('printed copies are counted, and nothing else', async () => {
   expect(await markInvoicePrinted({ id, variant: 'opening' as never })).toEqual({ printCount: 0 });
   expect(await markInvoicePrinted({ id, variant: 'transfer' as never })).toEqual({ printCount: 0 });
 });
+
+test('an order is offered the newest invoices that belong to no other order', async () => {
+  const [first, second, third] = [
+    await saveInvoiceOf('sales-invoice'),
+    await saveInvoiceOf('sales-invoice'),
+    await saveInvoiceOf('sales-invoice'),
+  ];
+  for (const [id, invoice] of [first, second].entries()) {
+    await company.query(
+      `INSERT INTO sales_order_inbox (customer_name, currency_code, order_payload, linked_invoice_id)
+       VALUES ($1, $2, $3, $4)`,
+      [`زبون ${id}`, 'USD', '{}', String(invoice.id)],
+    );
+  }
+  const rows = await company.query('SELECT id FROM sales_order_inbox ORDER BY id');
+  const offered = async (search: string) => {
+    const forOrder = { id: Number(rows[0]?.id), search };
+    const { invoices } = await readInvoices(company.databaseName, 'sales-invoice', { forOrder });
+    return invoices.map(({ id }) => id);
+  };
+  const all = await offered('');
+  expect(all).toContain(first.id); // its own
+  expect(all).not.toContain(second.id);
+  expect(await offered(third.invoiceNumber.toLowerCase())).toEqual([third.id]);
+  expect(await offered("' OR 1 = 1 --")).toEqual([]);
+});

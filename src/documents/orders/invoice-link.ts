@@ -5,6 +5,7 @@
 import type { OrderInboxKind, OrderInvoice, OrderInvoiceLinkRequest } from '../../contract/order-inbox.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { getGeneralAmounts, linkedAdjustmentAmount } from '../../shared/documents/invoice-calculation.ts';
+import { deliveryDateNote } from '../../shared/documents/orders.ts';
 import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, cutText, isRecord, parseStoredJsonObject, round } from '../../shared/values.ts';
 
@@ -139,9 +140,6 @@ function toOrderLine(row: OrderInvoice['rows'][number], stored: unknown) {
     allowance: round(linkedAdjustmentAmount(row.additionValue, row.additionPercent, gross)),
   };
 }
-
-/** The first line of the notes, where an invoice was filled from its order. */
-export const deliveryDateNote = (requestedDate: string): string => `تاريخ التسليم المطلوب: ${requestedDate}`;
 
 function withoutDeliveryDate(notes: string, requestedDate: string): string {
   const note = deliveryDateNote(requestedDate);

@@ -37,3 +37,6 @@ export function orderTotal({
   const subtotal = lines.reduce((sum, line) => sum + orderLineAmount(line), 0);
   return Math.max(round(subtotal - parseOrderNumber(discount) + parseOrderNumber(allowance)), 0);
 }
+
+/** The first line of the notes, where an invoice was filled from its order. */
+export const deliveryDateNote = (requestedDate: string): string => `تاريخ التسليم المطلوب: ${requestedDate}`;

@@ -13,7 +13,7 @@ export interface Question {
    * The sign tells the kind. `delete` and `refuse` also make the acting button red, and `delete` makes cancelling the
    * default.
    */
-  sign?: 'question' | 'info' | 'warning' | 'error' | 'delete' | 'refuse';
+  sign?: 'question' | 'info' | 'warning' | 'error' | 'delete' | 'refuse' | 'link';
   /** Text of the button that acts. */
   confirm?: string;
   /** Null for a message, which can only be read. */
@@ -45,6 +45,7 @@ const SIGNS: Record<
   error: { icon: 'error', tone: 'error' },
   delete: { icon: 'delete', tone: 'error', isRed: true },
   refuse: { icon: 'close', tone: 'error', isRed: true },
+  link: { icon: 'link' },
 };
 
 /** For screens that keep the dialog open while they work. Most use `askUser`. */

@@ -2,6 +2,7 @@
 
 import type { ReactNode } from 'react';
 import { splitFailure } from '../failures.ts';
+import { Button } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 
 export type StatusState = 'idle' | 'loading' | 'saving' | 'saved' | 'error';
@@ -40,6 +41,25 @@ export const StatusLine = ({ state = 'idle', message = '' }: StatusLineProps) =>
       <FailureText text={message} />
     </span>
   </p>
+);
+
+interface NoticeProps {
+  text: string;
+  tone?: 'success' | 'warning';
+  onClose?: () => void;
+  /** Name of the button that closes it. */
+  closeLabel?: string;
+}
+
+/** Stays until it is closed or settled. Without a tone it tells of a failure. */
+export const Notice = ({ text, tone, onClose, closeLabel }: NoticeProps) => (
+  <div className="notice" role={tone ? 'status' : 'alert'} data-tone={tone}>
+    <Icon name={tone === 'success' ? 'check' : (tone ?? 'error')} />
+    <p>
+      <FailureText text={text} />
+    </p>
+    {onClose && <Button kind="quiet" icon="close" label={closeLabel} onClick={onClose} />}
+  </div>
 );
 
 interface EmptyProps {

@@ -146,8 +146,7 @@ function Value<Row>({ column, row, value }: { column: Column<Row>; row: Row; val
   if (column.note) {
     return (
       <>
-        <b>{value}</b>
-        <small>{column.note(row)}</small>
+        <b>{value}</b> <small>{column.note(row)}</small>
       </>
     );
   }

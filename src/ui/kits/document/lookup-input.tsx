@@ -1,6 +1,6 @@
 /**
  * A record of the company in the head of a document: typed by a part of its name or number, or taken from its picker. A
- * text is looked up when it has changed, so that walking through the fields asks nothing.
+ * text is looked up when somebody has changed it, so that walking through the fields asks nothing.
  */
 
 import { useRef, type KeyboardEvent } from 'react';
@@ -26,21 +26,30 @@ interface LookupInputProps {
 
 export function LookupInput({ value, onText, onFind, onPick, opensEmpty, ...rest }: LookupInputProps) {
   const known = useRef(value);
+  /** The window itself may fill the field while the cursor stands in it. */
+  const isTyped = useRef(false);
   const find = () => {
-    if (value.trim() === '' || value === known.current) return;
+    if (value.trim() === '' || value === known.current || !isTyped.current) return;
     known.current = value;
     onFind(value.trim());
   };
   return (
     <PickerInput
       value={value}
-      onChange={({ target }) => onText(target.value)}
-      onFocus={() => (known.current = value)}
+      onChange={({ target }) => {
+        isTyped.current = true;
+        onText(target.value);
+      }}
+      onFocus={() => {
+        known.current = value;
+        isTyped.current = false;
+      }}
       onBlur={({ target }) => document.activeElement !== target && find()}
       onKeyDown={(event: KeyboardEvent) => {
         if (event.key !== 'Enter' || rest.readOnly) return;
         if (opensEmpty && value.trim() === '') return onPick('');
         known.current = '';
+        isTyped.current = true;
         find();
       }}
       onPick={() => onPick(value.trim())}

@@ -130,8 +130,8 @@ export interface OpenDocument<Form> extends State<Form> {
   /** False when the user wants to go on with what he has typed. */
   mayLeave: () => Promise<boolean>;
   goTo: (position: string | number) => Promise<void>;
-  /** `prepare` runs once nothing typed is in the way. */
-  startNew: (prepare?: () => Promise<void>) => Promise<void>;
+  /** `prepare` runs once nothing typed is in the way. False when the user wants to go on with what he has typed. */
+  startNew: (prepare?: () => Promise<void>) => Promise<boolean>;
   /** Shows a record that something else names, or a new one when it isn't found. */
   open: (target: DocumentTarget, notFound?: string) => Promise<void>;
   /** Keeps the form and makes a new record of it: a copy, a converted quotation. */
@@ -240,18 +240,22 @@ export function useDocument<Item, Form extends object>(
   };
 
   const startNew = async (prepare?: () => Promise<void>) => {
-    if (!(await mayLeave())) return update({ positionText: String(latest.current.position) });
+    if (!(await mayLeave())) {
+      update({ positionText: String(latest.current.position) });
+      return false;
+    }
     reads.current += 1;
     await prepare?.();
     const { count } = latest.current;
     place(null, count + 1, count);
+    return true;
   };
 
   const goTo = async (text: string | number) => {
     const { count, position: shown } = latest.current;
     const position = readPosition(text, count);
     if (position === shown) return update({ positionText: String(shown) });
-    if (position > count) return startNew();
+    if (position > count) return void (await startNew());
     if (!(await mayLeave())) return update({ positionText: String(shown) });
     await open({ position });
   };

@@ -85,6 +85,8 @@ export interface InvoiceState {
   electronicPaymentReference: string;
   printCount: number;
   notes: string;
+  /** The order from outside that a new invoice was filled from. */
+  orderId: string;
   lines: readonly GridLine[];
   accountLines: readonly AccountLine[];
 }
@@ -163,18 +165,45 @@ export const blankAccountLine = (id: number): AccountLine => ({
 });
 
 /** On which accounts discounts and additions stand where the pattern says nothing. */
-const DEFAULT_ADJUSTMENT_LINES = {
-  sales: ['43 - الحسم الممنوح', '601 - ايرادات مختلفة'],
-  purchase: ['33 - مصاريف نقل المشتريات', '34 - الحسم المكتسب'],
-} as const;
+const DEFAULT_ADJUSTMENT_ACCOUNTS = {
+  sales: { discount: '43 - الحسم الممنوح', addition: '601 - ايرادات مختلفة' },
+  purchase: { addition: '33 - مصاريف نقل المشتريات', discount: '34 - الحسم المكتسب' },
+};
+
+/** In the order of their lines. */
+function adjustmentAccounts(pattern: InvoicePattern | null, isCustomerSide: boolean) {
+  const usual = DEFAULT_ADJUSTMENT_ACCOUNTS[isCustomerSide ? 'sales' : 'purchase'];
+  const [discount, addition] = [pattern?.accounts.discount, pattern?.accounts.addition].map(cleanText);
+  return {
+    lines: discount || addition ? [discount, addition].filter(Boolean) : Object.values(usual),
+    discount: discount || usual.discount,
+    addition: addition || usual.addition,
+  };
+}
 
 export function blankAccountLines(pattern: InvoicePattern | null, isCustomerSide: boolean): AccountLine[] {
-  const own = [pattern?.accounts.discount, pattern?.accounts.addition].map(cleanText).filter(Boolean);
-  const accounts = own.length ? own : DEFAULT_ADJUSTMENT_LINES[isCustomerSide ? 'sales' : 'purchase'];
+  const accounts = adjustmentAccounts(pattern, isCustomerSide).lines;
   return Array.from({ length: INVOICE_ACCOUNT_LINE_LIMIT }, (_, index) => ({
     ...blankAccountLine(index + 1),
     account: accounts[index] ?? '',
   }));
+}
+
+/** A discount and an addition that come with something else, each on the account that stands for it. */
+export function accountLinesWith(
+  amounts: { discount: string; addition: string },
+  pattern: InvoicePattern | null,
+  isCustomerSide: boolean,
+): AccountLine[] {
+  const accounts = adjustmentAccounts(pattern, isCustomerSide);
+  const lines = blankAccountLines(pattern, isCustomerSide);
+  for (const side of ['discount', 'addition'] as const) {
+    if (!amounts[side]) continue;
+    const own = lines.findIndex(({ account }) => account === accounts[side]);
+    const index = own < 0 ? lines.findIndex(({ account }) => account === '') : own;
+    lines[index] = { ...lines[index]!, account: accounts[side], [side]: amounts[side] };
+  }
+  return lines;
 }
 
 const accountLine = (line: InvoiceAdjustmentLine): AccountLine => ({
@@ -248,6 +277,7 @@ export function blankInvoice(
     electronicPaymentReference: '',
     printCount: 0,
     notes: '',
+    orderId: '',
     lines: blankLines,
     accountLines: blankAccountLines(pattern, isCustomerSide),
   };
@@ -284,6 +314,7 @@ export function invoiceState(
     electronicPaymentReference: invoice.electronicPaymentReference,
     printCount: invoice.printCount,
     notes: invoice.notes,
+    orderId: '',
     lines: invoice.sourceInvoiceId ? returnedLines(invoice.rows) : gridLines(invoice.rows),
     accountLines: mergeWithBlankRows(invoice.adjustmentRows.map(accountLine), blank),
   };

@@ -61,11 +61,13 @@ interface LineWork {
   findMaterial: Parameters<typeof itemColumn<GridLine>>[0];
   materialOf: (line: GridLine) => MaterialCard | undefined;
   netsOf: NetsOf<GridLine>;
+  /** Columns beside those of the pattern. */
+  more: readonly string[];
 }
 
 export function lineColumns(
   pattern: InvoicePattern | null,
-  { findMaterial, materialOf, netsOf }: LineWork,
+  { findMaterial, materialOf, netsOf, more }: LineWork,
 ): EntryColumn<GridLine>[] {
   // Another material comes back from another line.
   const typeItem = (_: GridLine, item: string) => ({
@@ -100,5 +102,6 @@ export function lineColumns(
     quantityColumn<GridLine>((line, quantity) => withQuantity(line, quantity, materialOf(line))),
     price,
   ];
-  return visibleColumns(visibleFieldsOf(pattern, DEFAULT_FIELDS), usual, total, netsOf);
+  const visible = new Set([...visibleFieldsOf(pattern, DEFAULT_FIELDS), ...more]);
+  return visibleColumns([...visible], usual, total, netsOf);
 }

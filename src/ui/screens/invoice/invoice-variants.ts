@@ -22,6 +22,13 @@ export interface VariantTraits {
     | 'deleteSalesInvoice'
     | 'deleteReturnPurchaseInvoice'
     | 'deleteReturnSalesInvoice';
+  /** Invoices that can be filled from an order: its inbox, and the field of the window's request that names it. */
+  orders?: {
+    lists: 'listSalesOrderInbox' | 'listPurchaseOrderInbox';
+    request: 'salesOrderId' | 'purchaseOrderId';
+    /** "طلب البيع" */
+    order: string;
+  };
   /** What a return gives back: the list of its source. */
   source?: 'getPurchaseInvoices' | 'getSalesInvoices';
 }
@@ -38,6 +45,7 @@ export const invoiceVariants: Record<InvoiceVariant, VariantTraits> = {
     lists: 'getPurchaseInvoices',
     saves: 'savePurchaseInvoice',
     deletes: 'deletePurchaseInvoice',
+    orders: { lists: 'listPurchaseOrderInbox', request: 'purchaseOrderId', order: 'طلب الشراء' },
   },
   sales: {
     kind: 'sales-invoice',
@@ -50,6 +58,7 @@ export const invoiceVariants: Record<InvoiceVariant, VariantTraits> = {
     lists: 'getSalesInvoices',
     saves: 'saveSalesInvoice',
     deletes: 'deleteSalesInvoice',
+    orders: { lists: 'listSalesOrderInbox', request: 'salesOrderId', order: 'طلب البيع' },
   },
   returnPurchase: {
     kind: 'return-purchase-invoice',

@@ -32,7 +32,7 @@ export default function InvoiceWindow({
 }: ScreenProps & { variant?: InvoiceVariant }) {
   const traits = invoiceVariants[variant];
   const invoice = useInvoice(variant);
-  const { document: shown, materials, findMaterial } = invoice;
+  const { document: shown, materials, findMaterial, moreColumns } = invoice;
   const { form, set, problem } = shown;
   const { pattern, lines, accountLines, currencyName, equivalentRate, exchangeRate } = form;
   const has = (property: Parameters<typeof hasProperty>[1]) => hasProperty(pattern, property);
@@ -47,8 +47,8 @@ export default function InvoiceWindow({
   const netsOf = useShownNets(pattern, totals.rows);
   const columns = useMemo(() => {
     const materialOf = (line: GridLine) => findMaterialOfLine(materials, line);
-    return lineColumns(pattern, { findMaterial, materialOf, netsOf });
-  }, [pattern, materials, netsOf]); // eslint-disable-line react-hooks/exhaustive-deps
+    return lineColumns(pattern, { findMaterial, materialOf, netsOf, more: moreColumns });
+  }, [pattern, materials, netsOf, moreColumns]); // eslint-disable-line react-hooks/exhaustive-deps
   const rates: InvoiceRates = useMemo(
     () => ({ currencyName, equivalentRate, exchangeRate }),
     [currencyName, equivalentRate, exchangeRate],

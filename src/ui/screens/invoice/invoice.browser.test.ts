@@ -4,6 +4,7 @@ import { openPage } from '../../../../tests/open-page.ts';
 import { printPage, wordsOf } from '../../../../tests/printed-page.ts';
 import type { DocumentListOptions } from '../../../contract/document-lists.ts';
 import type { InvoiceForm, InvoiceRecord } from '../../../contract/invoice-records.ts';
+import type { OrderInboxRecord } from '../../../contract/order-inbox.ts';
 import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
 import { accountCard, materialCard } from '../../testing.ts';
 import { blankInvoice, invoiceToSave } from './invoice-form.ts';
@@ -236,6 +237,41 @@ test('what others save changes neither a blank invoice nor one that is being typ
   expect(await status(page)).toContain('تم تعديل هذا النوع من المستندات من مستخدم آخر');
   await page.getByRole('button', { name: 'التالي', exact: true }).click();
   expect(await position.inputValue()).toBe('2');
+});
+
+test('an order becomes an invoice, which names it when it is saved, and typed work is asked about first', async () => {
+  const order = {
+    ...{ id: 7, status: 'approved', customerName: 'بقالة الندى', currency: 'USD', discount: 4, total: 80 },
+    lines: [{ itemName: 'أرز بسمتي', unit: 'كيس', quantity: 10, unitPrice: 8.4, discount: 2 }],
+  } as unknown as OrderInboxRecord;
+  const invoices = [stored(1, 'أ')];
+  const { page, emit, saved, requests } = await openInvoices(invoices, '&salesOrderId=7', 1000, {
+    listSalesOrderInbox: () => ({ ok: true, orders: [order] }),
+    getCurrencyRateAt: { ok: true, equivalentRate: '0.5', exchangeRate: '2' } as never,
+  });
+  await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('أرز بسمتي');
+  expect(await status(page)).toBe('طلب البيع #7 جاهز للمراجعة قبل حفظ الفاتورة');
+  expect(await cell(page, 'قيمة الحسم').inputValue()).toBe('2');
+  const total = page.getByRole('region', { name: 'إجماليات الفاتورة' });
+  await total.getByText('78.00').waitFor(); // 10 * 8.4 - 2 - 4
+  expect(await page.getByRole('combobox', { name: 'العملة' }).textContent()).toContain('USD');
+
+  await emit('onInvoiceOpenRequested', { salesOrderId: '7' });
+  await expect.poll(() => requests.at(-1)?.name).toBe('confirmUnsavedInvoiceLeave');
+  await page.getByRole('textbox', { name: 'العميل' }).press('Enter'); // whose account is in SYP
+  await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
+  await page.keyboard.press('Tab');
+  await confirm(page);
+  await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('');
+  expect(saved()).toMatchObject({ orderId: '7', currencyName: 'USD', adjustmentRows: [{ discount: '4' }] });
+
+  Object.assign(order, { invoiceId: '1', invoiceState: 'saved' });
+  await emit('onInvoiceOpenRequested', { salesOrderId: '7' });
+  await expect.poll(() => page.getByRole('textbox', { name: 'رقم السجل' }).inputValue()).toBe('1');
+  await cell(page, 'الكمية').fill('3');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(() => status(page)).toBe('تم التعديل SI-0001');
+  expect(saved().orderId).toBe('');
 });
 
 test.each([

@@ -1,6 +1,7 @@
 /** What an invoice window does: its pattern, party, rates, return source and checks around the kit of documents. */
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { InvoiceOpenRequest } from '../../../contract/events.ts';
 import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
 import type { AccountCard, Currency, MaterialCard } from '../../../contract/records.ts';
 import {
@@ -46,6 +47,7 @@ import { readInitialPatternParam, readInvoiceWindowParams } from '../../window-p
 import {
   accountLinesToSend,
   blankInvoice,
+  INVOICE_GRID_ROW_LIMIT,
   invoiceState,
   invoiceToSave,
   isBegun,
@@ -58,6 +60,7 @@ import {
   type InvoiceState,
 } from './invoice-form.ts';
 import type { lineColumns } from './invoice-lines.ts';
+import { columnsOfOrder, invoiceOfOrder } from './invoice-order.ts';
 import { addLineProfitFigures, findStockShortages, readStock } from './invoice-stock.ts';
 import { invoiceVariants, type InvoiceVariant } from './invoice-variants.ts';
 
@@ -82,6 +85,8 @@ export interface InvoiceWork {
   setDate: (invoiceDate: string) => void;
   setPaymentType: (paymentType: string) => void;
   loadSource: (text: string) => Promise<DocumentProblem | undefined>;
+  /** Beside those of the pattern: what an order brought along. */
+  moreColumns: readonly string[];
   materials: readonly MaterialCard[];
   findMaterial: Parameters<typeof lineColumns>[1]['findMaterial'];
   convert: () => Promise<void>;
@@ -107,6 +112,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
   const [cashAccount, setCashAccount] = useState<AccountRef | null>(null);
   const [cashText, setCashText] = useState('');
+  const [moreColumns, setMoreColumns] = useState<readonly string[]>([]);
   /** Rates of the stored invoice hold for its own currency and day. */
   const stored = useRef<InvoiceRecord | null>(null);
 
@@ -232,6 +238,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     if (latest().id !== null) return;
     fillUntyped(blank());
     void readRates();
+    await loadOrder(request);
   });
   useEffect(() => void start(), []);
 
@@ -239,7 +246,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     if (!invoice) {
       // A new invoice uses the pattern as it is stored now.
       const before = ownPattern.current;
-      const pattern = await forShown(loadPattern(cleanText(before?.id) && request.patternId));
+      const pattern = await forShown(loadPattern(cleanText(before?.id)));
       if (pattern && JSON.stringify(pattern) !== JSON.stringify(before)) {
         ownPattern.current = pattern;
         fillUntyped(blank());
@@ -254,6 +261,39 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       const answer = await forShown(ask(traits.source!, { show: { id: String(invoice.sourceInvoiceId) } }));
       if (answer?.ok && answer.invoices.length) fill({ sourceNumber: String(answer.position) });
     }
+  };
+
+  // ── orders from outside ────────────────────────────────────────────────────────────────────────────────────
+
+  /** A new invoice for the order that the request names, or the one that was made of it before. */
+  const loadOrder = async (wanted: InvoiceOpenRequest) => {
+    const inbox = traits.orders;
+    const id = inbox && cleanText(wanted[inbox.request]);
+    if (!id) return;
+    const refuseOrder = (message: string) => setStatus({ state: 'error', message });
+    const answer = await ask(inbox.lists, { id, withoutPhotos: true });
+    if (!answer.ok) return refuseOrder(describeFailure(answer.error, `تعذر قراءة ${inbox.order}`));
+    const order = answer.orders.find((one) => String(one.id) === id);
+    if (!order || order.isUnreadable || !order.lines.length) {
+      return refuseOrder(`لم يتم العثور على تفاصيل ${inbox.order}`);
+    }
+    const invoiceId = cleanText(order.invoiceId);
+    if (invoiceId && order.invoiceState !== 'deleted') {
+      return shown.open({ id: invoiceId }, 'تعذر فتح الفاتورة');
+    }
+    if (order.lines.length > INVOICE_GRID_ROW_LIMIT) {
+      return refuseOrder(
+        `في ${inbox.order} أكثر من ${INVOICE_GRID_ROW_LIMIT} صنفًا، ولا تتسع لها فاتورة واحدة`,
+      );
+    }
+    const isFree = await shown.startNew(async () => {
+      ownPattern.current = await loadPattern(cleanText(ownPattern.current?.id));
+    });
+    if (!isFree) return;
+    setMoreColumns((known) => [...new Set([...known, ...columnsOfOrder(order)])]);
+    set(invoiceOfOrder(order, ownPattern.current, traits.isCustomerSide));
+    setStatus({ message: `${inbox.order} #${id} جاهز للمراجعة قبل حفظ الفاتورة` });
+    void readRates();
   };
 
   // ── currency and rates ─────────────────────────────────────────────────────────────────────────────────────
@@ -296,7 +336,8 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const takeParty = (account: Pick<AccountCard, 'accountName' | 'accountNumber' | 'currencyName'>) => {
     const { form } = latest();
     const supplier = cleanText(account.accountName) || cleanText(account.accountNumber) || form.supplier;
-    const currencyName = cleanText(account.currencyName) || form.currencyName;
+    // The prices of an order stay in its currency, whatever that of its party is.
+    const currencyName = (!form.orderId && cleanText(account.currencyName)) || form.currencyName;
     const isOtherCurrency = currencyName !== form.currencyName;
     set({ supplier, currencyName });
     setStatus({});
@@ -536,6 +577,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     if (name && before.includes(latest().form.supplier)) fill({ supplier: name });
   });
   useHostEvent('onInvoiceOpenRequested', (wanted) => {
+    if (traits.orders && wanted[traits.orders.request]) return void loadOrder(wanted);
     if (wanted.patternId) return void switchPattern(wanted.patternId);
     const { invoiceId: id, invoiceNumber: number, invoicePosition } = wanted;
     if (!id && !number && !invoicePosition) return;
@@ -612,6 +654,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       if (problem) fail(problem);
       return problem;
     },
+    moreColumns,
     materials,
     findMaterial,
     convert,

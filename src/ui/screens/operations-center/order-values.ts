@@ -1,0 +1,154 @@
+/** How orders are read, searched and shown. Much of them was written elsewhere: what is no text or list becomes one. */
+
+import type {
+  OrderForm,
+  OrderInboxKind,
+  OrderInboxLine,
+  OrderInboxRecord,
+  OrderInboxStatus,
+} from '../../../contract/order-inbox.ts';
+import { parseOrderNumber } from '../../../shared/documents/orders.ts';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { foldText } from '../../../shared/lookup.ts';
+import { cleanText, isRecord } from '../../../shared/values.ts';
+import type { IconName } from '../../controls/icon.tsx';
+
+interface KindWords {
+  /** "طلبات البيع" */
+  order: string;
+  newOrder: string;
+  party: string;
+  /** "فاتورة المبيعات" */
+  invoice: string;
+}
+
+export const KIND_WORDS: Record<OrderInboxKind, KindWords> = {
+  sales: { order: 'البيع', newOrder: 'بيع', party: 'العميل', invoice: 'المبيعات' },
+  purchase: { order: 'الشراء', newOrder: 'شراء', party: 'المورد', invoice: 'المشتريات' },
+};
+
+// ── amounts ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const formatOrderAmount = (amount: unknown): string => formatAmountFixed2(parseOrderNumber(amount));
+
+// ── dates and names ──────────────────────────────────────────────────────────────────────────────────────────
+
+const dayFormat = new Intl.DateTimeFormat('ar-SY-u-nu-latn', {
+  year: 'numeric',
+  month: 'short',
+  day: 'numeric',
+});
+
+/** "14 أيار 2026". What is no date stays as it was written. */
+export function formatOrderDate(value: unknown): string {
+  const text = cleanText(value);
+  if (text === '') return '—';
+  // A day alone means that day here, not midnight in Greenwich.
+  const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text) ? `${text}T00:00` : text);
+  return Number.isNaN(date.getTime()) ? text : dayFormat.format(date);
+}
+
+/** Connectors name themselves by 12 hexadecimal digits, of which people need the first four. */
+export function connectorLabel(sourceName: unknown): string {
+  const name = cleanText(sourceName);
+  if (name === 'local') return 'محلي';
+  const digits = /^auto-([0-9a-f]{4})[0-9a-f]{8}$/i.exec(name)?.[1];
+  return digits ? `موصل ${digits}` : name || '—';
+}
+
+// ── states ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+interface Sign {
+  label: string;
+  icon: IconName;
+  tone: 'success' | 'warning' | 'danger' | 'plain';
+}
+
+const pending: Sign = { label: 'بانتظار المراجعة', icon: 'clock', tone: 'warning' };
+
+const STATUSES: Record<OrderInboxStatus, Sign> = {
+  pending,
+  approved: { label: 'معتمد', icon: 'check', tone: 'success' },
+  rejected: { label: 'مرفوض', icon: 'close', tone: 'danger' },
+};
+
+export const statusSign = ({ status }: OrderInboxRecord): Sign =>
+  Object.hasOwn(STATUSES, status) ? STATUSES[status] : pending;
+
+export function invoiceSign({ invoiceState }: OrderInboxRecord): Sign | null {
+  if (!invoiceState) return null;
+  if (invoiceState === 'deleted') return { label: 'الفاتورة محذوفة', icon: 'delete', tone: 'danger' };
+  if (invoiceState === 'edited') return { label: 'الفاتورة معدّلة', icon: 'edit', tone: 'plain' };
+  return { label: 'فاتورة محفوظة', icon: 'invoice', tone: 'plain' };
+}
+
+export const hasInvoice = ({ invoiceId, invoiceState }: OrderInboxRecord): boolean =>
+  cleanText(invoiceId) !== '' && invoiceState !== 'deleted';
+
+/** Only pictures that carry their own data: nothing is fetched from elsewhere. */
+export const isOrderPhoto = (address: unknown): address is string =>
+  typeof address === 'string' && /^data:image\/(jpeg|png|webp);base64,[a-z0-9+/=]+$/i.test(address);
+
+// ── the list ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+export type OrderFilter = 'all' | OrderInboxStatus;
+
+export const ORDER_FILTER_TABS: readonly { id: OrderFilter; label: string }[] = [
+  { id: 'all', label: 'الكل' },
+  { id: 'pending', label: 'بانتظار المراجعة' },
+  { id: 'approved', label: 'المعتمدة' },
+  { id: 'rejected', label: 'المرفوضة' },
+];
+
+/** An order whose source wrote something else than texts and lines is shown as far as it goes. */
+export function readableOrder(order: OrderInboxRecord): OrderInboxRecord {
+  const lines: unknown = order.lines;
+  return {
+    ...order,
+    customerName: cleanText(order.customerName),
+    currency: cleanText(order.currency),
+    requestedDate: cleanText(order.requestedDate),
+    notes: cleanText(order.notes),
+    rejectionReason: cleanText(order.rejectionReason),
+    lines: (Array.isArray(lines) ? lines.filter(isRecord) : []).map((line) => ({
+      ...(line as unknown as OrderInboxLine),
+      itemName: cleanText(line.itemName),
+      unit: cleanText(line.unit),
+    })),
+  };
+}
+
+export function findOrders(
+  orders: readonly OrderInboxRecord[],
+  filter: OrderFilter,
+  search: string,
+): readonly OrderInboxRecord[] {
+  const wanted = foldText(search);
+  if (filter === 'all' && wanted === '') return orders;
+  return orders.filter(
+    ({ id, status, customerName, sourceName, currency }) =>
+      (filter === 'all' || status === filter) &&
+      foldText(`${id} ${customerName} ${sourceName} ${currency}`).includes(wanted),
+  );
+}
+
+// ── typing an order ──────────────────────────────────────────────────────────────────────────────────────────
+
+export const newOrderLine = (): OrderInboxLine => ({
+  itemName: '',
+  unit: '',
+  quantity: 1,
+  unitPrice: 0,
+  discount: 0,
+  allowance: 0,
+});
+
+export const newOrder = (): OrderForm => ({
+  customerName: '',
+  currency: '',
+  requestedDate: '',
+  notes: '',
+  discount: 0,
+  allowance: 0,
+  lines: [newOrderLine()],
+});

@@ -1,0 +1,201 @@
+/** What an accountant does with the orders of one inbox: chooses, decides, types, and leads them to their invoices. */
+
+import { useEffect, useState } from 'react';
+import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
+import type {
+  OrderForm,
+  OrderInboxKind,
+  OrderInboxRecord,
+  OrderStatusRequest,
+} from '../../../contract/order-inbox.ts';
+import { ask, bridge } from '../../bridge.ts';
+import { describeFailure } from '../../failures.ts';
+import { askToLeave } from '../../kits/document/ask-to-leave.ts';
+import { hasInvoice, KIND_WORDS, newOrder } from './order-values.ts';
+import { inboxRequests, useInbox, type Orders } from './use-inbox.ts';
+
+const TOAST_MS = 5000;
+
+const DONE = {
+  approved: 'تم اعتماد الطلب',
+  rejected: 'تم رفض الطلب',
+  pending: 'أُعيد الطلب للمراجعة',
+};
+
+type QuestionAbout = 'approval' | 'rejection' | 'link';
+
+function useToast() {
+  const [toast, setToast] = useState<{ text: string } | null>(null);
+  useEffect(() => {
+    if (!toast) return undefined;
+    const timer = setTimeout(() => setToast(null), TOAST_MS);
+    return () => clearTimeout(timer);
+  }, [toast]);
+  return { toast: toast?.text, tell: (text: string) => setToast({ text }), closeToast: () => setToast(null) };
+}
+
+/** An order as the editor opened with it, and as it is typed by now. */
+interface Draft {
+  before: OrderForm;
+  order: OrderForm;
+}
+
+export type Review = ReturnType<typeof useReview>;
+
+export function useReview(
+  kind: OrderInboxKind,
+  orders: Orders | undefined,
+  onOrders: (orders: Orders) => void,
+) {
+  const words = KIND_WORDS[kind];
+  const requests = inboxRequests[kind];
+  const [selectedId, setSelectedId] = useState<number | null>(null);
+  const [question, setQuestion] = useState<{ about: QuestionAbout; order: OrderInboxRecord } | null>(null);
+  const [draft, setDraft] = useState<Draft | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const { toast, tell, closeToast } = useToast();
+  const isDeciding = question !== null && question.about !== 'link';
+  const inbox = useInbox(kind, orders, onOrders, draft !== null || isDeciding);
+  const find = (id: number | undefined | null) => orders?.find((order) => order.id === id);
+
+  /**
+   * `act` answers why it failed, if it did. Either way the list then shows how things stand: another desktop may have
+   * been first.
+   */
+  const work = async (act: () => Promise<string | undefined>) => {
+    if (isBusy) return;
+    setBusy(true);
+    setError('');
+    setError((await act()) ?? '');
+    await inbox.read();
+    setBusy(false);
+  };
+
+  const setStatus = async (request: OrderStatusRequest, sentence: string) => {
+    const answer = await ask(requests.reviews, request);
+    return answer.ok ? undefined : describeFailure(answer.error, sentence);
+  };
+
+  const openInvoice = async (
+    request: { invoiceId: string } | { salesOrderId: string } | { purchaseOrderId: string },
+  ): Promise<string | undefined> => {
+    const { openSalesInvoiceWindow, openPurchaseInvoiceWindow } = bridge();
+    const open = kind === 'sales' ? openSalesInvoiceWindow : openPurchaseInvoiceWindow;
+    if (!open) return `شاشة فاتورة ${words.invoice} غير متاحة`;
+    try {
+      await open(request);
+      return undefined;
+    } catch (thrown) {
+      const reason = thrown instanceof Error ? thrown.message : '';
+      return describeFailure(reason, `تعذر فتح فاتورة ${words.invoice}`);
+    }
+  };
+  const openSaved = ({ invoiceId }: OrderInboxRecord) => openInvoice({ invoiceId: String(invoiceId) });
+  const openNew = ({ id }: OrderInboxRecord) =>
+    openInvoice(kind === 'sales' ? { salesOrderId: String(id) } : { purchaseOrderId: String(id) });
+
+  const approve = (order: OrderInboxRecord) =>
+    work(async () => {
+      setQuestion(null);
+      const failure =
+        (await (hasInvoice(order) ? openSaved(order) : openNew(order))) ??
+        (await setStatus({ id: order.id, status: 'approved' }, 'تعذر اعتماد الطلب'));
+      if (!failure) tell(`تم اعتماد الطلب وفتح فاتورة ${words.invoice} للمراجعة`);
+      return failure;
+    });
+
+  const changeOrderStatus = ({ id }: OrderInboxRecord, change: Omit<OrderStatusRequest, 'id'>) =>
+    work(async () => {
+      const failure = await setStatus({ id, ...change }, 'تعذر تحديث حالة الطلب');
+      if (failure) return failure;
+      tell(DONE[change.status]);
+      setQuestion(null);
+      return undefined;
+    });
+
+  const linkInvoice = (order: OrderInboxRecord, invoice: InvoiceRecord) =>
+    work(async () => {
+      const answer = await ask(requests.links, { orderId: order.id, invoice });
+      if (!answer.ok || !answer.id) {
+        return describeFailure(answer.ok ? '' : answer.error, 'تعذر ربط الفاتورة بالطلب');
+      }
+      setQuestion(null);
+      tell(`رُبطت الفاتورة ${invoice.invoiceNumber || `#${invoice.id}`} بالطلب`);
+      return undefined;
+    });
+
+  /** The order changes only when its invoice is saved. */
+  const showInvoice = async (opening: Promise<string | undefined>) => {
+    const failure = await opening;
+    setError(failure ?? '');
+    if (!failure) setQuestion(null);
+  };
+
+  const saveDraft = () =>
+    work(async () => {
+      if (!draft) return undefined;
+      const answer = await ask(requests.saves, draft.order);
+      if (!answer.ok) return describeFailure(answer.error, 'تعذر حفظ الطلب');
+      setDraft(null);
+      setSelectedId(answer.id);
+      tell('تم حفظ الطلب وهو جاهز للمراجعة');
+      return undefined;
+    });
+
+  const edit = (order: OrderForm) => {
+    setError('');
+    setDraft({ before: order, order });
+  };
+  const closeEditor = async () => {
+    if (isBusy || !draft || (draft.order !== draft.before && !(await askToLeave()))) return;
+    setError('');
+    setDraft(null);
+  };
+
+  return {
+    isBusy,
+    toast,
+    closeToast,
+    /** Of the last action, else of the last read. */
+    error: error || inbox.failure,
+    closeError: () => {
+      setError('');
+      inbox.forgetFailure();
+    },
+    read: inbox.read,
+    hasFailed: inbox.failure !== '',
+
+    selected: find(selectedId),
+    select: setSelectedId,
+
+    /** The order that is asked about stays in sight, whatever a new list says. */
+    question: question && { ...question, order: find(question.order.id) ?? question.order },
+    ask: (about: QuestionAbout, order: OrderInboxRecord) => {
+      setError('');
+      setQuestion({ about, order });
+    },
+    closeQuestion: () => {
+      setError('');
+      setQuestion(null);
+    },
+    approve,
+    reject: (order: OrderInboxRecord, rejectionReason: string) =>
+      changeOrderStatus(order, {
+        status: 'rejected',
+        rejectionReason,
+        confirmInvoiceDeletion: hasInvoice(order),
+      }),
+    returnToReview: (order: OrderInboxRecord) => changeOrderStatus(order, { status: 'pending' }),
+    linkInvoice,
+    openInvoice: (order: OrderInboxRecord) => showInvoice(openSaved(order)),
+    openNewInvoice: (order: OrderInboxRecord) => showInvoice(openNew(order)),
+
+    draft: draft?.order,
+    type: (order: OrderForm) => setDraft((now) => now && { ...now, order }),
+    edit,
+    startNew: () => edit(newOrder()),
+    closeEditor,
+    saveDraft,
+  };
+}
