@@ -1,6 +1,6 @@
 /** How manufacturing went in a period: its indicators beside those of the period before, its days, and the operations behind them. */
 
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ManufacturingVarianceRow } from '../../../contract/variance-records.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { cardLabel } from '../../../shared/lookup.ts';
@@ -84,13 +84,16 @@ interface OperationsProps {
   onClear: () => void;
 }
 
+/** The keys begin in its rows. */
 function Operations({ rows, selectedMetricKey, onClear }: OperationsProps) {
   const [selectedId, setSelectedId] = useState<number | null>(null);
+  const panel = useRef<HTMLElement>(null);
+  useEffect(() => panel.current?.querySelector('table')?.focus(), []);
   const title = selectedMetricKey
     ? `العمليات المكوّنة لـ ${MANUFACTURING_METRICS[selectedMetricKey].label}`
     : 'أحدث عمليات التصنيع';
   return (
-    <section className="panel" aria-label={title}>
+    <section className="panel" aria-label={title} ref={panel}>
       <header className="panel__head">
         <h2 className="panel__title">{title}</h2>
         {selectedMetricKey && (

@@ -85,6 +85,10 @@ test('an indicator adds its column, and an operation opens from its number', asy
     },
     { width: 1366, height: 728 },
   );
+  const opens = (documentNumber: string) => ({
+    name: 'openManufacturingOperationWindow',
+    argument: { documentNumber },
+  });
   const figures = page.getByRole('region', { name: 'ملخص أداء التصنيع' }).locator('> *');
   const waste = page.getByRole('button', { name: 'نسبة الهدر، عرض العمليات المكوّنة للقيمة' });
   expect(await figures.nth(2).textContent()).toBe(
@@ -93,6 +97,8 @@ test('an indicator adds its column, and an operation opens from its number', asy
   expect(await figures.first().textContent()).toBe(
     'الإنتاج الفعلي800,000.00الإدخال1,000,000.00العمليات1,200100.00% عن السابقة',
   );
+  for (const key of ['ArrowDown', 'End', 'Enter']) await page.keyboard.press(key);
+  expect(requests.at(-1)).toEqual(opens('MF-0010'));
   await waste.click();
   const table = page.getByRole('grid', { name: 'العمليات المكوّنة لـ نسبة الهدر' });
   await shoot(page, 'production');
@@ -101,10 +107,7 @@ test('an indicator adds its column, and an operation opens from its number', asy
     '132026-05-13وحدات متعددة وحدات متعددة غير قابل للحساب 322,200,000.00غير قابل للحساب',
   );
   await table.getByText('MF-0014').click();
-  expect(requests.at(-1)).toEqual({
-    name: 'openManufacturingOperationWindow',
-    argument: { documentNumber: 'MF-0014' },
-  });
+  expect(requests.at(-1)).toEqual(opens('MF-0014'));
   await waste.click();
   await page.getByRole('heading', { name: 'أحدث عمليات التصنيع' }).waitFor();
 
