@@ -296,6 +296,6 @@ it('names a damaged database and serves the others', async () => {
 
   const spoilt = await openConnection(server.config('worn'));
   expect((await spoilt.run('SELECT SUM(LEN(text)) FROM notes')).errors).toMatchObject([{ number: 824 }]);
-  expect((await run(spoilt, 'DBCC CHECKDB WITH NO_INFOMSGS, ALL_ERRORMSGS')).length).toBeGreaterThan(0);
+  expect((await run(spoilt, 'DBCC CHECKDB WITH NO_INFOMSGS, TABLERESULTS')).length).toBeGreaterThan(0);
   expect((await spoilt.run('DBCC CHECKDB WITH NO_INFOMSGS')).errors.at(-1)).toMatchObject({ number: 8990 });
 }, 60_000);

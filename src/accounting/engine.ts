@@ -38,21 +38,24 @@ export interface EngineCompany {
 
 // ── the plain way ────────────────────────────────────────────────────────────────────────────────────────────
 
-/** All of it in one transaction while everybody else waits: for a restored or repaired file, and to judge the other way. */
+/**
+ * All of it in one transaction while everybody else waits: for a restored or repaired file, and to judge the other way.
+ * Answers also in how many lines of sales it has corrected the cost.
+ */
 export const rebuildAccountingEngine = (
   client: SqlServerClient,
   { databaseName, baseCurrencyName }: EngineCompany,
-): Promise<AccountingEngineResult> =>
+): Promise<AccountingEngineResult & { updatedSalesLines: number }> =>
   inTransaction(client, async () => {
     await client.query(STOCK_MUTATION_LOCK_SQL);
     // Costing takes its rates from the locks of the documents, so these come first.
     await provePart(client, 'postings', () => rebuildUnifiedPostings(client, { baseCurrencyName }));
-    await rebuildInventoryCosting(client, { baseCurrencyName });
+    const { updatedSalesLines } = await rebuildInventoryCosting(client, { baseCurrencyName });
     const { updatedOperations } = await keepPartsProven(client, () =>
       refreshManufacturingCostsFromInventory(client, databaseName, {}),
     );
     await provePart(client, 'settlements', () => rebuildInvoiceSettlements(client, { baseCurrencyName }));
-    return readEngineResult(client, baseCurrencyName, updatedOperations);
+    return { ...(await readEngineResult(client, baseCurrencyName, updatedOperations)), updatedSalesLines };
   });
 
 async function provePart(

@@ -1,17 +1,25 @@
 /** What every maintenance operation is given, and how it reaches the company file. */
+import { holdTableVersions } from '../accounting/proven-parts.ts';
 import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import type { FileMaintenanceResult } from '../contract/file-maintenance.ts';
 import { inTransaction, withClient } from '../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
+import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { QueryResult, SqlServerClient, SqlServerPool } from '../data/server/client.ts';
+import { runWithSqlServerDeadlockRetry } from '../data/server/deadlock-retry.ts';
 import type { LocalDatabase } from '../local/tables.ts';
+
+/** Answers also in how many lines of sales it has corrected the cost. */
+export type RebuildAccounting = (
+  client: SqlServerClient,
+) => Promise<AccountingEngineResult & { updatedSalesLines: number }>;
 
 /** An operation fails with its own message when it needs a piece that is absent. */
 export interface FileMaintenanceContext {
   companyPool?: SqlServerPool;
   localDatabase?: LocalDatabase;
-  /** Opens its own transaction on the client. */
-  rebuildAccounting?: (client: SqlServerClient) => Promise<AccountingEngineResult>;
+  /** In the client's open transaction, or in one of its own. */
+  rebuildAccounting?: RebuildAccounting;
   /** Opens none. */
   ensureCompleteSchema?: (client: SqlServerClient, databaseName: string) => Promise<void>;
   createCleanFile?: () => Promise<FileMaintenanceResult>;
@@ -34,6 +42,26 @@ export async function withCompanyClient<Result>(
     transaction ? inTransaction(client, () => step(client)) : step(client),
   );
 }
+
+/**
+ * All that the step changes, or nothing. Others who save documents wait meanwhile: the locks come in the order in which saves
+ * take them.
+ */
+export const changeBooks = <Result>(
+  pool: SqlServerPool | null | undefined,
+  step: (client: SqlServerClient) => Promise<Result>,
+): Promise<Result> =>
+  runWithSqlServerDeadlockRetry(() =>
+    withCompanyClient(
+      pool,
+      async (client) => {
+        await client.query(STOCK_MUTATION_LOCK_SQL);
+        await holdTableVersions(client);
+        return step(client);
+      },
+      { transaction: true },
+    ),
+  );
 
 export async function currentDatabaseName(client: Pick<SqlServerClient, 'query'>): Promise<string> {
   const { rows } = await client.query('SELECT DB_NAME() AS database_name');

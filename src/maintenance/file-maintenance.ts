@@ -4,22 +4,78 @@ import {
   isFileMaintenanceOperationId,
   type FileMaintenanceOperationId,
 } from '../shared/maintenance-operations.ts';
-import type { FileMaintenanceContext } from './context.ts';
+import { addExpiryDateColumns, normalizeConfidentiality } from './added-columns.ts';
+import { auditAllFiles, auditPostingBalances, rebuildAging } from './balances.ts';
+import { withCompanyClient, type FileMaintenanceContext } from './context.ts';
+import {
+  clearLocalTemporaryResults,
+  compactSqlServerDatabase,
+  inspectPhysicalStructure,
+  rebuildRelations,
+  runReindexFilesMaintenance,
+} from './database.ts';
+import { buildCashInvoiceGroups, removeDerivedAccounting } from './derived-rows.ts';
+import {
+  auditItemBalances,
+  auditPreviousYearPrices,
+  calculateFixedWeightedAverage,
+  repriceInvoices,
+} from './material-costs.ts';
+import { numberedEntries, numberedInvoices, renumberTables } from './numbers.ts';
+import { auditAndApplyParityRates, rebuildCurrencyBulletin } from './rates.ts';
 import { auditFileStructure, updateDatabase, updateDefaultViews } from './structure.ts';
 
-type Operation = (context: FileMaintenanceContext) => Promise<FileMaintenanceResult>;
+/** Most answer figures of their own beside those that windows read. */
+type Operation = (context: FileMaintenanceContext) => Promise<FileMaintenanceResult | object>;
 
-const operations: Partial<Record<FileMaintenanceOperationId, Operation>> = {
+const rebuildBooks: Operation = ({ companyPool, rebuildAccounting }) =>
+  withCompanyClient(companyPool, (client) => {
+    if (!rebuildAccounting) throw new Error('Accounting rebuild engine is unavailable');
+    return rebuildAccounting(client);
+  });
+
+const operations: Readonly<Record<FileMaintenanceOperationId, Operation>> = {
+  'reindex-files': runReindexFilesMaintenance,
   'audit-file-structure': auditFileStructure,
   'update-default-views': ({ companyPool }) => updateDefaultViews(companyPool),
   'update-database': updateDatabase,
+  'rebuild-relations': ({ companyPool }) => rebuildRelations(companyPool),
+  'add-expiry-date': ({ companyPool }) => addExpiryDateColumns(companyPool),
+  'compact-database': ({ companyPool }) => compactSqlServerDatabase(companyPool),
+  'clear-temporary-tables': ({ localDatabase }) => Promise.resolve(clearLocalTemporaryResults(localDatabase)),
+  'audit-account-balances': (context) => auditPostingBalances(context.companyPool, context.rebuildAccounting),
+  'audit-parity-rates': (context) => auditAndApplyParityRates(context.companyPool, context.rebuildAccounting),
+  'rebuild-currency-bulletin': ({ companyPool }) => rebuildCurrencyBulletin(companyPool),
+  'change-confidentiality': ({ companyPool }) => normalizeConfidentiality(companyPool),
+  'audit-files': auditAllFiles,
+  'generate-postings': rebuildBooks,
+  'remove-automatic-postings': ({ companyPool }) => removeDerivedAccounting(companyPool),
+  'post-journal-vouchers': rebuildBooks,
+  'regenerate-journal-vouchers': rebuildBooks,
+  'renumber-journal-vouchers': ({ companyPool, rebuildAccounting }) =>
+    renumberTables(companyPool, numberedEntries, rebuildAccounting),
+  'renumber-invoices': ({ companyPool, rebuildAccounting }) =>
+    renumberTables(companyPool, numberedInvoices, rebuildAccounting),
+  'reprice-invoices': (context) => repriceInvoices(context.companyPool, context.rebuildAccounting),
+  'rebuild-aging': (context) => rebuildAging(context.companyPool, context.rebuildAccounting),
+  async 'create-clean-file'({ createCleanFile }) {
+    if (!createCleanFile) throw new Error('Clean file creation is unavailable');
+    return createCleanFile();
+  },
+  'regenerate-cost-postings': rebuildBooks,
+  'fixed-weighted-average': (context) =>
+    calculateFixedWeightedAverage(context.companyPool, context.rebuildAccounting),
+  'audit-item-balances-prices': (context) =>
+    auditItemBalances(context.companyPool, context.rebuildAccounting),
+  'merge-cash-invoices': ({ companyPool }) => buildCashInvoiceGroups(companyPool),
+  'inspect-physical-file-structure': ({ companyPool }) => inspectPhysicalStructure(companyPool),
+  'audit-previous-year-item-prices': ({ companyPool }) => auditPreviousYearPrices(companyPool),
 };
 
 export async function runFileMaintenanceOperation(
   id: string,
   context: FileMaintenanceContext = {},
 ): Promise<FileMaintenanceResult> {
-  const operation = isFileMaintenanceOperationId(id) ? operations[id] : undefined;
-  if (!operation) throw new Error('Unknown file maintenance operation');
-  return operation(context);
+  if (!isFileMaintenanceOperationId(id)) throw new Error('Unknown file maintenance operation');
+  return operations[id](context);
 }

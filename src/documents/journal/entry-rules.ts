@@ -5,7 +5,11 @@ import type {
   PostingStatus,
   VoucherLineDetails,
 } from '../../contract/journal-records.ts';
-import { journalBaseBalanceDifference, rateToBase } from '../../shared/currencies/currency-rates.ts';
+import {
+  journalBaseBalanceDifference,
+  rateToBaseFromStored,
+  type ForeignAmountRow,
+} from '../../shared/currencies/currency-rates.ts';
 import type { VoucherPropertyId } from '../../shared/documents/voucher-properties.ts';
 import { cleanNumber, parseRate, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -77,8 +81,8 @@ const CONVERTED_DECIMALS = 6;
  * Half a hundredth may be missing, and what converting has rounded away: where a dollar is 14,500 pounds, the last digit of an
  * amount in dollars is worth more than a hundredth of a pound.
  */
-function isBalancedInBase(lines: readonly PreparedEntryLine[]): boolean {
-  const rates = lines.map((line) => rateToBase(line.equivalentRate, line.exchangeRate));
+export function isBalancedInBase(lines: readonly ForeignAmountRow[]): boolean {
+  const rates = lines.map((line) => rateToBaseFromStored(line.equivalentRate, line.exchangeRate));
   const roundedAway = rates.reduce((sum, rate) => sum + rate, 0) * (0.5 / 10 ** CONVERTED_DECIMALS);
   return Math.abs(journalBaseBalanceDifference(lines, CONVERTED_DECIMALS)) < 0.005 + roundedAway;
 }

@@ -5,6 +5,7 @@ import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { completeCompanyFile, fileVersions } from '../../schema/complete.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
+import { addStructureOfBackup } from '../added-structure.ts';
 import {
   decodeCell,
   stableStringify,
@@ -33,6 +34,7 @@ export async function restoreDatabase(
   const restoredCounts = await inTransaction(client, async () => {
     await takeBackupLock(client, 'Exclusive');
     await ensureMissingRecoveryTables(client, tables);
+    await addStructureOfBackup(client, tables);
     const types = await validateRestoreSchema(client, tables);
     const { rows } = await client.query<{ name: string }>(
       `SELECT table_name AS name FROM information_schema.tables WHERE table_schema = N'dbo' AND table_type = N'BASE TABLE' ORDER BY table_name`,

@@ -54,7 +54,7 @@ export function* runDbcc(statement: Dbcc, running: Running): Waiting {
   }
 }
 
-/** Findings come as rows where all messages are asked for, else as the error that they are. */
+/** Findings are errors, unless they are asked for as a table. */
 function* checkDatabase(
   { path, name }: OpenDatabase,
   options: string[],
@@ -62,7 +62,7 @@ function* checkDatabase(
 ): Waiting {
   const findings = yield* findDamage(path, 'integrity_check', server.threads);
   if (!findings.length) return;
-  if (options.includes('ALL_ERRORMSGS')) {
+  if (options.includes('TABLERESULTS')) {
     context.output.columns([whole('Error'), whole('Level'), whole('State'), text('MessageText', 4000)]);
     for (const finding of findings) context.output.row([8928n, 16n, 1n, finding]);
     context.output.done(findings.length);
