@@ -14,6 +14,7 @@ import {
   FILE_MAINTENANCE_OPERATION_IDS as ids,
   type FileMaintenanceOperationId,
 } from '../shared/maintenance-operations.ts';
+import { createEncryptedBackup, restoreEncryptedBackup } from './backup/files.ts';
 import { runFileMaintenanceOperation } from './file-maintenance.ts';
 import {
   contextOf,
@@ -191,7 +192,7 @@ INSERT INTO local_id_mappings VALUES (' ', ''), ('3', '')`),
       await addEntry('unbalanced', `(1, N'131', 1, 1, 100, 0), (2, N'132', 40, 0.025, 0, 100)`);
       await company.query('UPDATE accounting_auto_posting_lines SET base_debit = base_debit + 1');
     },
-    result: { healthy: false, details: ['سند قيد غير متوازن: 4'] },
+    result: { healthy: false, details: ['سند قيد غير متوازن: 5'] },
   },
   {
     id: 'audit-parity-rates',
@@ -288,12 +289,13 @@ VALUES (N'sales_invoice', 99, '2026-03-01', N'USD', N'USD', 1)`),
   {
     id: 'renumber-journal-vouchers',
     fault: () => addEntry('1000', `(1, N'131', 1, 1, 5, 0), (2, N'132', 1, 1, 0, 5)`),
-    result: { updatedRowCount: 4, changedTableCount: 2 },
+    result: { updatedRowCount: 5, changedTableCount: 2 },
     seen: () => all('SELECT entry_number, entry_date FROM journal_entries ORDER BY entry_number'),
     is: [
-      ['00000001', '2026-03-15'],
-      ['00000002', '2026-04-01'],
-      ['00000003', '2026-04-02'],
+      ['00000001', '2026-03-05'],
+      ['00000002', '2026-03-15'],
+      ['00000003', '2026-04-01'],
+      ['00000004', '2026-04-02'],
     ],
   },
   {
@@ -428,11 +430,23 @@ test('what others save meanwhile is kept, and counted', async () => {
     await Promise.all([run(id), ...others]);
   }
   expect(await one('SELECT COUNT(*) FROM sales_invoices')).toBe(3 + 3);
-  expect(await one('SELECT COUNT(*) FROM journal_entries')).toBe(2 + 3);
+  expect(await one('SELECT COUNT(*) FROM journal_entries')).toBe(3 + 3);
   await rebuild();
   expect(await one(`SELECT SUM(quantity) FROM inventory_cost_balances WHERE material_id = 2`)).toBe(
     80 - 24 - 12 - 3,
   );
+});
+
+test('a backup brings what maintenance has added into a file that lacks it', async () => {
+  await restoreSoundFile();
+  for (const id of changing) await run(id);
+  const maintained = await readContents(company);
+  const { databaseName } = company;
+  const path = join(company.server.folder, 'maintained.morvane-backup');
+  await createEncryptedBackup({ databaseName, targetPath: path, appVersion: '1' });
+  await restoreSoundFile();
+  await restoreEncryptedBackup({ databaseName, sourcePath: path });
+  expect(await readContents(company)).toEqual(maintained);
 });
 
 test('what is missing is named', async () => {

@@ -1,5 +1,4 @@
 /** A company with a few documents of every kind, in its own currency and in a foreign one, and all that is in it. */
-import type { TestCompany } from '../../../tests/company.ts';
 import { rebuildAccountingEngine } from '../../accounting/engine.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow } from '../../data/server/client.ts';
@@ -12,9 +11,14 @@ import { getLocalPrimaryDatabase } from '../../local/store.ts';
 import { ensureCompleteCompanySchema } from '../../schema/complete.ts';
 import type { FileMaintenanceContext } from '../context.ts';
 
+interface OpenCompany {
+  databaseName: string;
+  query(statement: string, values?: unknown[]): Promise<SqlRow[]>;
+}
+
 export const contextOf = ({
   databaseName,
-}: TestCompany): Required<Omit<FileMaintenanceContext, 'createCleanFile'>> => ({
+}: OpenCompany): Required<Omit<FileMaintenanceContext, 'createCleanFile'>> => ({
   companyPool: getCompanyPool(databaseName),
   localDatabase: getLocalPrimaryDatabase(),
   ensureCompleteSchema: ensureCompleteCompanySchema,
@@ -34,7 +38,7 @@ const lira = { currencyName: 'TRY', equivalentRate: '40', exchangeRate: '0.025' 
 const carton = { unit: 'كرتونة' };
 
 /** Every rate is that of the day's bulletin. */
-export async function fillSmallCompany(company: TestCompany): Promise<void> {
+export async function fillSmallCompany(company: OpenCompany): Promise<void> {
   await prepareInvoices();
   prepareEntries();
   await company.query(
@@ -87,7 +91,7 @@ SELECT c.id, d.value, c.rate, 1 / c.rate FROM currencies AS c CROSS JOIN OPENJSO
 }
 
 /** Twelve pieces of sugar make a piece of tea more. */
-const produce = (company: TestCompany) =>
+const produce = (company: OpenCompany) =>
   company.query(`INSERT INTO manufacturing_operations
   (operation_number, operation_date, input_warehouse_id, input_warehouse_name, output_warehouse_id, output_warehouse_name)
 SELECT N'MF-1', '2026-03-05', id, warehouse_name, id, warehouse_name FROM warehouses WHERE warehouse_number = N'1';
@@ -103,7 +107,7 @@ export type Contents = Record<string, SqlRow[]>;
 /** Counts changes, not figures. */
 const ownOfCounters = /^morvane_(connector|derived)_/;
 
-export const readContents = ({ databaseName }: TestCompany): Promise<Contents> =>
+export const readContents = ({ databaseName }: OpenCompany): Promise<Contents> =>
   withCompanyClient(databaseName, async (client) => {
     const { rows } = await client.query('SELECT name FROM sys.tables ORDER BY name');
     const names = rows.map(({ name }) => String(name)).filter((name) => !ownOfCounters.test(name));
