@@ -60,7 +60,7 @@ test('the order is completed by its operations', async () => {
   ]);
 });
 
-test('the follow-up shows what they made, lost and cost', async () => {
+test('the follow-up shows what they made, lost and cost, and opens them', async () => {
   await program.ask('openAccountingControlWindow', 'manufacturing-selector');
   const control = await program.window('accounting-control');
   await control.getByRole('textbox', { name: 'المادة' }).fill('21');
@@ -75,4 +75,9 @@ test('the follow-up shows what they made, lost and cost', async () => {
   );
   await control.getByRole('button', { name: 'تحديث' }).click();
   await expect.poll(() => control.getByRole('row').count()).toBe(1 + 2);
+  await control.getByRole('button', { name: 'MF-0001' }).click();
+  const opened = await program.window('manufacturing-operation');
+  await opened.getByText('MF-0001').first().waitFor();
+  if (process.env.SHOTS)
+    await program.surface.screenshot({ path: `${process.env.SHOTS}/program-operation.png` });
 });
