@@ -1,5 +1,16 @@
 /** Orders that wait for the accountant's review, typed in here or sent by the phone app. */
-import { identity, longText, moreColumns, now, table, text, timestamp, type Table } from './engine/form.ts';
+import {
+  bigint,
+  identity,
+  longText,
+  moreColumns,
+  now,
+  someColumns,
+  table,
+  text,
+  timestamp,
+  type Table,
+} from './engine/form.ts';
 
 const review = {
   currency_code: text(30).required(),
@@ -69,3 +80,25 @@ WHERE linked_invoice_id IS NULL AND order_payload LIKE N'%"invoiceId"%';`,
 
 export const salesOrderLinks = linkOf(salesOrderInbox);
 export const purchaseOrderLinks = linkOf(purchaseOrderInbox);
+
+/**
+ * Orders as lists show them, without the photos that make a payload a thousand times as long. Whoever lists orders brings
+ * the rows of changed ones up to date: the connector program, which writes orders too, knows nothing of them.
+ */
+export const orderInboxSummaries = table(
+  'order_inbox_summaries',
+  {
+    inbox: text(20).required(),
+    order_id: bigint().required(),
+    ...someColumns(salesOrderInbox, 'external_order_id', 'source_name', 'currency_code', 'status'),
+    party: text(200),
+    linked_invoice_id: text(80),
+    /** The order's own: another time there says that it has changed since. */
+    ...someColumns(salesOrderInbox, 'created_at', 'updated_at', 'reviewed_at'),
+    /** Of the payload with its photo. */
+    whole_length: bigint(),
+    /** NULL: nobody can read it. */
+    payload: longText(),
+  },
+  { primaryKey: { columns: ['inbox', 'order_id'] } },
+);

@@ -103,11 +103,11 @@ export const getOfflineDeleteDescriptorPayload = (operation: DocumentOperation):
 
 export async function executeOfflineDocumentDeleteRaw(
   operation: DocumentOperation,
+  remove: AnyService['delete'] = services.get(operation.documentType)?.delete,
 ): Promise<DocumentExecution> {
   const { documentType, targetId } = operation;
   const descriptor = getOfflineDocumentDescriptor(documentType, getOfflineDeleteDescriptorPayload(operation));
   if (!targetId || isOfflineLocalId(targetId)) return { descriptor, result: {} };
-  const remove = services.get(documentType)?.delete;
   if (!remove) throw new Error('Unsupported offline document');
   const answer = (await remove(targetId, descriptor.voucherType)) as DocumentRecord;
   return { descriptor, result: shapeAnswer(documentType, answer) };

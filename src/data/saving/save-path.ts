@@ -79,22 +79,27 @@ export async function saveSqlServerDocument<Kind extends SavedKind>(
   return formatSqlServerDocumentResult(execution);
 }
 
+/** `remove`: for whoever deletes a document as a part of something else, in place of the kind's own service. */
 export async function deleteSqlServerDocument<Kind extends DeletedKind>(
   documentType: Kind,
   targetId: string | number,
   record: object = {},
+  remove?: (targetId: string | number) => Promise<Deleted<Kind>>,
 ): Promise<Mutation<Kind, Deleted<Kind>>> {
   const databaseName = requireActiveDatabaseName();
   const documentId = cleanText(targetId);
-  const execution = await executeOfflineDocumentDelete({
-    id: newOperationId(),
-    databaseName,
-    documentType,
-    kind: 'delete',
-    localId: documentId,
-    targetId,
-    payload: { ...record },
-  });
+  const execution = await executeOfflineDocumentDelete(
+    {
+      id: newOperationId(),
+      databaseName,
+      documentType,
+      kind: 'delete',
+      localId: documentId,
+      targetId,
+      payload: { ...record },
+    },
+    remove,
+  );
   broadcastAccountingDocumentChange({
     documentType: getWindowAccountingDocumentType(documentType),
     database: databaseName,
@@ -108,8 +113,11 @@ export async function deleteSqlServerDocument<Kind extends DeletedKind>(
 export const executeOfflineDocumentSave = (operation: DocumentOperation): Promise<DocumentExecution> =>
   executeConcurrentCloudMutation(operation, () => executeOfflineDocumentSaveRaw(operation));
 
-export const executeOfflineDocumentDelete = (operation: DocumentOperation): Promise<DocumentExecution> =>
-  executeConcurrentCloudMutation(operation, () => executeOfflineDocumentDeleteRaw(operation));
+export const executeOfflineDocumentDelete = (
+  operation: DocumentOperation,
+  remove?: (targetId: string | number) => Promise<object>,
+): Promise<DocumentExecution> =>
+  executeConcurrentCloudMutation(operation, () => executeOfflineDocumentDeleteRaw(operation, remove));
 
 /** Runs the work so that other desktops can save at the same moment. */
 export async function executeConcurrentCloudMutation(

@@ -108,6 +108,18 @@ async function readLinkable(
   return { count: invoices.length, invoices };
 }
 
+/** Until the transaction ends nobody else changes or deletes it. */
+export async function holdInvoice(
+  client: SqlServerClient,
+  kindName: InvoiceKindName,
+  id: number,
+): Promise<InvoiceRecord | null> {
+  const kind = invoiceKinds[kindName];
+  await client.query(`SELECT id FROM ${kind.table.name} WITH (HOLDLOCK) WHERE id = $1`, [id]);
+  const [invoice] = await readRecords(client, kind, { id });
+  return invoice ?? null;
+}
+
 // ── records with their lines ─────────────────────────────────────────────────────────────────────────────────
 
 const columnsOf = (alias: string, names: readonly string[]): string =>

@@ -3,62 +3,31 @@
  * when the invoice is deleted the order remembers that. What the payload holds besides stays as its source wrote it.
  */
 import type { OrderInboxKind, OrderInvoice, OrderInvoiceLinkRequest } from '../../contract/order-inbox.ts';
-import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
 import { getGeneralAmounts, linkedAdjustmentAmount } from '../../shared/documents/invoice-calculation.ts';
 import { deliveryDateNote } from '../../shared/documents/orders.ts';
 import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
-import { cleanText, cutText, isRecord, parseStoredJsonObject, round } from '../../shared/values.ts';
-
-const TABLES = {
-  sales: { table: 'sales_order_inbox', party: 'customer_name' },
-  purchase: { table: 'purchase_order_inbox', party: 'supplier_name' },
-} as const;
+import { cleanText, cutText, isRecord, round } from '../../shared/values.ts';
+import { findOrderOfInvoice, lockOrder, writeOrder, type StoredOrder } from './stored-orders.ts';
 
 const LENGTHS = { party: 200, currency: 30, item: 200, unit: 80, notes: 2000, invoiceId: 80 };
 
-type Payload = Record<string, unknown>;
-
-interface StoredOrder {
-  id: number;
-  payload: Payload;
-}
-
-function inboxOf(kind: OrderInboxKind): (typeof TABLES)[OrderInboxKind] {
-  if (!Object.hasOwn(TABLES, kind)) throw new Error('نوع الطلب غير معروف');
-  return TABLES[kind];
-}
-
-/** Orders come from outside too. One that can't be read must not stop the sale. */
-function toOrder(row: SqlRow | undefined): StoredOrder | null {
-  const payload = parseStoredJsonObject(row?.order_payload, null);
-  return row && payload ? { id: Number(row.id), payload } : null;
-}
-
-async function findByInvoice(
+async function lockForInvoice(
   client: SqlServerClient,
-  table: string,
-  invoiceId: string,
-): Promise<StoredOrder | null> {
-  const { rows } = await client.query(
-    `SELECT TOP (1) id, order_payload FROM ${table} WHERE linked_invoice_id = $1 ORDER BY id`,
-    [invoiceId],
-  );
-  return toOrder(rows[0]);
-}
-
-async function findNamed(
-  client: SqlServerClient,
-  table: string,
+  kind: OrderInboxKind,
   orderId: number,
   invoiceId: string,
 ): Promise<StoredOrder> {
-  const { rows } = await client.query(`SELECT id, order_payload FROM ${table} WHERE id = $1`, [orderId]);
-  const order = toOrder(rows[0]);
+  const order = await lockOrder(client, kind, orderId);
   if (!order) throw new Error('لم يتم العثور على الطلب المرتبط بالفاتورة');
-  const linked = await findByInvoice(client, table, invoiceId);
-  if (linked && linked.id !== order.id) throw new Error('هذه الفاتورة مرتبطة بطلب آخر');
-  const present = cleanText(order.payload.invoiceId);
-  if (present && present !== invoiceId) throw new Error('الطلب مرتبط بفاتورة أخرى بالفعل');
+  const linkedId = await findOrderOfInvoice(client, kind, invoiceId);
+  if (linkedId && linkedId !== orderId) throw new Error('هذه الفاتورة مرتبطة بطلب آخر');
+  if (order.invoiceId && order.invoiceId !== invoiceId) {
+    throw new Error('الطلب مرتبط بفاتورة أخرى بالفعل');
+  }
+  if (order.status === 'rejected' && !order.invoiceId) {
+    throw new Error('رُفض الطلب الذي أُنشئت منه هذه الفاتورة. أعده للمراجعة أولًا.');
+  }
   return order;
 }
 
@@ -68,24 +37,19 @@ export async function updateOrderInboxFromInvoice(
   kind: OrderInboxKind,
   { orderId, invoice }: OrderInvoiceLinkRequest,
 ): Promise<number | null> {
-  const { table, party } = inboxOf(kind);
   const namedId = Math.max(wholeNumber(orderId), 0);
   const invoiceId = cutText(invoice.id, LENGTHS.invoiceId);
-  if (!namedId && !invoiceId) return null;
+  const linkedId = !namedId && invoiceId ? await findOrderOfInvoice(client, kind, invoiceId) : null;
   const order = namedId
-    ? await findNamed(client, table, namedId, invoiceId)
-    : await findByInvoice(client, table, invoiceId);
+    ? await lockForInvoice(client, kind, namedId, invoiceId)
+    : linkedId && (await lockOrder(client, kind, linkedId));
+  // Orders come from outside. One that can't be read must not stop the sale.
   if (!order) return null;
-  const payload = followInvoice(order.payload, invoice, invoiceId);
-  await client.query(
-    `UPDATE ${table} SET ${party} = $2, currency_code = $3, order_payload = $4, linked_invoice_id = $5, updated_at = NOW()
-     WHERE id = $1`,
-    [order.id, payload.customerName, payload.currency, JSON.stringify(payload), invoiceId],
-  );
+  await writeOrder(client, kind, order.id, { payload: followInvoice(order, invoice, invoiceId), invoiceId });
   return order.id;
 }
 
-function followInvoice(stored: Payload, invoice: OrderInvoice, invoiceId: string) {
+function followInvoice({ payload: stored, ...order }: StoredOrder, invoice: OrderInvoice, invoiceId: string) {
   const customerName = cutText(invoice.supplier, LENGTHS.party);
   const currency = cutText(invoice.currencyName, LENGTHS.currency);
   const rows = invoice.rows.filter(({ item }) => cleanText(item));
@@ -117,7 +81,7 @@ function followInvoice(stored: Payload, invoice: OrderInvoice, invoiceId: string
     invoiceTotal: Number.isFinite(totalForeign)
       ? totalForeign
       : Math.max(round(subtotal - discount + allowance), 0),
-    invoiceState: cleanText(stored.invoiceId) === invoiceId ? 'edited' : 'saved',
+    invoiceState: order.invoiceId === invoiceId ? 'edited' : 'saved',
     invoiceUpdatedAt: new Date().toISOString(),
     invoiceDeletedAt: null,
   };
@@ -152,9 +116,9 @@ export async function markOrderInvoiceDeleted(
   kind: OrderInboxKind,
   invoiceId: string | number,
 ): Promise<number | null> {
-  const { table } = inboxOf(kind);
   const id = cleanText(invoiceId);
-  const order = id ? await findByInvoice(client, table, id) : null;
+  const orderId = id ? await findOrderOfInvoice(client, kind, id) : null;
+  const order = orderId && (await lockOrder(client, kind, orderId));
   if (!order) return null;
   const deletedAt = new Date().toISOString();
   const payload = {
@@ -165,9 +129,6 @@ export async function markOrderInvoiceDeleted(
     invoiceDeletedAt: deletedAt,
     invoiceUpdatedAt: deletedAt,
   };
-  await client.query(
-    `UPDATE ${table} SET order_payload = $2, linked_invoice_id = NULL, updated_at = NOW() WHERE id = $1`,
-    [order.id, JSON.stringify(payload)],
-  );
+  await writeOrder(client, kind, order.id, { payload, invoiceId: '' });
   return order.id;
 }

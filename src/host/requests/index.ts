@@ -15,13 +15,13 @@ import { ledgerHandlers } from './ledger.ts';
 import { manufacturingHandlers } from './manufacturing.ts';
 import { masterDataHandlers } from './master-data.ts';
 import { offlineHandlers } from './offline.ts';
-import { orderInboxHandlers, type WaitingOrderRequest } from './order-inbox.ts';
+import { orderInboxHandlers } from './order-inbox.ts';
 import { popupHandlers } from './popups.ts';
 import { stockDocumentHandlers } from './stock-documents.ts';
 import { stockReportHandlers } from './stock-reports.ts';
 import { openingHandlers } from './window-openings.ts';
 
-const handlers: Handlers<Omit<BridgeRequests, WaitingOrderRequest>> = {
+const handlers: Handlers<BridgeRequests> = {
   ...windowHandlers,
   ...popupHandlers,
   ...companyHandlers,

@@ -1,30 +1,78 @@
-/** Orders that become invoices. */
+/** Orders from outside, which wait for an accountant and become invoices. */
 import type {
+  OrderForm,
   OrderInboxKind,
   OrderInvoiceLinkRequest,
   orderInboxRequests,
+  OrderListOptions,
+  OrderStatusRequest,
+  SalesOrderConnection,
 } from '../../contract/order-inbox.ts';
-import { withCompanyTransaction } from '../../data/clients.ts';
-import { requireActiveDatabaseName } from '../../data/session.ts';
-import { updateOrderInboxFromInvoice } from '../../documents/orders/invoice-link.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
+import { listOrders, readOrderPhoto } from '../../documents/orders/list-orders.ts';
+import {
+  getSalesOrderConnection,
+  saveSalesOrderConnection,
+  testSalesOrderConnection,
+} from '../../documents/orders/order-connection.ts';
+import { linkSavedInvoice, saveOrder, setReviewedOrderStatus } from '../../documents/orders/review-orders.ts';
 import { answer, type Handlers } from './handlers.ts';
 
-const linksOrder = (kind: OrderInboxKind, fallback: string) =>
+const lists = (kind: OrderInboxKind, fallback: string) =>
   answer(
-    async (request: OrderInvoiceLinkRequest) => ({
-      id: await withCompanyTransaction(requireActiveDatabaseName(), (client) =>
-        updateOrderInboxFromInvoice(client, kind, request),
-      ),
+    async (options: OrderListOptions | void) => ({
+      orders: await withActiveCompanyClient((client) => listOrders(client, kind, options ?? {})),
+    }),
+    fallback,
+    { orders: [] },
+  );
+
+const saves = (kind: OrderInboxKind, fallback: string) =>
+  answer(
+    async (form: OrderForm) => ({
+      id: await withActiveCompanyClient((client) => saveOrder(client, kind, form)),
     }),
     fallback,
   );
 
-type Answered = 'updateSalesOrderInboxFromInvoice' | 'updatePurchaseOrderInboxFromInvoice';
+const reviews = (kind: OrderInboxKind, fallback: string) =>
+  answer(
+    async (request: OrderStatusRequest) => ({ id: await setReviewedOrderStatus(kind, request) }),
+    fallback,
+  );
 
-/** Nobody answers these yet, and pages go on without them. */
-export type WaitingOrderRequest = Exclude<keyof typeof orderInboxRequests, Answered>;
+const links = (kind: OrderInboxKind, fallback: string) =>
+  answer(
+    async (request: OrderInvoiceLinkRequest) => ({ id: await linkSavedInvoice(kind, request) }),
+    fallback,
+  );
 
-export const orderInboxHandlers: Handlers<Pick<typeof orderInboxRequests, Answered>> = {
-  updateSalesOrderInboxFromInvoice: linksOrder('sales', 'تعذر تحديث طلب البيع من الفاتورة'),
-  updatePurchaseOrderInboxFromInvoice: linksOrder('purchase', 'تعذر تحديث طلب الشراء من الفاتورة'),
+export const orderInboxHandlers: Handlers<typeof orderInboxRequests> = {
+  listSalesOrderInbox: lists('sales', 'تعذر قراءة طلبات البيع'),
+  listPurchaseOrderInbox: lists('purchase', 'تعذر قراءة طلبات الشراء'),
+  getOrderPhoto: answer(
+    async ({ kind, id }: { kind: OrderInboxKind; id: number | string }) => ({
+      photoDataUrl: await withActiveCompanyClient((client) => readOrderPhoto(client, kind, id)),
+    }),
+    'تعذر قراءة صورة الطلب',
+  ),
+  saveSalesOrderInbox: saves('sales', 'تعذر حفظ طلب البيع'),
+  savePurchaseOrderInbox: saves('purchase', 'تعذر حفظ طلب الشراء'),
+  setSalesOrderInboxStatus: reviews('sales', 'تعذر تحديث الطلب'),
+  setPurchaseOrderInboxStatus: reviews('purchase', 'تعذر تحديث طلب الشراء'),
+  updateSalesOrderInboxFromInvoice: links('sales', 'تعذر تحديث طلب البيع من الفاتورة'),
+  updatePurchaseOrderInboxFromInvoice: links('purchase', 'تعذر تحديث طلب الشراء من الفاتورة'),
+
+  getSalesOrderConnection: answer(
+    async () => ({ settings: await getSalesOrderConnection() }),
+    'تعذر قراءة إعدادات الاتصال',
+  ),
+  saveSalesOrderConnection: answer(
+    async (settings: SalesOrderConnection) => ({ settings: await saveSalesOrderConnection(settings) }),
+    'تعذر حفظ إعدادات الاتصال',
+  ),
+  testSalesOrderConnection: answer(
+    (settings: SalesOrderConnection) => testSalesOrderConnection(settings),
+    'تعذر فحص الاتصال',
+  ),
 };

@@ -31,7 +31,13 @@ import * as assets from '../fixed-assets.ts';
 import { int, moreColumns, now, someColumns, table, text, timestamp, type Table } from '../engine/form.ts';
 import { manufacturingOperations, splitWarehouse } from '../manufacturing.ts';
 import { operationalColumns } from '../operational-columns.ts';
-import { purchaseOrderInbox, purchaseOrderLinks, salesOrderInbox, salesOrderLinks } from '../order-inbox.ts';
+import {
+  orderInboxSummaries,
+  purchaseOrderInbox,
+  purchaseOrderLinks,
+  salesOrderInbox,
+  salesOrderLinks,
+} from '../order-inbox.ts';
 import * as parties from '../party-records.ts';
 import * as taxes from '../prices-and-taxes.ts';
 import * as production from '../production-control.ts';
@@ -161,6 +167,7 @@ export const COMPANY_SCHEMA_MIGRATIONS: readonly Migration[] = [
     [derivedParts, derivedPartTables], [derivedCountersSql]),
   migration(15, 'order-links', 'Find the order of an invoice without reading all of them',
     [salesOrderLinks, purchaseOrderLinks]),
+  migration(16, 'order-summaries', 'List orders without reading their photos', [orderInboxSummaries]),
 ];
 
 /** Indexes over a column with a filter are accepted under these options only. */

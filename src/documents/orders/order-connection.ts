@@ -1,0 +1,80 @@
+/**
+ * Orders taken on the phone reach this company through a server that the phones and the connector program share. Here its
+ * address is kept and asked after; neither of them is changed by it.
+ */
+import type {
+  ConnectorSummaryItem,
+  OrderConnectionState,
+  SalesOrderConnection,
+} from '../../contract/order-inbox.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
+import { getCompanySetting, saveCompanySetting } from '../../settings/company-settings.ts';
+import { cleanText, cutText, isRecord } from '../../shared/values.ts';
+import { listOrders } from './list-orders.ts';
+
+export const SALES_ORDER_CONNECTION_KEY = 'sales_order_connection_v1';
+
+/** What the server may take to answer. */
+const TIME_LIMIT = 10_000;
+
+/** Nothing but scheme, host and port: a password in the address would be stored and shown in the clear. */
+function isServerAddress(address: string): boolean {
+  if (/[?#@]/.test(address) || !URL.canParse(address)) return false;
+  const { protocol, pathname } = new URL(address);
+  return /^https?:$/.test(protocol) && pathname === '/';
+}
+
+export function normalizeSalesOrderConnection(
+  given: { [Key in keyof SalesOrderConnection]?: unknown } | null,
+): SalesOrderConnection {
+  const apiUrl = cleanText(given?.apiUrl).replace(/\/+$/, '');
+  if (apiUrl && !isServerAddress(apiUrl)) {
+    throw new Error('أدخل رابط الخادم الرئيسي بصيغة https://orders.example.com');
+  }
+  return { apiUrl, sourceId: cutText(given?.sourceId, 160) };
+}
+
+export const getSalesOrderConnection = async (): Promise<SalesOrderConnection> =>
+  normalizeSalesOrderConnection(await getCompanySetting(SALES_ORDER_CONNECTION_KEY));
+
+export const saveSalesOrderConnection = async (given: SalesOrderConnection): Promise<SalesOrderConnection> =>
+  normalizeSalesOrderConnection(
+    await saveCompanySetting(SALES_ORDER_CONNECTION_KEY, normalizeSalesOrderConnection(given)),
+  );
+
+export async function testSalesOrderConnection(
+  given: SalesOrderConnection,
+  timeLimit = TIME_LIMIT,
+): Promise<OrderConnectionState> {
+  const { apiUrl, sourceId } = normalizeSalesOrderConnection(given);
+  if (!apiUrl) throw new Error('أدخل رابط الخادم أولًا');
+  const items = await readSources(apiUrl, timeLimit);
+  const orders = await withActiveCompanyClient((client) =>
+    listOrders(client, 'sales', { withoutPhotos: true }),
+  );
+  const received = orders.filter(
+    ({ externalOrderId, sourceName }) => externalOrderId && (!sourceId || sourceName === sourceId),
+  );
+  return {
+    connectors: items.filter(({ sourceSystem }) => sourceSystem === 'morvane'),
+    selected: items.find((item) => item.sourceId === sourceId) ?? null,
+    receivedCount: received.length,
+    lastReceivedAt: received[0]?.createdAt ?? null,
+  };
+}
+
+async function readSources(apiUrl: string, timeLimit: number): Promise<ConnectorSummaryItem[]> {
+  const signal = AbortSignal.timeout(timeLimit);
+  const response = await fetch(`${apiUrl}/api/morvane/connector/public-summary`, { signal }).catch(explain);
+  if (!response.ok) throw new Error(`تعذر الاتصال بالخادم (${response.status})`);
+  const summary: unknown = await response.json().catch(explain);
+  return isRecord(summary) && Array.isArray(summary.items) ? summary.items.filter(isRecord) : [];
+}
+
+/** The program takes any lost connection for that to its SQL Server, unless it is told in words of its own. */
+function explain(cause: unknown): never {
+  const { name } = cause as Error;
+  if (name === 'TimeoutError') throw new Error('لم يُجب الخادم في الوقت المحدد', { cause });
+  if (name === 'SyntaxError') throw new Error('أجاب الخادم بما لا يُقرأ. تحقق من عنوانه.', { cause });
+  throw new Error('تعذر الوصول إلى الخادم. تحقق من عنوانه ومن اتصال هذا الجهاز بالشبكة.', { cause });
+}
