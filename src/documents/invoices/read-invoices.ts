@@ -116,7 +116,7 @@ export async function holdInvoice(
 ): Promise<InvoiceRecord | null> {
   const kind = invoiceKinds[kindName];
   await client.query(`SELECT id FROM ${kind.table.name} WITH (HOLDLOCK) WHERE id = $1`, [id]);
-  const [invoice] = await readRecords(client, kind, { id });
+  const [invoice] = await readRecords(client, kind, { ids: [id] });
   return invoice ?? null;
 }
 
