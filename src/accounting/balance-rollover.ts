@@ -1,17 +1,18 @@
 /** Closing a fiscal year: the next year, its periods, and the balances that open it. */
+import { FINAL_ACCOUNT_NAMES, normalizeArabicKey } from '../shared/accounts/trial-balance.ts';
 import { isSameCurrency, RATE_DECIMALS } from '../shared/currencies/currency-rates.ts';
 import { addDays } from '../shared/dates.ts';
-import { EPSILON } from '../shared/documents/posting-rules.ts';
+import { EPSILON, isBalanced } from '../shared/documents/posting-rules.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, round } from '../shared/values.ts';
 
 const MOST_PERIODS = 24;
 
-/** Fields under their column names, as tables return them, or under their camelCase names. */
-type EitherNaming = Record<string, unknown>;
-
-const firstOf = (record: EitherNaming, ...names: string[]): unknown =>
-  names.map((name) => record[name]).find((value) => value != null && value !== '');
+/** Fields stand under their column names, as tables return them, or under their camelCase names. */
+const firstOf = (record: object, ...names: string[]): unknown =>
+  names
+    .map((name) => (record as Record<string, unknown>)[name])
+    .find((value) => value != null && value !== '');
 
 export function isoDate(value: unknown): string {
   const date = value instanceof Date ? value : new Date(cleanText(value));
@@ -33,7 +34,7 @@ export interface NextFiscalYear {
   sourceTo: string;
 }
 
-export function buildNextFiscalYear(year: EitherNaming = {}): NextFiscalYear {
+export function buildNextFiscalYear(year: object = {}): NextFiscalYear {
   const sourceFrom = isoDate(firstOf(year, 'date_from', 'dateFrom'));
   const sourceTo = isoDate(firstOf(year, 'date_to', 'dateTo'));
   const dateFrom = addDays(sourceTo, 1);
@@ -80,16 +81,21 @@ export interface OpeningBalanceRow {
   lineNo: number;
 }
 
-/** Assets and liabilities with equity; the other accounts start each year at nothing. */
-export const isBalanceSheetAccount = (accountNumber: unknown): boolean =>
-  /^[12]/.test(cleanText(accountNumber));
+/** Assets and liabilities with equity; the other accounts start each year at nothing. A card may say where its account closes. */
+export const isBalanceSheetAccount = (accountNumber: unknown, finalAccountName: unknown = ''): boolean =>
+  cleanText(finalAccountName)
+    ? normalizeArabicKey(finalAccountName) === normalizeArabicKey(FINAL_ACCOUNT_NAMES.balanceSheet)
+    : /^[12]/.test(cleanText(accountNumber));
 
-const byAccountNumber = new Intl.Collator('ar', { numeric: true });
+const inOrder = new Intl.Collator('ar', { numeric: true });
+
+export const byAccountNumber = (left: { accountNumber: string }, right: { accountNumber: string }): number =>
+  inOrder.compare(left.accountNumber, right.accountNumber);
 
 /** The balances carried into the new year; what the year earned or lost closes into the retained account. */
 export function buildOpeningBalanceRows(
-  accounts: readonly EitherNaming[] = [],
-  retainedAccount: EitherNaming = {},
+  accounts: readonly object[] = [],
+  retainedAccount: object = {},
   options: { excludeAccountNumbers?: readonly unknown[] } = {},
 ): OpeningBalanceRow[] {
   const retained = readAccount(retainedAccount);
@@ -110,11 +116,11 @@ export function buildOpeningBalanceRows(
     if (
       !account.accountId ||
       excluded.has(account.accountNumber) ||
-      !isBalanceSheetAccount(account.accountNumber)
+      !isBalanceSheetAccount(account.accountNumber, firstOf(row, 'final_account_name', 'finalAccountName'))
     ) {
       continue;
     }
-    const balance = round(storedNumber(row.debit) - storedNumber(row.credit));
+    const balance = round(storedNumber(firstOf(row, 'debit')) - storedNumber(firstOf(row, 'credit')));
     if (Math.abs(balance) <= EPSILON) continue;
     add(account, balance);
     imbalance = round(imbalance + balance);
@@ -122,7 +128,7 @@ export function buildOpeningBalanceRows(
   if (Math.abs(imbalance) > EPSILON) add(retained, -imbalance);
   return [...balances.values()]
     .filter(({ balance }) => Math.abs(balance) > EPSILON)
-    .sort((left, right) => byAccountNumber.compare(left.account.accountNumber, right.account.accountNumber))
+    .sort((left, right) => byAccountNumber(left.account, right.account))
     .map(({ account, balance }, index) => ({
       ...account,
       debit: Math.max(balance, 0),
@@ -131,7 +137,7 @@ export function buildOpeningBalanceRows(
     }));
 }
 
-const readAccount = (row: EitherNaming) => ({
+const readAccount = (row: object) => ({
   accountId: firstOf(row, 'id', 'account_id', 'accountId') || null,
   accountNumber: cleanText(firstOf(row, 'account_number', 'accountNumber')),
   accountName: cleanText(firstOf(row, 'account_name', 'accountName')),
@@ -150,8 +156,7 @@ export function summarizeOpeningRows(
 ): OpeningBalanceSummary {
   const debit = round(rows.reduce((total, row) => total + storedNumber(row.debit), 0));
   const credit = round(rows.reduce((total, row) => total + storedNumber(row.credit), 0));
-  const difference = round(debit - credit);
-  return { debit, credit, difference, isBalanced: Math.abs(difference) <= EPSILON };
+  return { debit, credit, difference: round(debit - credit), isBalanced: isBalanced(debit, credit) };
 }
 
 export type RolloverCurrencyLine<Row> = Omit<Row, 'currencyName' | 'debit' | 'credit'> & {
@@ -165,18 +170,17 @@ export type RolloverCurrencyLine<Row> = Omit<Row, 'currencyName' | 'debit' | 'cr
 };
 
 /** An opening row in its account's own currency; `rateToBase` is what one unit of it is worth. */
-export function buildRolloverCurrencyLine<Row extends EitherNaming | OpeningBalanceRow>(
+export function buildRolloverCurrencyLine<Row extends object>(
   row: Row,
   baseCurrencyName: unknown = 'USD',
   rateToBase: unknown = 1,
 ): RolloverCurrencyLine<Row> {
-  const fields = row as EitherNaming;
   const currencyName =
-    cleanText(fields.currencyName) || cleanText(fields.currency_name) || cleanText(baseCurrencyName) || 'USD';
+    cleanText(firstOf(row, 'currencyName', 'currency_name')) || cleanText(baseCurrencyName) || 'USD';
   const rate = isSameCurrency(currencyName, baseCurrencyName) ? 1 : storedNumber(rateToBase);
   if (rate <= 0) throw new Error(`Missing rollover exchange rate for ${currencyName}`);
-  const debit = storedNumber(fields.debit);
-  const credit = storedNumber(fields.credit);
+  const debit = storedNumber(firstOf(row, 'debit'));
+  const credit = storedNumber(firstOf(row, 'credit'));
   return {
     ...row,
     currencyName,

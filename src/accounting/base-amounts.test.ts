@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { convertEntryToBase } from './base-amounts.ts';
 
 const base = { equivalentRate: 1, exchangeRate: 1 };
+const dollar = { equivalentRate: 0.0000689655, exchangeRate: 14500 };
 const lira = { equivalentRate: 47.8, exchangeRate: 0.0209205021 };
 
 test.each([
@@ -21,6 +22,14 @@ test.each([
       { credit: 209.21, ...base },
     ],
     amounts: [2.0921, 209.21 - 2.0921, -209.21],
+  },
+  {
+    name: 'a third of a dollar is stored without its last pounds, and stays balanced',
+    rows: [
+      { debit: 33.3333, ...dollar },
+      { credit: 483333.33, ...base }, // 33.3333 dollars are 483332.85
+    ],
+    amounts: [483333.33, -483333.33],
   },
   {
     name: 'an old entry that never balanced stays as it is',

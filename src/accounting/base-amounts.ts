@@ -3,7 +3,7 @@
  * a little; over a year that would add up to a trial balance that doesn't balance. Here each entry stays balanced.
  */
 import {
-  journalBaseBalanceDifference,
+  isEntryBalanced,
   rateToBaseFromStored,
   type ForeignAmountRow,
 } from '../shared/currencies/currency-rates.ts';
@@ -25,8 +25,8 @@ export function absorbResidue(line: BaseAmounts, entry: readonly BaseAmounts[]):
 }
 
 /**
- * The lines of a journal entry or voucher, as its save has found them balanced. What that let pass, less than half a
- * hundredth, belongs to the largest amount that was converted. An entry that misses by more stays as it is.
+ * The lines of a journal entry or voucher, as its save has found them balanced. What that let pass belongs to the largest
+ * amount that was converted. An entry that misses by more stays as it is.
  */
 export function convertEntryToBase<Row extends ForeignAmountRow>(
   rows: readonly Row[],
@@ -37,7 +37,7 @@ export function convertEntryToBase<Row extends ForeignAmountRow>(
     baseDebit: round(storedNumber(row.debit) * (rates[index] ?? 1)),
     baseCredit: round(storedNumber(row.credit) * (rates[index] ?? 1)),
   }));
-  if (journalBaseBalanceDifference(rows) !== 0) return converted;
+  if (!isEntryBalanced(rows, { stored: true })) return converted;
   const foreign = converted.filter((_, index) => rates[index] !== 1);
   const size = (line: BaseAmounts) => line.baseDebit + line.baseCredit;
   const [first, ...others] = foreign.length > 0 ? foreign : converted;

@@ -3,14 +3,19 @@ import type { FinalAccountFilters, ReliableFinalAccounts } from '../contract/eng
 import type { SqlServerClient } from '../data/server/client.ts';
 import { FIRST_DAY } from '../inventory/stock-documents.ts';
 import { LAST_DAY } from '../inventory/valuation.ts';
-import { isBalanced, normalizeDate, totals } from '../shared/documents/posting-rules.ts';
+import {
+  isBalanced,
+  normalizeDate,
+  totals,
+  type AccountDirectory,
+} from '../shared/documents/posting-rules.ts';
 import { cleanText, round } from '../shared/values.ts';
 import { loadAccounts } from './account-directory.ts';
-import { loadBaseLedgerRows } from './account-movements.ts';
+import { loadBaseLedgerRows, type AccountMovement } from './account-movements.ts';
 import { buildFinalStatements, listTrialBalance } from './final-accounts.ts';
 import { rebuildUnifiedPostings } from './invoice-postings.ts';
 import { buildInventoryRows, getInventoryPeriodValues } from './period-inventory.ts';
-import { loadUnrealizedFxRows } from './unrealized-differences.ts';
+import { loadUnrealizedFxRows, type Revaluation } from './unrealized-differences.ts';
 
 const readDay = (value: unknown): string | null => (cleanText(value) ? normalizeDate(value) : null);
 
@@ -20,10 +25,22 @@ export interface FinalAccountOptions extends FinalAccountFilters {
   rebuildPostings?: boolean;
 }
 
-export async function getReliableFinalAccounts(
+export interface FinalAccounts {
+  report: ReliableFinalAccounts;
+  /** What accounts moved, and what their foreign balances have gained or lost since. */
+  movements: readonly (AccountMovement | Revaluation)[];
+  directory: AccountDirectory;
+}
+
+export const getReliableFinalAccounts = async (
   client: SqlServerClient,
   options: FinalAccountOptions,
-): Promise<ReliableFinalAccounts> {
+): Promise<ReliableFinalAccounts> => (await readFinalAccounts(client, options)).report;
+
+export async function readFinalAccounts(
+  client: SqlServerClient,
+  options: FinalAccountOptions,
+): Promise<FinalAccounts> {
   const { baseCurrencyName } = options;
   const [fromDate, toDate] = [readDay(options.fromDate), readDay(options.toDate)];
   const period = { fromDate: fromDate ?? FIRST_DAY, toDate: toDate ?? LAST_DAY };
@@ -47,7 +64,7 @@ export async function getReliableFinalAccounts(
   const differences = totals(
     unrealized.filter(({ accountNumber }) => ['509', '609'].includes(accountNumber)),
   );
-  return {
+  const report: ReliableFinalAccounts = {
     baseCurrencyName,
     fromDate,
     toDate,
@@ -70,4 +87,5 @@ export async function getReliableFinalAccounts(
     unrealizedFxAdjustmentBase: round(differences.credit - differences.debit),
     ...buildFinalStatements(accounts, directory),
   };
+  return { report, movements: [...movements, ...unrealized], directory };
 }

@@ -86,6 +86,10 @@ const accountNames = {
 
 type StockAccount = keyof typeof accountNames;
 
+/** What the owners have in the stock stands in the final accounts alone: no entry is ever posted there. */
+export const isStockCounterpart = ({ accountNumber, accountName }: LedgerMovement): boolean =>
+  accountNumber === '21199' && accountName === accountNames['21199'];
+
 function move(amount: number, debited: StockAccount, credited: StockAccount): LedgerMovement[] {
   const value = round(Math.abs(amount));
   if (value <= EPSILON) return [];

@@ -74,6 +74,9 @@ const partTables = {
 
 export type DerivedPart = keyof typeof partTables;
 
+export const areAllProven = (proven: ReadonlySet<DerivedPart>): boolean =>
+  (Object.keys(partTables) as DerivedPart[]).every((part) => proven.has(part));
+
 const listOf = (names: Iterable<string>): string => [...names].map((name) => `N'${name}'`).join(', ');
 const allParts = listOf(Object.keys(partTables));
 const allTables = listOf(new Set(Object.values(partTables).flat()));

@@ -101,6 +101,11 @@ function addUp(parts: readonly ForeignMonetaryBalance[]): ForeignMonetaryBalance
 
 const isOpen = ({ foreignBalance }: ForeignMonetaryBalance): boolean => Math.abs(foreignBalance) > EPSILON;
 
+export interface Revaluation extends LedgerMovement {
+  /** Of the balance that was revalued. */
+  currencyName: string;
+}
+
 /** From the beginning of the books, whatever the period. Refuses where a currency has no rate by then. */
 export async function loadUnrealizedFxRows(
   client: Pick<SqlServerClient, 'query'>,
@@ -108,7 +113,7 @@ export async function loadUnrealizedFxRows(
   baseCurrencyName: string,
   accounts: Pick<AccountDirectory, 'byNumber'>,
   movements: readonly AccountMovement[],
-): Promise<LedgerMovement[]> {
+): Promise<Revaluation[]> {
   const cash = movements
     .filter(({ accountNumber }) => CASH_AND_BANKS.test(accountNumber))
     .map((movement) => ({ ...movement, historicalBase: movement.debit - movement.credit }));
@@ -134,6 +139,6 @@ export async function loadUnrealizedFxRows(
       isOpen(balance) ? rates.get(atClosing(balance)) : 0,
       gainAccount,
       lossAccount,
-    ),
+    ).map((row) => ({ ...row, currencyName: balance.currencyName })),
   );
 }

@@ -13,8 +13,9 @@ const takeLock = (client: SqlServerClient, name: string, timeout = -1) =>
     `EXEC sp_getapplock @Resource=N'${name}', @LockMode='Exclusive', @LockOwner='Transaction', @LockTimeout=${timeout}`,
   );
 
-/** Whoever chooses a name for a database and creates it. The rollover into a new fiscal year takes it too. */
+/** Whoever chooses a name for a database and creates it. */
 const NAMING_LOCK = 'morvane-company-database-create';
+const RELEASE_NAMING_LOCK = `EXEC sp_releaseapplock @Resource=N'${NAMING_LOCK}', @LockOwner='Transaction'`;
 
 /** Held for as long as a file is being made; free again when its maker has finished, failed or been killed. */
 const makingLock = (databaseName: string): string => `morvane-company-being-made:${databaseName}`;
@@ -85,12 +86,31 @@ export async function createNextDatabase(holder: SqlServerClient): Promise<strin
     const name = await getNextDatabaseName(holder, refused);
     await takeLock(holder, makingLock(name));
     if (await withCatalogClient((client) => createNoted(client, name))) {
-      await holder.query(`EXEC sp_releaseapplock @Resource=N'${NAMING_LOCK}', @LockOwner='Transaction'`);
+      await holder.query(RELEASE_NAMING_LOCK);
       clearCompanySchemaState(name);
       return name;
     }
     refused.push(name);
   }
+}
+
+/** As `createNextDatabase`, under a name that somebody has typed. */
+export async function createNamedDatabase(holder: SqlServerClient, name: string): Promise<string> {
+  await takeLock(holder, NAMING_LOCK);
+  const { rows } = await holder.query<{ listed: number; stands: number }>(
+    `SELECT (SELECT COUNT(*) FROM dbo.morvane_companies WHERE database_name = $1)
+    + (SELECT COUNT(*) FROM dbo.morvane_deleted_companies WHERE database_name = $1) AS listed,
+  CASE WHEN DB_ID($1) IS NULL THEN 0 ELSE 1 END AS stands`,
+    [name],
+  );
+  if (rows[0]?.listed) throw new Error(`قاعدة البيانات ${name} مستخدمة بالفعل`);
+  const exists = new Error(`قاعدة البيانات ${name} موجودة بالفعل`);
+  if (rows[0]?.stands) throw exists;
+  await takeLock(holder, makingLock(name));
+  if (!(await withCatalogClient((client) => createNoted(client, name)))) throw exists;
+  await holder.query(RELEASE_NAMING_LOCK);
+  clearCompanySchemaState(name);
+  return name;
 }
 
 async function createNoted(client: SqlServerClient, name: string): Promise<boolean> {

@@ -16,6 +16,7 @@ import { parseRate } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 import { COMPANY_COLUMNS, ensureAppSchema, mapCompanyRow, type CompanyRow } from './catalog.ts';
 import {
+  createNamedDatabase,
   createNextDatabase,
   discardUnfinishedDatabase,
   finishDatabase,
@@ -33,22 +34,36 @@ export async function createCompanyFile(
   if ((form.adminPassword || '') !== (form.adminPasswordCheck || ''))
     throw new Error('Passwords do not match');
 
+  return makeDatabase('', async (client, databaseName) => {
+    const recoveryCode = await seedCompanyDatabase(databaseName, form);
+    const company = await registerCompany(client, databaseName, descriptiveName, form.currencyData);
+    return { company, recoveryCode };
+  });
+}
+
+/**
+ * A new database with what `fill` makes of it: all of it or nothing. Without a requested name it takes the next free one.
+ * The client holds the name until the end.
+ */
+export async function makeDatabase<Result>(
+  requestedName: string,
+  fill: (client: SqlServerClient, databaseName: string) => Promise<Result>,
+): Promise<Result> {
   let databaseName = '';
-  let recoveryCode = '';
-  const company = await withCatalogClient(async (client) => {
+  return withCatalogClient(async (client) => {
     await ensureAppSchema(client);
     await removeAbandonedDatabases(client);
     return inTransaction(client, async () => {
-      databaseName = await createNextDatabase(client);
-      recoveryCode = await seedCompanyDatabase(databaseName, form);
-      return registerCompany(client, databaseName, descriptiveName, form.currencyData);
+      databaseName = await (requestedName
+        ? createNamedDatabase(client, requestedName)
+        : createNextDatabase(client));
+      return fill(client, databaseName);
     });
   }).catch(async (error: unknown) => {
     // What can't be cleared away now goes with the next creation.
     if (databaseName) await discardUnfinishedDatabase(databaseName).catch(() => undefined);
     throw error;
   });
-  return { company, recoveryCode };
 }
 
 async function registerCompany(

@@ -2,6 +2,7 @@
 
 import { applicationRequests } from './application.ts';
 import { backupRequests } from './backups.ts';
+import { balanceRolloverRequests } from './balance-rollover.ts';
 import { companyRequests } from './company.ts';
 import { engineReportRequests } from './engine-reports.ts';
 import { hostEvents } from './events.ts';
@@ -23,6 +24,7 @@ export const requests = {
   ...applicationRequests,
   ...companyRequests,
   ...backupRequests,
+  ...balanceRolloverRequests,
   ...invoiceRequests,
   ...journalRequests,
   ...engineReportRequests,

@@ -1,8 +1,8 @@
 /** Whether entries balance, and how old the open invoices are. */
 import type { SqlServerClient, SqlServerPool } from '../data/server/client.ts';
-import { isBalancedInBase } from '../documents/journal/entry-rules.ts';
 import { groupRows } from '../schema/engine/json-rows.ts';
 import { dynamicStatement } from '../schema/engine/statements.ts';
+import { isEntryBalanced } from '../shared/currencies/currency-rates.ts';
 import {
   numberFromResult,
   withCompanyClient,
@@ -30,7 +30,9 @@ FROM dbo.${table} AS l WHERE l.entry_id IN (
 /** In base currency, and as narrowly as their saves demand. */
 async function findUnbalancedEntries(client: SqlServerClient, table: string): Promise<string[]> {
   const { rows } = await client.query(doubtfulLines(table));
-  return [...groupRows(rows, 'entry_id')].filter(([, lines]) => !isBalancedInBase(lines)).map(([id]) => id);
+  return [...groupRows(rows, 'entry_id')]
+    .filter(([, lines]) => !isEntryBalanced(lines, { stored: true }))
+    .map(([id]) => id);
 }
 
 const MOST_UNBALANCED = 30;

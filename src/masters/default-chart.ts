@@ -2,7 +2,9 @@
 import { inTransaction } from '../data/clients.ts';
 import { markCompanySchemaReady } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { inferAccountCardRelations } from '../shared/accounts/account-relations.ts';
 import { FINAL_ACCOUNT_NAMES } from '../shared/accounts/trial-balance.ts';
+import { normalizeKey } from '../shared/lookup.ts';
 import { cleanText } from '../shared/values.ts';
 
 const { balanceSheet: BALANCE_SHEET, profitLoss: PROFIT_AND_LOSS, trading: TRADING } = FINAL_ACCOUNT_NAMES;
@@ -99,6 +101,35 @@ export async function ensureDefaultAccountCards(
 /** The stocks of raw materials and of finished products. */
 export const ensureManufacturingAccounts = (client: SqlServerClient, currencyName = 'USD'): Promise<void> =>
   completeChart(client, manufacturingChart, currencyName, { fillEmpty: false });
+
+/** Postings may name accounts that have no card: these get one. Answers the ids of all cards by their numbers. */
+export async function addMissingAccountCards(
+  client: SqlServerClient,
+  accounts: readonly { accountNumber: string; accountName: string }[],
+  currencyName: string,
+): Promise<Map<string, unknown>> {
+  const read = async () =>
+    (await client.query('SELECT id, account_number, account_name, final_account_name FROM account_cards'))
+      .rows;
+  const cards = (await read()).map((row) => ({
+    accountNumber: cleanText(row.account_number),
+    accountName: cleanText(row.account_name),
+    finalAccountName: cleanText(row.final_account_name),
+  }));
+  const [numbers, names] = [
+    new Set(cards.map(({ accountNumber }) => accountNumber)),
+    new Set(cards.map(({ accountName }) => normalizeKey(accountName))),
+  ];
+  for (const { accountNumber, accountName } of accounts) {
+    if (numbers.has(accountNumber)) continue;
+    numbers.add(accountNumber);
+    const { parentAccountName, finalAccountName } = inferAccountCardRelations(accountNumber, {}, cards);
+    // Accounts hang together by their names: no two may bear the same.
+    const name = names.has(normalizeKey(accountName)) ? `${accountName} ${accountNumber}` : accountName;
+    await insertAccounts(client, [[accountNumber, name, parentAccountName, finalAccountName]], currencyName);
+  }
+  return new Map((await read()).map((row) => [cleanText(row.account_number), row.id]));
+}
 
 async function completeChart(
   client: SqlServerClient,

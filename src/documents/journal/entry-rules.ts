@@ -5,11 +5,7 @@ import type {
   PostingStatus,
   VoucherLineDetails,
 } from '../../contract/journal-records.ts';
-import {
-  journalBaseBalanceDifference,
-  rateToBaseFromStored,
-  type ForeignAmountRow,
-} from '../../shared/currencies/currency-rates.ts';
+import { isEntryBalanced } from '../../shared/currencies/currency-rates.ts';
 import type { VoucherPropertyId } from '../../shared/documents/voucher-properties.ts';
 import { cleanNumber, parseRate, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -74,19 +70,6 @@ export const prepareEntryLines = (form: OpeningEntryForm, baseCurrencyName: stri
     }))
     .filter(({ account, debit, credit }) => account !== '' && (debit > 0 || credit > 0));
 
-/** Windows convert amounts to this many decimals. */
-const CONVERTED_DECIMALS = 6;
-
-/**
- * Half a hundredth may be missing, and what converting has rounded away: where a dollar is 14,500 pounds, the last digit of an
- * amount in dollars is worth more than a hundredth of a pound.
- */
-export function isBalancedInBase(lines: readonly ForeignAmountRow[]): boolean {
-  const rates = lines.map((line) => rateToBaseFromStored(line.equivalentRate, line.exchangeRate));
-  const roundedAway = rates.reduce((sum, rate) => sum + rate, 0) * (0.5 / 10 ** CONVERTED_DECIMALS);
-  return Math.abs(journalBaseBalanceDifference(lines, CONVERTED_DECIMALS)) < 0.005 + roundedAway;
-}
-
 export interface EntryRefusals {
   tooFewLines: string;
   bothSides: string;
@@ -96,7 +79,7 @@ export interface EntryRefusals {
 export function checkEntryLines(lines: readonly PreparedEntryLine[], refusals: EntryRefusals): void {
   if (lines.length < 2) throw new Error(refusals.tooFewLines);
   if (lines.some(({ debit, credit }) => debit > 0 && credit > 0)) throw new Error(refusals.bothSides);
-  if (!isBalancedInBase(lines)) throw new Error(refusals.unbalanced);
+  if (!isEntryBalanced(lines)) throw new Error(refusals.unbalanced);
 }
 
 /** Before anything else, in the words of the window. */

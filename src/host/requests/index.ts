@@ -3,6 +3,7 @@ import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '../../contract/bridge.ts';
 import { windowHandlers } from './application.ts';
 import { backupHandlers } from './backups.ts';
+import { balanceRolloverHandlers } from './balance-rollover.ts';
 import { companyHandlers } from './company.ts';
 import { documentPatternHandlers } from './document-patterns.ts';
 import { engineReportHandlers } from './engine-reports.ts';
@@ -26,6 +27,7 @@ const handlers: Handlers<BridgeRequests> = {
   ...popupHandlers,
   ...companyHandlers,
   ...backupHandlers,
+  ...balanceRolloverHandlers,
   ...invoiceHandlers,
   ...journalHandlers,
   ...engineReportHandlers,

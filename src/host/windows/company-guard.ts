@@ -25,10 +25,10 @@ export function showCompanySwitchBlockedMessage(message: string): void {
   });
 }
 
-/** At once when no work window is open. */
-export function afterLastWorkWindow(action: () => unknown): void {
-  const [first] = getOpenCompanyWorkWindows();
-  if (first) first.window.on('closed', () => afterLastWorkWindow(action));
+/** At once when no work window is open, or none but the one that is named. */
+export function afterLastWorkWindow(action: () => unknown, except?: DesktopWindow | null): void {
+  const first = getOpenCompanyWorkWindows().find(({ window }) => window !== except);
+  if (first) first.window.on('closed', () => afterLastWorkWindow(action, except));
   else action();
 }
 

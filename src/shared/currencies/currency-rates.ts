@@ -4,7 +4,7 @@
  */
 import { cleanNumber, parseRate, storedNumber } from '../numbers.ts';
 import { normalizeKey } from '../lookup.ts';
-import { cleanText, round } from '../values.ts';
+import { cleanText, MONEY_DECIMALS, round } from '../values.ts';
 
 export const RATE_DECIMALS = 10;
 
@@ -214,4 +214,19 @@ export function journalBaseBalanceDifference(
   const digits = Number.isInteger(decimals) ? Math.min(Math.max(decimals as number, 0), 6) : 2;
   const totals = sumInBase(rows);
   return Number((totals.debit - totals.credit).toFixed(digits)) || 0;
+}
+
+/** What an amount can lose: windows convert to six decimals, and entries are stored with four. */
+const LOST_IN_WINDOWS = 0.5 / 10 ** 6;
+const LOST_IN_STORAGE = 0.5 / 10 ** MONEY_DECIMALS;
+
+/**
+ * Half a hundredth may be missing, and what rounding the amounts has taken away: where a dollar is 14,500 pounds, the last
+ * digit of an amount in dollars is worth more than a hundredth of a pound.
+ */
+export function isEntryBalanced(rows: readonly ForeignAmountRow[], { stored = false } = {}): boolean {
+  const rates = rows.map((row) => rateToBaseFromStored(row.equivalentRate, row.exchangeRate));
+  const lost = LOST_IN_WINDOWS + (stored ? LOST_IN_STORAGE : 0);
+  const allowed = 0.005 + rates.reduce((sum, rate) => sum + rate, 0) * lost;
+  return Math.abs(journalBaseBalanceDifference(rows, 6)) < allowed;
 }

@@ -142,9 +142,12 @@ export function totals(rows: readonly AmountRow[]): { debit: number; credit: num
   return sums;
 }
 
+/** Of the digits of a number, the last ones are lost in sums: those of a year in pounds have thirteen before the point. */
+const LOST_IN_SUMS = 1e-14;
+
 /** Rounds first: 0.3 - 0.2 is a little less than 0.1, and such crumbs must not refuse an entry. */
 export const isBalanced = (debit: number, credit: number): boolean =>
-  Math.abs(round(debit - credit)) <= EPSILON;
+  Math.abs(round(debit - credit)) <= Math.max(EPSILON, Math.abs(debit) * LOST_IN_SUMS);
 
 export function assertBalanced(
   rows: readonly AmountRow[],

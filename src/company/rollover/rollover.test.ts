@@ -1,0 +1,210 @@
+/** A small company through the end of its year: what it holds and owes must stand in the new file as it did in the old one. */
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { startSecondDesktop } from '../../../tests/second-desktop.ts';
+import { loadBaseLedgerRows } from '../../accounting/account-movements.ts';
+import { getReliableFinalAccounts } from '../../accounting/final-account-report.ts';
+import type { BalanceRolloverOptions } from '../../contract/balance-rollover.ts';
+import { withCatalogClient, withCompanyClient } from '../../data/clients.ts';
+import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { SqlServerClient } from '../../data/server/client.ts';
+import { session } from '../../data/session.ts';
+import { credit, debit, entryForm, prepareEntries, saveEntry } from '../../documents/testing/entries.ts';
+import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/invoices.ts';
+import { opened, saveOpening, saveTransfer } from '../../documents/testing/stock-documents.ts';
+import { getInventoryValuation } from '../../inventory/valuation.ts';
+import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
+import { ensureAppSchema, readCompaniesFromDatabase } from '../catalog.ts';
+import { executeBalanceRollover, getBalanceRolloverPreview } from './run.ts';
+
+let company: TestCompany;
+let retainedAccountId = 0;
+
+const euros = (rate: number) => ({ currencyName: 'EUR', equivalentRate: 1 / rate, exchangeRate: rate });
+const lira = { currencyName: 'TRY', equivalentRate: 40, exchangeRate: 0.025 };
+
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await withCatalogClient(ensureAppSchema);
+  await withCatalogClient((client) =>
+    client.query(
+      `DELETE FROM morvane_companies; INSERT INTO morvane_companies (database_name, descriptive_name) VALUES ('${company.databaseName}', N'شركة')`,
+    ),
+  );
+  await prepareInvoices();
+  prepareEntries();
+  await saveCurrency({ currencyName: 'EUR', rate: '0.9' });
+  await company.query(`INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
+    VALUES (N'EUR', N'USD', '2026-01-01', 1.1, N'currency-card'), (N'EUR', N'USD', '2026-12-31', 1.2, N'currency-card'),
+      (N'TRY', N'USD', '2026-01-01', 0.025, N'currency-card')`);
+  await saveAccount({ accountNumber: '132001', accountName: 'بنك اليورو', currencyName: 'EUR' });
+  await saveAccount({ accountNumber: '12401', accountName: 'مخزون المواد الأولية' });
+  retainedAccountId = (await saveAccount({ accountNumber: '21201', accountName: 'أرباح مدورة' })).id;
+  await fillYear();
+});
+afterAll(() => company.close());
+
+async function fillYear(): Promise<void> {
+  await saveSqlServerDocument(
+    'opening-entry',
+    entryForm({
+      entryDate: '2026-01-01',
+      rows: [
+        debit('132001', 5000, euros(1.1)),
+        debit('131', 1000),
+        // Owed since the year before, when the euro was cheaper.
+        debit('121900', 700, euros(1.05)),
+        credit('211', 5000 * 1.1 + 1000 + 700 * 1.05),
+      ],
+    }),
+  );
+  await saveOpening({ rows: [opened('شاي', 7, 3.3333)] });
+  const vat = { properties: ['useVat' as const], taxRate: 10 };
+  await saveInvoiceOf('purchase-invoice', {
+    ...vat,
+    supplier: 'شركة الغذاء',
+    ...euros(1.12),
+    rows: [line('شاي', 100, 3.37), line('سكر', 31, 1.99)],
+  });
+  await saveInvoiceOf('sales-invoice', { ...vat, rows: [line('شاي', 13, 9.99)] });
+  await saveInvoiceOf('sales-invoice', { ...lira, rows: [line('سكر', 7, 333.33)] });
+  await saveTransfer({ rows: [{ item: 'شاي', unit: 'قطعة', quantity: 17 }] });
+  await saveEntry({ rows: [debit('12401', 20), credit('501', 20)] });
+  await saveEntry({
+    ...lira,
+    voucherType: 'receipt',
+    cashAccountName: '131',
+    rows: [debit('131', 900, lira), credit('121900', 900, lira)],
+  });
+}
+
+/** All that stands in a file on a day, in a form that two files have in common. */
+const readBooks = (databaseName: string, toDate: string) =>
+  withCompanyClient(databaseName, async (client) => {
+    const report = await getReliableFinalAccounts(client, { baseCurrencyName: 'USD', toDate });
+    const currencies = new Map<string, number>();
+    for (const row of await loadBaseLedgerRows(client, { fromDate: '0001-01-01', toDate })) {
+      if (!/^[12]/.test(row.accountNumber) || row.currencyName === 'USD') continue;
+      const key = `${row.accountNumber} ${row.currencyName}`;
+      currencies.set(key, (currencies.get(key) ?? 0) + row.foreignBalance);
+    }
+    const accounts = new Map<string, number>();
+    for (const { accountNumber, debit: owns, credit: owes } of report.balanceSheet.rows) {
+      // The owners' share: what they have in the stock is no account of its own.
+      const key = ['', '21201', '21199'].includes(accountNumber) ? 'result' : accountNumber;
+      accounts.set(key, (accounts.get(key) ?? 0) + owns - owes);
+    }
+    const stock = (await getInventoryValuation(client, { toDate })).rows;
+    const shown = (amounts: Map<string, number>) =>
+      Object.fromEntries(
+        [...amounts].map(([key, amount]) => [key, amount.toFixed(2)]).filter(([, amount]) => Number(amount)),
+      );
+    return {
+      accounts: shown(accounts),
+      currencies: shown(currencies),
+      stock: shown(
+        new Map(
+          stock.flatMap((row) => [
+            [`${row.itemName} ${row.warehouseName}`, row.quantity],
+            [`${row.itemName} ${row.warehouseName} value`, row.inventoryValueBase],
+          ]),
+        ),
+      ),
+      profit: report.profitLoss.netProfit,
+    };
+  });
+
+const run = (options: BalanceRolloverOptions = {}) =>
+  executeBalanceRollover(session.activeDatabase!, { retainedAccountId, ...options });
+
+/** Of the old file, what a year's end changes; and which files there are. */
+const readFiles = async () => ({
+  years: await company.query('SELECT status, is_current, closed_at FROM fiscal_years'),
+  periods: await company.query('SELECT DISTINCT status, locked_at FROM fiscal_periods'),
+  runs: await company.query('SELECT fiscal_year_id, status FROM year_closing_runs'),
+  cards: await company.query('SELECT COUNT(*) AS count FROM account_cards'),
+  listed: (await readCompaniesFromDatabase()).map(({ database }) => database),
+  databases: await company.query("SELECT name FROM sys.databases WHERE name LIKE N'MorDb%' ORDER BY name"),
+});
+
+test.each([
+  /^SET IDENTITY_INSERT .*materials/,
+  /INSERT INTO dbo\.opening_entries/,
+  /INSERT INTO dbo\.beginning_inventory_entries/,
+  /INSERT INTO dbo\.year_closing_runs/,
+  /\.dbo\.morvane_companies \(/,
+])('what fails at %s leaves the old file as it was, and no new one', async (failing) => {
+  const before = await readFiles();
+  const { executeQuery } = SqlServerClient.prototype;
+  const spy = vi.spyOn(SqlServerClient.prototype, 'executeQuery').mockImplementation(function (
+    this: SqlServerClient,
+    statement,
+    values,
+  ) {
+    if (failing.test(statement)) return Promise.reject(new Error('انقطع'));
+    return executeQuery.call(this, statement, values) as never;
+  });
+  await expect(run()).rejects.toThrow('انقطع');
+  spy.mockRestore();
+  expect(await readFiles()).toEqual(before);
+});
+
+test('so does a program that is killed before the last COMMIT', async () => {
+  const before = await readFiles();
+  const other = await startSecondDesktop(
+    company,
+    join(import.meta.dirname, '../../../tests/rolling-desktop.ts'),
+  );
+  expect(await other.ask({ retainedAccountId })).toBe('the new file is listed');
+  await other.kill();
+  await vi.waitFor(async () => expect(await readFiles()).toEqual(before), 5000);
+});
+
+test.each([
+  {
+    options: { rolloverBalances: false, rolloverInventory: false },
+    error: 'Select account balances or inventory',
+  },
+  { options: { retainedAccountId: null }, error: 'اختر حساب صافي الربح والخسارة' },
+  { options: { retainedAccountId: 999999 }, error: 'حساب صافي الربح والخسارة المحدد غير موجود' },
+  { options: { targetDatabaseName: 'mordb004' }, error: 'Invalid rollover database name' },
+  { options: { targetDatabaseName: 'MorDb001' }, error: 'قاعدة البيانات MorDb001 مستخدمة بالفعل' },
+])('refuses $options', async ({ options, error }) => {
+  await expect(run(options)).rejects.toThrow(error);
+});
+
+test('the closing balance sheet opens the new year, and the one after it', async () => {
+  await saveInvoiceOf('sales-invoice', { invoiceDate: '2027-01-02', rows: [line('شاي', 1, 9)] });
+  const preview = await getBalanceRolloverPreview(session.activeDatabase!);
+  expect(preview).toMatchObject({
+    targetYear: { code: '2027', dateFrom: '2027-01-01', dateTo: '2027-12-31' },
+    trialBalance: { isBalanced: true },
+    laterDocuments: 1,
+    alreadyCompleted: false,
+  });
+  const { targetCompany } = await endYear('2026-12-31', '2027-01-01');
+  // Its tax accounts had no cards, and it gets none.
+  expect(await company.query("SELECT id FROM account_cards WHERE account_number IN ('125', '231')")).toEqual(
+    [],
+  );
+  await expect(run()).rejects.toThrow('This fiscal year was already rolled over');
+
+  session.activeDatabase = targetCompany;
+  const warehouseName = 'المعرض';
+  await saveInvoiceOf('sales-invoice', {
+    invoiceDate: '2027-05-01',
+    warehouseName,
+    rows: [line('شاي', 5, 9)],
+  });
+  await saveEntry({ entryDate: '2027-06-01', rows: [debit('501', 100), credit('131', 100)] });
+  await endYear('2027-12-31', '2028-01-01');
+});
+
+async function endYear(lastDay: string, firstDay: string) {
+  const before = await readBooks(session.activeDatabase!.database, lastDay);
+  expect(before.profit).not.toBe(0);
+  const result = await run();
+  expect(await readBooks(result.targetDatabaseName, firstDay)).toEqual({ ...before, profit: 0 });
+  return result;
+}

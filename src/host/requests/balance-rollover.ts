@@ -1,0 +1,100 @@
+/** The end of a fiscal year: asked for, carried out over a backup, and followed into the new company file. */
+import { openCompany } from '../../company/active-company.ts';
+import { warmCompanyCache } from '../../company/catalog.ts';
+import { executeBalanceRollover, getBalanceRolloverPreview } from '../../company/rollover/run.ts';
+import { createSafetyBackupForDatabase } from '../../company/safety-backups.ts';
+import type {
+  BalanceRolloverOptions,
+  BalanceRolloverResult,
+  balanceRolloverRequests,
+} from '../../contract/balance-rollover.ts';
+import type { CompanyFile } from '../../contract/records.ts';
+import { sendEvent } from '../../data/notices.ts';
+import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../../data/session.ts';
+import { getDesktop } from '../state.ts';
+import {
+  afterLastWorkWindow,
+  closeWorkspaceWindows,
+  getCompanySwitchBlockedMessage,
+  scheduleWorkspaceWindowPreload,
+} from '../windows/company-guard.ts';
+import { answer, type Caller, type Handlers } from './handlers.ts';
+
+export const balanceRolloverHandlers: Handlers<typeof balanceRolloverRequests> = {
+  getBalanceRolloverPreview: answer(
+    async () => ({ preview: await getBalanceRolloverPreview(requireCompany()) }),
+    'تعذر إعداد معاينة تدوير الأرصدة',
+  ),
+  async runBalanceRollover(options, from) {
+    if (!(await isRolloverConfirmed(from))) return { ok: true, cancelled: true };
+    return rollOver(options, from);
+  },
+};
+
+function requireCompany(): CompanyFile {
+  if (!session.activeDatabase) throw new Error('لا يوجد ملف شركة مفتوح');
+  // Whose session was ended elsewhere does nothing to the books any more.
+  requireActiveDatabaseName();
+  return session.activeDatabase;
+}
+
+const BEGIN = 1;
+
+const isRolloverConfirmed = async (owner: Caller): Promise<boolean> =>
+  (await getDesktop().message({
+    kind: 'warning',
+    title: 'تأكيد تدوير الأرصدة',
+    message: 'هل تريد بدء تدوير الأرصدة وإغلاق السنة المالية الحالية؟',
+    detail: 'سيتم إنشاء نسخة احتياطية تلقائياً أولاً. لا يمكن تنفيذ التدوير مرتين للسنة نفسها.',
+    buttons: ['إلغاء', 'بدء التدوير'],
+    defaultButton: 0,
+    cancelButton: 0,
+    owner,
+  })) === BEGIN;
+
+const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) => {
+  const company = requireCompany();
+  // The new file takes the place of this one, and what is typed there now belongs to the old year.
+  const blocked = getCompanySwitchBlockedMessage(owner);
+  if (blocked) throw new Error(blocked);
+  await createSafetyBackupForDatabase(company.database, 'before-rollover');
+  const result = { ...(await executeBalanceRollover(company, options)), backupCreated: true };
+  await tellRolledOver(result, owner);
+  setTimeout(
+    () => afterLastWorkWindow(() => enterNewYear(company, result.targetCompany), owner),
+    SWITCH_DELAY_MS,
+  );
+  return { result };
+}, 'تعذر تدوير الأرصدة');
+
+const tellRolledOver = (
+  { sourceYear, targetYear }: Pick<BalanceRolloverResult, 'sourceYear' | 'targetYear'>,
+  owner: Caller,
+): Promise<number> =>
+  getDesktop().message({
+    kind: 'info',
+    title: 'تم تدوير الأرصدة',
+    message: `تم إغلاق سنة ${sourceYear} وفتح سنة ${targetYear} بنجاح.`,
+    detail: 'تم إنشاء القيد الافتتاحي وبضاعة أول المدة حسب الخيارات المحددة.',
+    buttons: ['موافق'],
+    owner,
+  });
+
+/** The window has its answer by then. */
+const SWITCH_DELAY_MS = 250;
+
+/** The user goes on working as himself, with a session of the new file. */
+async function enterNewYear(closed: CompanyFile, company: CompanyFile): Promise<void> {
+  const { activeUser } = session;
+  // He may have signed out since, or opened another file.
+  if (!activeUser || getActiveDatabaseName() !== closed.database) return;
+  try {
+    await openCompany(company, activeUser);
+    closeWorkspaceWindows();
+    sendEvent('onActiveDatabaseChanged', company);
+    scheduleWorkspaceWindowPreload();
+    warmCompanyCache({ force: true }).catch(() => undefined);
+  } catch (error) {
+    console.error('Could not open the file of the new year:', error);
+  }
+}
