@@ -180,8 +180,14 @@ const fromAll = (names: readonly (keyof RowColumns)[]): string =>
     .map((of) => `SELECT ${names.map((name) => `${of.row[name]} AS ${name}`).join(', ')} ${ledgerLines(of)}`)
     .join('\nUNION ALL ');
 
-/** What the account's lines show, without the entries around them. */
-export const LEDGER_ROWS_QUERY = fromAll(Object.keys(tables.journal.row) as (keyof RowColumns)[]);
+/**
+ * What the account's lines show, without the entries around them, in the order in which they were entered. The driver takes as
+ * long for a column as for a row: currency and rates, the same in thousands of lines, come as one text.
+ */
+export const LEDGER_ROWS_QUERY = `SELECT id, line_no, voucher_type, source_type, source_id, number, day, statement, debit, credit,
+  CONCAT(currency_name, N'|', equivalent_rate, N'|', exchange_rate) AS money
+FROM (${fromAll(Object.keys(tables.journal.row) as (keyof RowColumns)[])}) AS lines
+ORDER BY day, created_at, id, line_no`;
 
 /** What they come to: a sum for each currency and rate, however many lines there are. */
 export const LEDGER_SUMS_QUERY = `SELECT currency_name, equivalent_rate, exchange_rate, SUM(debit) AS debit, SUM(credit) AS credit

@@ -63,43 +63,43 @@ async function readWholeEntries(client: SqlServerClient, values: readonly unknow
   };
 }
 
-const readAmounts = (row: SqlRow) => ({
-  debit: storedNumber(row.debit),
-  credit: storedNumber(row.credit),
-  currencyName: cleanText(row.currency_name),
-  equivalentRate: row.equivalent_rate,
-  exchangeRate: row.exchange_rate,
-});
-
-/** Sorting is quick here: the rows of each table come nearly in this order. */
-const compareEntering = (one: SqlRow, other: SqlRow): number =>
-  compareTexts(one.day as string, other.day as string) ||
-  Number(one.created_at) - Number(other.created_at) ||
-  Number(one.id) - Number(other.id) ||
-  Number(one.line_no) - Number(other.line_no);
-
-function toLedgerRows(stored: SqlRow[]): LedgerRows {
-  const { currencyName, lines } = inOneCurrency(
-    stored.sort(compareEntering).map((row) => ({ row, ...readAmounts(row) })),
-    getBaseCurrencyName(),
+function toLedgerRows(stored: readonly SqlRow[]): LedgerRows {
+  // A few kinds of money among thousands of lines: each is read once.
+  const kinds = new Map(
+    [...new Set(stored.map((row) => row.money as string))].map((text) => {
+      const [currencyName = '', equivalentRate, exchangeRate] = text.split('|');
+      return [text, { currencyName: cleanText(currencyName), equivalentRate, exchangeRate }];
+    }),
   );
-  const rows = lines.map(({ row, debit, credit }) => ({
-    ...describeEntry(row),
-    date: formatDatabaseDate(row.day),
-    sortIndex: wholeNumber(row.line_no),
-    statement: cleanText(row.statement),
-    debit,
-    credit,
-  }));
+  const { currencyName, convert } = inOneCurrency([...kinds.values()], getBaseCurrencyName());
+  const conversions = new Map([...kinds].map(([text, money]) => [text, convert(money)]));
+  const rows = stored.map((row): Omit<ShownLedgerRow, 'balance'> => {
+    const toShown = conversions.get(row.money as string)!;
+    const { entryId, voucher, sourceId } = describeEntry(row);
+    // Spread into a row of more fields, they would take longer than all the rest.
+    return {
+      entryId,
+      voucher,
+      sourceId,
+      date: formatDatabaseDate(row.day),
+      sortIndex: wholeNumber(row.line_no),
+      statement: cleanText(row.statement),
+      debit: toShown(storedNumber(row.debit)),
+      credit: toShown(storedNumber(row.credit)),
+    };
+  });
   return { currencyName, rows: balanceInOrder(rows) };
 }
 
-function toBalance(sums: readonly SqlRow[]): LedgerRows {
-  const { currencyName, lines } = inOneCurrency(sums.map(readAmounts), getBaseCurrencyName());
-  return {
-    currencyName,
-    balance: round(lines.reduce((sum, { debit, credit }) => sum + debit - credit, 0)),
-  };
+function toBalance(stored: readonly SqlRow[]): LedgerRows {
+  const sums = stored.map((row) => ({
+    currencyName: cleanText(row.currency_name),
+    equivalentRate: row.equivalent_rate,
+    exchangeRate: row.exchange_rate,
+    balance: storedNumber(row.debit) - storedNumber(row.credit),
+  }));
+  const { currencyName, convert } = inOneCurrency(sums, getBaseCurrencyName());
+  return { currencyName, balance: round(sums.reduce((total, sum) => total + convert(sum)(sum.balance), 0)) };
 }
 
 /** How the entry is called, and in which window it is opened. */

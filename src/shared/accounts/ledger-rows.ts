@@ -246,30 +246,29 @@ export function balanceInOrder<Row extends Pick<LedgerRow, 'debit' | 'credit'>>(
     .reverse();
 }
 
-interface LineInCurrency {
+export interface StoredMoney {
   currencyName: string;
   equivalentRate: unknown;
   exchangeRate: unknown;
-  debit: number;
-  credit: number;
 }
 
-/** Amounts of several currencies add up in none but the base currency, each at the rate stored with its line. */
-export function inOneCurrency<Line extends LineInCurrency>(
-  lines: readonly Line[],
+/**
+ * Amounts of several currencies add up in none but the base currency, each at the rate stored with its line. Answers how to
+ * convert those of each kind of money.
+ */
+export function inOneCurrency<Money extends StoredMoney>(
+  kinds: readonly Money[],
   baseCurrencyName: string,
-): { currencyName: string; lines: readonly Line[] } {
-  const currencies = new Set(
-    [...new Set(lines.map((line) => line.currencyName))].map((name) => normalizeCurrencyCode(name)),
-  );
+): { currencyName: string; convert: (money: Money) => (amount: number) => number } {
+  const currencies = new Set(kinds.map((money) => normalizeCurrencyCode(money.currencyName)));
   const [currencyName = baseCurrencyName] = currencies;
-  if (currencies.size <= 1) return { currencyName, lines };
+  if (currencies.size <= 1) return { currencyName, convert: () => (amount) => amount };
   return {
     currencyName: baseCurrencyName,
-    lines: lines.map((line) => {
-      const rate = rateToBaseFromStored(line.equivalentRate, line.exchangeRate);
-      return { ...line, debit: round(line.debit * rate), credit: round(line.credit * rate) };
-    }),
+    convert({ equivalentRate, exchangeRate }) {
+      const rate = rateToBaseFromStored(equivalentRate, exchangeRate);
+      return (amount) => round(amount * rate);
+    },
   };
 }
 
