@@ -2,9 +2,16 @@
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, isRecord } from '../shared/values.ts';
+import { shouldAcceptCloudRecord } from './local-first-collection.ts';
 import type { OfflineOutboxOperation, StoredRecord, SyncState } from './outbox-records.ts';
 import { currentTime, parseStoredJson, serializeStoredJson } from './protected-storage.ts';
-import { DOCUMENT_MATCH, raiseRecordedRevision, readDocumentKey, recordRemoteRevision } from './revisions.ts';
+import {
+  DOCUMENT_MATCH,
+  getRecordedRevision,
+  raiseRecordedRevision,
+  readDocumentKey,
+  recordRemoteRevision,
+} from './revisions.ts';
 import { getLocalPrimaryDatabase } from './store.ts';
 import { writeTogether } from './tables.ts';
 
@@ -100,12 +107,8 @@ export function persistLocalDocumentOperation(
   if (!key) return null;
 
   const store = getLocalPrimaryDatabase();
-  const previous = store
-    .prepare(
-      `SELECT * FROM local_documents
-       WHERE database_name = @databaseName AND document_type = @documentType AND @id IN (storage_key, remote_id)`,
-    )
-    .get(key) as PreviousCopy | undefined;
+  const previous = store.prepare(`SELECT * FROM local_documents WHERE ${DOCUMENT_MATCH}`).get(key) as
+    PreviousCopy | undefined;
   const response = isRecord(details.response) ? details.response : {};
   const responseId = cleanText(response.id);
   const confirmed = syncState === 'synced';
@@ -203,6 +206,48 @@ export function safelyPersistLocalDocumentOperation(
 export function deleteLocalDocumentCopies(databaseName: string, documentType: string, id: unknown): void {
   const key = readDocumentKey(databaseName, documentType, id);
   if (key) getLocalPrimaryDatabase().prepare(`DELETE FROM local_documents WHERE ${DOCUMENT_MATCH}`).run(key);
+}
+
+/** All of them or none. A copy that was changed here, or is as new, stays as it is. */
+export function writeSyncedCopies(
+  databaseName: string,
+  documentType: DocumentKind,
+  records: readonly StoredRecord[],
+): void {
+  const store = getLocalPrimaryDatabase();
+  const find = store.prepare(
+    `SELECT storage_key, deleted, sync_state, base_revision FROM local_documents WHERE ${DOCUMENT_MATCH}`,
+  );
+  const write = store.prepare(
+    `INSERT INTO local_documents
+     (database_name, document_type, storage_key, local_id, remote_id, operation_id, kind, deleted, sync_state,
+      base_revision, remote_revision, record_json, first_saved_local_at, last_saved_local_at, last_synced_at)
+     VALUES (@databaseName, @documentType, @storageKey, @id, @id, '', 'save', 0, 'synced',
+      @revision, @revision, @record, @firstSaved, @now, @now)
+     ON CONFLICT (database_name, document_type, storage_key) DO UPDATE SET
+      remote_id = excluded.remote_id, base_revision = excluded.base_revision,
+      remote_revision = excluded.remote_revision, record_json = excluded.record_json, conflict_json = '',
+      last_saved_local_at = excluded.last_saved_local_at, last_synced_at = excluded.last_synced_at`,
+  );
+  const now = currentTime();
+  writeTogether(store, () => {
+    for (const record of records) {
+      const id = record.id ?? record.accountId ?? record.settingKey ?? record.currencyName;
+      const key = readDocumentKey(databaseName, documentType, id);
+      if (!key) continue;
+      const revision = storedNumber(record.revision) || getRecordedRevision(key) || 1;
+      const copy = find.get(key) as { storage_key: string } | undefined;
+      if (!shouldAcceptCloudRecord(copy, revision)) continue;
+      write.run({
+        ...key,
+        storageKey: copy?.storage_key ?? key.id,
+        revision,
+        record: serializeStoredJson({ ...record, syncState: 'synced' }),
+        firstSaved: cleanText(record.createdAt) || now,
+        now,
+      });
+    }
+  });
 }
 
 /** Keeps a document that was deleted elsewhere out of later lists. */

@@ -1,6 +1,6 @@
-/** The outbox: saves and deletes that earlier releases queued on this desktop and that never reached the server. */
+/** The outbox: saves and deletes that wait on this desktop for the server. */
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
-import type { DocumentKind } from '../shared/documents/document-kinds.ts';
+import { getOfflineDocumentDescriptor, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { cleanText, isRecord } from '../shared/values.ts';
 import { currentTime, serializeStoredJson } from './protected-storage.ts';
 import type { LocalDatabase } from './tables.ts';
@@ -62,6 +62,17 @@ export function getQueuedDocumentMapping(
 ): OfflineIdMapping | null {
   if (!isOfflineLocalId(id)) return null;
   return outbox.idMappings[getOfflineMappingKey(databaseName, documentType, id)] ?? null;
+}
+
+/** The document as this desktop shows it, with the id and number that the server has given it since. */
+export function getOfflineOperationRecord(
+  { databaseName, documentType, localId, record = {} }: OfflineOutboxOperation,
+  outbox: OfflineOutbox,
+): StoredRecord {
+  const mapping = getQueuedDocumentMapping(outbox, databaseName, documentType, localId);
+  if (!mapping?.id) return { ...record };
+  const { numberKey } = getOfflineDocumentDescriptor(documentType, record);
+  return { ...record, id: mapping.id, ...(mapping.number && { [numberKey]: mapping.number }) };
 }
 
 /** Of several queued saves of one currency only the last counts. */

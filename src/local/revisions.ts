@@ -53,21 +53,24 @@ interface Revisions {
   base: number;
 }
 
+export const getRecordedRevision = (key: DocumentKey): number =>
+  storedNumber(
+    getLocalPrimaryDatabase()
+      .prepare(
+        `SELECT revision FROM local_remote_revisions
+         WHERE database_name = @databaseName AND document_type = @documentType AND remote_id = @id`,
+      )
+      .pluck()
+      .get(key),
+  );
+
 function readRevisions(key: DocumentKey): Revisions {
-  const store = getLocalPrimaryDatabase();
-  const recorded = store
-    .prepare(
-      `SELECT revision FROM local_remote_revisions
-       WHERE database_name = @databaseName AND document_type = @documentType AND remote_id = @id`,
-    )
-    .pluck()
-    .get(key);
-  const copy = store
+  const copy = getLocalPrimaryDatabase()
     .prepare(
       `SELECT remote_revision AS remote, base_revision AS base FROM local_documents WHERE ${DOCUMENT_MATCH}`,
     )
     .get(key) as { remote: number; base: number } | undefined;
-  return { recorded: storedNumber(recorded), remote: copy?.remote ?? 0, base: copy?.base ?? 0 };
+  return { recorded: getRecordedRevision(key), remote: copy?.remote ?? 0, base: copy?.base ?? 0 };
 }
 
 /** The newest revision that the server is known to hold. */

@@ -1,7 +1,12 @@
 /** The sequences from which new documents get their numbers, and what stands before the digits. */
 import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import type { JournalVoucherType } from '../shared/documents/document-kinds.ts';
+import {
+  documentKinds,
+  voucherTypes,
+  type DocumentKind,
+  type JournalVoucherType,
+} from '../shared/documents/document-kinds.ts';
 
 export interface NumberingTarget {
   /** Whose ids and numbers are looked at. */
@@ -13,37 +18,42 @@ export interface NumberingTarget {
   digits: number;
 }
 
-const target = (
-  tableName: string,
+type NumberedKind = Exclude<DocumentKind, 'journal-entry'>;
+
+const documents = (
+  kind: NumberedKind,
   columnName: string,
   sequenceName: string,
-  prefix: string,
   digits = 4,
-): NumberingTarget => ({ tableName, columnName, sequenceName, prefix, digits });
+): NumberingTarget => {
+  const { table: tableName, prefix } = documentKinds[kind];
+  return { tableName, columnName, sequenceName, prefix, digits };
+};
 
-export const JOURNAL_VOUCHER_PREFIXES = {
-  journal: 'JE',
-  payment: 'PV',
-  receipt: 'RV',
-  daily: 'DV',
-} as const satisfies Record<JournalVoucherType, string>;
+const entries = (sequenceName: string, prefix: string): NumberingTarget => ({
+  tableName: 'journal_entries',
+  columnName: 'entry_number',
+  sequenceName,
+  prefix,
+  digits: 4,
+});
 
 const voucher = (type: JournalVoucherType): NumberingTarget =>
-  target('journal_entries', 'entry_number', `journal_${type}_number_seq`, JOURNAL_VOUCHER_PREFIXES[type]);
+  entries(`journal_${type}_number_seq`, voucherTypes[type].prefix);
 
 // prettier-ignore
 export const DOCUMENT_NUMBERS = {
-  'purchase-invoice': target('purchase_invoices', 'invoice_number', 'purchase_invoice_number_seq', 'PI'),
-  'sales-invoice': target('sales_invoices', 'invoice_number', 'sales_invoice_number_seq', 'SI'),
-  'return-purchase-invoice': target('return_purchase_invoices', 'invoice_number', 'return_purchase_invoice_number_seq', 'RPI'),
-  'return-sales-invoice': target('return_sales_invoices', 'invoice_number', 'return_sales_invoice_number_seq', 'RSI'),
-  'transfer-operation': target('transfer_operations', 'operation_number', 'transfer_operation_number_seq', 'TR'),
-  'beginning-inventory': target('beginning_inventory_entries', 'entry_number', 'beginning_inventory_number_seq', 'BI'),
-  'manufacturing-operation': target('manufacturing_operations', 'operation_number', 'manufacturing_operation_number_seq', 'MF'),
-  'manufacturing-order': target('manufacturing_orders', 'order_number', 'manufacturing_order_number_seq', 'MO', 5),
+  'purchase-invoice': documents('purchase-invoice', 'invoice_number', 'purchase_invoice_number_seq'),
+  'sales-invoice': documents('sales-invoice', 'invoice_number', 'sales_invoice_number_seq'),
+  'return-purchase-invoice': documents('return-purchase-invoice', 'invoice_number', 'return_purchase_invoice_number_seq'),
+  'return-sales-invoice': documents('return-sales-invoice', 'invoice_number', 'return_sales_invoice_number_seq'),
+  'transfer-operation': documents('transfer-operation', 'operation_number', 'transfer_operation_number_seq'),
+  'beginning-inventory': documents('beginning-inventory', 'entry_number', 'beginning_inventory_number_seq'),
+  'manufacturing-operation': documents('manufacturing-operation', 'operation_number', 'manufacturing_operation_number_seq'),
+  'manufacturing-order': documents('manufacturing-order', 'order_number', 'manufacturing_order_number_seq', 5),
   /** The entry that a manufacturing operation makes of itself. */
-  'manufacturing-journal': target('journal_entries', 'entry_number', 'manufacturing_journal_number_seq', 'JE'),
-  'opening-entry': target('opening_entries', 'entry_number', 'opening_entry_number_seq', 'OE'),
+  'manufacturing-journal': entries('manufacturing_journal_number_seq', voucherTypes.journal.prefix),
+  'opening-entry': documents('opening-entry', 'entry_number', 'opening_entry_number_seq'),
   journal: voucher('journal'),
   payment: voucher('payment'),
   receipt: voucher('receipt'),

@@ -9,6 +9,8 @@ import type { LedgerSourceId } from './document-vocabulary.ts';
 export interface KindNames {
   label: string;
   table: string;
+  /** Stands before the digits of its numbers. */
+  prefix: string;
   /** Under this key an answer carries the record: alone, or with the record's fields once more beside it. */
   responseKey: string;
   answersAlone?: true;
@@ -41,6 +43,7 @@ export const documentKinds = {
   'purchase-invoice': {
     label: 'فاتورة شراء',
     table: 'purchase_invoices',
+    prefix: 'PI',
     ...invoice,
     variant: 'purchase',
     patterns: ['purchase'],
@@ -55,6 +58,7 @@ export const documentKinds = {
   'sales-invoice': {
     label: 'فاتورة مبيعات',
     table: 'sales_invoices',
+    prefix: 'SI',
     ...invoice,
     variant: 'sales',
     patterns: ['sales'],
@@ -69,6 +73,7 @@ export const documentKinds = {
   'return-purchase-invoice': {
     label: 'مردود شراء',
     table: 'return_purchase_invoices',
+    prefix: 'RPI',
     ...invoice,
     notice: 'purchase-return',
     variant: 'returnPurchase',
@@ -84,6 +89,7 @@ export const documentKinds = {
   'return-sales-invoice': {
     label: 'مردود مبيعات',
     table: 'return_sales_invoices',
+    prefix: 'RSI',
     ...invoice,
     notice: 'sales-return',
     variant: 'returnSales',
@@ -99,6 +105,7 @@ export const documentKinds = {
   'transfer-operation': {
     label: 'عملية مناقلة',
     table: 'transfer_operations',
+    prefix: 'TR',
     responseKey: 'operation',
     numberKey: 'operationNumber',
     movements: ['transfer_out', 'transfer_in'],
@@ -111,6 +118,7 @@ export const documentKinds = {
   'beginning-inventory': {
     label: 'بضاعة أول مدة',
     table: 'beginning_inventory_entries',
+    prefix: 'BI',
     responseKey: 'entry',
     numberKey: 'entryNumber',
     variant: 'beginningInventory',
@@ -125,6 +133,7 @@ export const documentKinds = {
   'manufacturing-operation': {
     label: 'عملية تصنيع',
     table: 'manufacturing_operations',
+    prefix: 'MF',
     responseKey: 'operation',
     numberKey: 'operationNumber',
     patterns: ['readyProductIn', 'rawMaterialsOut'],
@@ -139,6 +148,7 @@ export const documentKinds = {
   'manufacturing-bom': {
     label: 'نموذج تصنيع',
     table: 'manufacturing_boms',
+    prefix: 'MB',
     responseKey: 'bom',
     answersAlone: true,
     numberKey: 'bomNumber',
@@ -151,6 +161,7 @@ export const documentKinds = {
   'manufacturing-order': {
     label: 'خطة إنتاج',
     table: 'manufacturing_orders',
+    prefix: 'MO',
     responseKey: 'order',
     answersAlone: true,
     numberKey: 'orderNumber',
@@ -161,12 +172,14 @@ export const documentKinds = {
   'journal-entry': {
     label: 'قيد يومية',
     table: 'journal_entries',
+    prefix: 'JE',
     responseKey: 'entry',
     numberKey: 'entryNumber',
   },
   'opening-entry': {
     label: 'القيد الافتتاحي',
     table: 'opening_entries',
+    prefix: 'OE',
     responseKey: 'entry',
     numberKey: 'entryNumber',
     variant: 'opening',
@@ -181,6 +194,7 @@ export const documentKinds = {
   'account-card': {
     label: 'بطاقة حساب',
     table: 'account_cards',
+    prefix: 'AC',
     responseKey: 'account',
     answersAlone: true,
     numberKey: 'accountNumber',
@@ -193,6 +207,7 @@ export const documentKinds = {
   'party-card': {
     label: 'بطاقة زبون/مورد',
     table: 'party_details',
+    prefix: 'PT',
     responseKey: 'party',
     answersAlone: true,
     numberKey: 'accountId',
@@ -203,6 +218,7 @@ export const documentKinds = {
   'warehouse-card': {
     label: 'بطاقة مستودع',
     table: 'warehouses',
+    prefix: 'WH',
     responseKey: 'warehouse',
     answersAlone: true,
     numberKey: 'warehouseNumber',
@@ -215,6 +231,7 @@ export const documentKinds = {
   'material-card': {
     label: 'بطاقة مادة',
     table: 'materials',
+    prefix: 'MT',
     responseKey: 'material',
     answersAlone: true,
     numberKey: 'materialNumber',
@@ -227,6 +244,7 @@ export const documentKinds = {
   'material-group': {
     label: 'بطاقة مجموعة',
     table: 'material_groups',
+    prefix: 'MG',
     responseKey: 'group',
     answersAlone: true,
     numberKey: 'groupNumber',
@@ -239,6 +257,7 @@ export const documentKinds = {
   currency: {
     label: 'عملة',
     table: 'currencies',
+    prefix: 'CU',
     responseKey: 'currency',
     answersAlone: true,
     numberKey: 'currencyName',
@@ -250,6 +269,7 @@ export const documentKinds = {
   'currency-bulletin': {
     label: 'نشرة أسعار العملات',
     table: 'currency_rate_bulletins',
+    prefix: 'CB',
     responseKey: 'bulletin',
     answersAlone: true,
     numberKey: 'rateDate',
@@ -260,6 +280,7 @@ export const documentKinds = {
   'company-setting': {
     label: 'إعداد الملف',
     table: 'app_settings',
+    prefix: 'ST',
     responseKey: 'setting',
     answersAlone: true,
     numberKey: 'settingKey',
@@ -279,6 +300,7 @@ export type DocumentVariant = Names<Row, 'variant'>;
 export const voucherTypes = {
   journal: {
     label: 'قيد يومية',
+    prefix: 'JE',
     reportSource: 'journal-voucher',
     opens: 'openJournalEntryWindow',
     lists: 'getJournalEntries',
@@ -287,6 +309,7 @@ export const voucherTypes = {
   },
   payment: {
     label: 'سند دفع',
+    prefix: 'PV',
     patterns: ['payment'],
     posting: 'payment_voucher',
     reportSource: 'payment-voucher',
@@ -297,6 +320,7 @@ export const voucherTypes = {
   },
   receipt: {
     label: 'سند قبض',
+    prefix: 'RV',
     patterns: ['receipt'],
     posting: 'receipt_voucher',
     reportSource: 'receipt-voucher',
@@ -307,6 +331,7 @@ export const voucherTypes = {
   },
   daily: {
     label: 'سند يومية',
+    prefix: 'DV',
     patterns: ['journal'],
     reportSource: 'daily-voucher',
     opens: 'openDailyVoucherWindow',
@@ -316,7 +341,7 @@ export const voucherTypes = {
   },
 } as const satisfies Record<
   string,
-  Pick<KindNames, 'label' | 'patterns' | 'posting' | 'opens' | 'lists' | 'saves' | 'deletes'> & {
+  Pick<KindNames, 'label' | 'prefix' | 'patterns' | 'posting' | 'opens' | 'lists' | 'saves' | 'deletes'> & {
     reportSource: LedgerSourceId;
   }
 >;
@@ -345,6 +370,7 @@ export const documentTable = (kind: string): string | null =>
 export interface OfflineDocumentDescriptor {
   responseKey: string;
   numberKey: string;
+  prefix: string;
   preserveNumberOnCreate: boolean;
   voucherType?: JournalVoucherType;
 }
@@ -354,13 +380,11 @@ export function getOfflineDocumentDescriptor(
   record: { voucherType?: unknown } = {},
 ): OfflineDocumentDescriptor {
   if (!isDocumentKind(kind)) throw new Error('Unsupported offline document');
-  const { responseKey, numberKey, preserveNumberOnCreate = false } = namesOf(kind);
-  return {
-    responseKey,
-    numberKey,
-    preserveNumberOnCreate,
-    ...(kind === 'journal-entry' && { voucherType: normalizeJournalVoucherType(record.voucherType) }),
-  };
+  const { responseKey, numberKey, prefix, preserveNumberOnCreate = false } = namesOf(kind);
+  const descriptor = { responseKey, numberKey, prefix, preserveNumberOnCreate };
+  if (kind !== 'journal-entry') return descriptor;
+  const voucherType = normalizeJournalVoucherType(record.voucherType);
+  return { ...descriptor, prefix: voucherTypes[voucherType].prefix, voucherType };
 }
 
 export function normalizeJournalVoucherType(value: unknown): JournalVoucherType {
