@@ -27,9 +27,9 @@ import {
   producedItemsOf,
 } from '../../shared/stock/manufacturing-operations.ts';
 import { cleanText } from '../../shared/values.ts';
-import { prepareManufacturingMaterialLine, type PreparedMaterialLine } from './material-lines.ts';
 import { removeStockDocument, requireStoredId, writeStockDocument } from '../stock/stock-kind.ts';
 import { prepareExtraCosts, resolveExtraCosts } from './extra-costs.ts';
+import { prepareManufacturingMaterialLine, type PreparedMaterialLine } from './material-lines.ts';
 import { manufacturingOperationKind } from './operations.ts';
 import { refreshManufacturingOrderActuals } from './production-actuals.ts';
 import { amountOf, idOrNull } from './typed-values.ts';
