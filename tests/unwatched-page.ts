@@ -45,8 +45,9 @@ export async function openUnwatchedPage(address: string): Promise<UnwatchedPage>
     socket.send(JSON.stringify({ id: (asked += 1), method: 'Runtime.evaluate', params }));
     return String(((await answer) as [Buffer])[0]);
   };
-  // On a busy machine the browser answers before it has begun with the page.
-  while (!(await ask('document.readyState')).includes('complete')) await setTimeout(20);
+  // On a busy machine the browser answers before it has begun with the page, for an empty one of its own.
+  while (!(await ask('location.protocol + document.readyState')).includes('http:complete'))
+    await setTimeout(20);
   return {
     async evaluate(run, argument) {
       const text = await ask(`(${String(run)})(${JSON.stringify(argument)})`);

@@ -19,6 +19,12 @@ export default async function bench(row: (name: string, value: string, budget?: 
       request: 'openTrialBalancePreviewWindow',
       argument: { fromDate: '2025-01-01', currencyName: 'USD' },
     },
+    {
+      name: 'Movements of 5,000 manufacturing operations: request to the drawn rows',
+      route: 'manufacturing-movements',
+      request: 'openManufacturingMovementsPreviewWindow',
+      argument: { fromDate: '2025-01-01', toDate: '2026-12-31' },
+    },
   ];
   for (const { name, ...report } of reports) {
     const runs: Awaited<ReturnType<typeof openReport>>[] = [];

@@ -6,6 +6,7 @@ import type {
   ManufacturingOperation,
   ManufacturingOperationForm,
 } from '../../../contract/manufacturing-records.ts';
+import type { ManufacturingOrder } from '../../../contract/production-records.ts';
 import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
 import {
   accountCard,
@@ -30,6 +31,14 @@ const models = [
   productionModel(8, 'خلطة الربيع بالفستق الحلبي المحمص على دفعتين'),
 ];
 
+const order: ManufacturingOrder = {
+  ...{ id: 31, orderNumber: 'MO-00031', bomId: 8, bomNumber: 'BOM-8', bomName: '', outputItemName: '' },
+  ...{ warehouseId: 2, warehouseName: 'الرئيسي', status: 'in_progress', notes: null },
+  ...{ plannedQuantity: 100, actualQuantity: 40, scrapQuantity: 0, plannedCost: 500, actualCost: 0 },
+  ...{ quantityVariance: -60, costVariance: 0, yieldPercent: 40 },
+  ...{ plannedStartDate: null, completedDate: null },
+};
+
 async function openOperations(address = '', stored: ManufacturingOperation[] = []) {
   const opened = await openPage(
     `manufacturing-operation${address}`,
@@ -45,7 +54,7 @@ async function openOperations(address = '', stored: ManufacturingOperation[] = [
         warehouses: [warehouseCard(1, 'المواد الأولية'), warehouseCard(2, 'الرئيسي')],
       },
       listManufacturingBoms: { ok: true, boms: models, loading: false },
-      listManufacturingOrders: { ok: true, orders: [], loading: false },
+      listManufacturingOrders: { ok: true, orders: [order], loading: false },
       getCurrencyRateAt: (asked) => ({
         ...{ ok: true, currencyName: 'SYP', baseCurrencyName: 'USD', source: '' },
         ...{ rateDate: asked.rateDate ?? '', equivalentRate: 10_000, exchangeRate: 0.0001 },
@@ -141,7 +150,7 @@ test('an account stands once among the costs, and Enter in an empty cell asks fo
   expect(requests.at(-1)?.argument).toEqual({ search: 'سمسم', warehouseName: '' });
 });
 
-test('a model fills the operation, but typed materials are not replaced unasked', async () => {
+test('an order or a model fills the operation, but typed materials are not replaced unasked', async () => {
   const { page } = await openOperations();
   const model = page.getByRole('combobox', { name: 'نموذج التصنيع' });
   const choose = async (digit: string) => {
@@ -149,6 +158,11 @@ test('a model fills the operation, but typed materials are not replaced unasked'
     await page.keyboard.press(digit);
     await page.keyboard.press('Enter');
   };
+  await page.getByRole('combobox', { name: 'أمر الإنتاج' }).click();
+  await page.getByRole('option', { name: 'MO-00031 - متبقي 60' }).click();
+  await expect.poll(() => model.textContent()).toContain('BOM-8');
+  expect(await cell(page, 'إدخال مواد جاهزة', 'الكمية').inputValue()).toBe('60.00');
+  expect(await page.getByRole('textbox', { name: 'مستودع الإخراج' }).inputValue()).toBe('الرئيسي');
   await model.click();
   await page.getByRole('option', { name: 'الربيع' }).click();
   const quantity = cell(page, 'إخراج مواد أولية', 'الكمية');

@@ -169,8 +169,10 @@ export function useOperation(): OperationWork {
     const { input, output } = ownPatterns.current;
     const currencies = await loadCurrencyOptions(input?.defaultCurrency || output?.defaultCurrency);
     setBaseCurrency(currencies.defaultCurrencyName);
+    return currencies.defaultCurrencyName;
   });
-  useEffect(() => void start(), []);
+  const company = useRef<Promise<string>>(null);
+  useEffect(() => void (company.current = start()), []);
 
   useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {
     const names = Object.values(wanted).some(Boolean);
@@ -217,7 +219,7 @@ export function useOperation(): OperationWork {
 
   const accounts = useAccounts();
   const readRates = async (currencyName: string) => {
-    if (currencyName === baseCurrency) return NO_RATES;
+    if (currencyName === (await company.current)) return NO_RATES;
     const { operationDate: rateDate } = latest().form;
     const answer = await ask('getCurrencyRateAt', { currencyName, rateDate });
     if (!answer.ok) return undefined;
@@ -233,7 +235,7 @@ export function useOperation(): OperationWork {
       setStatus({ state: 'error', message: duplicateAccount(account.account) });
       return null;
     }
-    const currencyName = normalizeCurrencyCode(chosen.currencyName, baseCurrency);
+    const currencyName = normalizeCurrencyCode(chosen.currencyName, (await company.current)!);
     // Without rates of its own the host takes those of the day, or says that there are none.
     return { ...account, currencyName, ...((await readRates(currencyName)) ?? NO_RATES) };
   };
