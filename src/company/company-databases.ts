@@ -66,7 +66,9 @@ export async function dropPhysicalCompanyDatabase(
   const quoted = quoteSqlServerIdentifier(name);
   await client.query(`IF DB_ID(N'${name}') IS NOT NULL
 BEGIN
-  ALTER DATABASE ${quoted} SET SINGLE_USER WITH ROLLBACK IMMEDIATE;
+  -- Nobody can use one whose restore was broken off, nor may its state be changed.
+  IF NOT EXISTS (SELECT 1 FROM sys.databases WHERE name = N'${name}' AND state_desc = N'RESTORING')
+    ALTER DATABASE ${quoted} SET SINGLE_USER WITH ROLLBACK IMMEDIATE;
   DROP DATABASE ${quoted};
 END`);
 }
@@ -140,17 +142,21 @@ export async function discardUnfinishedDatabase(databaseName: string): Promise<v
 
 async function isInUse(databaseName: string): Promise<boolean> {
   const { rows } = await withCatalogClient((client) =>
-    client.query<{ stands: number; listed: number }>(
-      `SELECT CASE WHEN DB_ID($1) IS NULL THEN 0 ELSE 1 END AS stands,
-  (SELECT COUNT(*) FROM dbo.morvane_companies WHERE database_name = $1) AS listed`,
+    client.query<{ opens: number; listed: number; started_at: Date | null }>(
+      `SELECT (SELECT COUNT(*) FROM sys.databases WHERE name = $1 AND state_desc = N'ONLINE') AS opens,
+  (SELECT COUNT(*) FROM dbo.morvane_companies WHERE database_name = $1) AS listed,
+  (SELECT started_at FROM dbo.morvane_unfinished_companies WHERE database_name = $1) AS started_at`,
       [databaseName],
     ),
   );
   if (rows[0]?.listed) return true;
-  if (!rows[0]?.stands) return false;
+  if (!rows[0]?.opens) return false;
+  const startedAt = rows[0].started_at ?? new Date(0);
   return withCompanyClient(databaseName, async (client) => {
     if (!(await tableExists(client, 'user_sessions'))) return false;
-    return (await client.query('SELECT TOP (1) id FROM user_sessions')).rows.length > 0;
+    // Those of a copied file belong to the other one.
+    const own = 'SELECT TOP (1) id FROM user_sessions WHERE signed_in_at > $1';
+    return (await client.query(own, [startedAt])).rows.length > 0;
   });
 }
 

@@ -130,8 +130,8 @@ test('a name that the server has is never seeded, whatever the lists say', async
   await desktop.server.newDatabase('MorDb001');
   await desktop.catalog("INSERT INTO morvane_unfinished_companies (database_name) VALUES ('MorDb001')");
   await withCompanyClient('MorDb001', async (client) => {
-    await client.query('CREATE TABLE user_sessions (id INT)');
-    await client.query('INSERT INTO user_sessions (id) VALUES (1)');
+    await client.query('CREATE TABLE user_sessions (id INT, signed_in_at DATETIMEOFFSET)');
+    await client.query('INSERT INTO user_sessions VALUES (1, SYSUTCDATETIME())');
   });
   expect((await createCompanyFile(newCompany())).company.database).toBe('MorDb002');
   expect(await listDatabases()).toEqual(['MorDb001', 'MorDb002']);

@@ -154,6 +154,22 @@ export function getCompanyPool(databaseName: string): SqlServerPool {
   return pool;
 }
 
+const MOST_PATIENCE_MS = 6 * 60 * 60_000;
+
+/** For a piece of work whose single statements may take hours, such as the check of a whole file. */
+export async function withPatientPool<Result>(
+  databaseName: string,
+  work: (pool: SqlServerPool) => Promise<Result>,
+): Promise<Result> {
+  const url = getDatabaseConnectionString(databaseName);
+  const pool = new SqlServerPool(url, { max: 2, requestTimeoutMillis: MOST_PATIENCE_MS });
+  try {
+    return await work(pool);
+  } finally {
+    await closePool(databaseName, pool);
+  }
+}
+
 /** What follows a company's changes over the pools has to stop before they close. */
 let beforePoolReset: () => Promise<void> | void = () => undefined;
 
