@@ -40,7 +40,7 @@ export async function createCleanMaintenanceCompanyFile(): Promise<CleanCopyResu
         return await makeDatabase('', async (catalog, databaseName) => {
           await restoreAs(server, databaseName, backup, files);
           const copiedTableCount = await makeItsOwn(databaseName);
-          await server.query(`DBCC CHECKDB (${quote(databaseName)}) WITH NO_INFOMSGS`);
+          await assertSound(server, databaseName);
           await finishDatabase(catalog, databaseName);
           await catalog.query(
             `INSERT INTO morvane_companies (database_name, descriptive_name, file_location, currency_name, exchange_rate, provider)
@@ -130,6 +130,15 @@ async function restoreAs(
   await server.query(
     `RESTORE DATABASE ${quote(databaseName)} FROM DISK = ${sqlLiteral(backup)} WITH ${moves.join(', ')}, RECOVERY`,
   );
+}
+
+async function assertSound(server: SqlServerClient, databaseName: string): Promise<void> {
+  try {
+    await server.query(`DBCC CHECKDB (${quote(databaseName)}) WITH NO_INFOMSGS`);
+  } catch (error) {
+    const message = 'لم تجتز النسخة فحص السلامة فلم تُحفظ. قد تكون في بيانات الملف المفتوح أضرار.';
+    throw new Error(message, { cause: error });
+  }
 }
 
 /** Nobody is signed in to it yet. Answers how many tables it has. */

@@ -137,6 +137,18 @@ test('a name that the server has is never seeded, whatever the lists say', async
   expect(await listDatabases()).toEqual(['MorDb001', 'MorDb002']);
 });
 
+test('the copy of a company that a killed desktop has left is cleared away, with the sessions of the other', async () => {
+  await desktop.server.newDatabase('MorDb001');
+  await withCompanyClient('MorDb001', async (client) => {
+    await client.query('CREATE TABLE user_sessions (id INT, signed_in_at DATETIMEOFFSET)');
+    await client.query('INSERT INTO user_sessions VALUES (1, DATEADD(DAY, -1, SYSUTCDATETIME()))');
+  });
+  await listCompanies();
+  await desktop.catalog("INSERT INTO morvane_unfinished_companies (database_name) VALUES ('MorDb001')");
+  await listCompanies();
+  expect(await listDatabases()).toEqual([]);
+});
+
 test('deleting backs up first, and refuses what the catalog does not list', async () => {
   const { company } = await createCompanyFile(newCompany());
   await openCompany(company, { id: 1, username: 'مدير', displayName: '', isAdmin: true, isActive: true });

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { withCompanyClient } from '../data/clients.ts';
@@ -16,6 +15,7 @@ import {
 } from '../shared/maintenance-operations.ts';
 import { createEncryptedBackup, restoreEncryptedBackup } from './backup/files.ts';
 import { runFileMaintenanceOperation } from './file-maintenance.ts';
+import { breakIndex } from './testing/damage.ts';
 import {
   contextOf,
   fillSmallCompany,
@@ -79,14 +79,6 @@ test('in a sound file audits find nothing, repairs change nothing, and all other
 
 // ── each with the fault that it is there for ─────────────────────────────────────────────────────────────────
 
-/** An index that says other than its table, as after a power failure. */
-function breakIndex(): void {
-  const file = new Database(join(company.server.folder, `${company.databaseName}.mdf`));
-  file.function('sort_key', { deterministic: true, varargs: true }, () => 'x');
-  file.exec(`UPDATE materials SET material_number = 'M0' WHERE id = 1`);
-  file.close();
-}
-
 const localStore = () => contextOf(company).localDatabase;
 const one = async (statement: string): Promise<unknown> =>
   Object.values((await company.query(statement))[0]!)[0];
@@ -117,13 +109,13 @@ interface Fault {
 const faults: readonly Fault[] = [
   {
     id: 'reindex-files',
-    fault: breakIndex,
+    fault: () => breakIndex(company.server.folder, company.databaseName),
     seen: () => run('inspect-physical-file-structure'),
     is: expect.objectContaining({ healthy: true }),
   },
   {
     id: 'inspect-physical-file-structure',
-    fault: breakIndex,
+    fault: () => breakIndex(company.server.folder, company.databaseName),
     result: { healthy: false, suspectPageCount: 0, details: [expect.stringContaining('missing from index')] },
   },
   {
