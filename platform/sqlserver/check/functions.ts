@@ -1,7 +1,7 @@
 /** The scalar functions: how many arguments, of which types, what comes out, and the SQLite text that does it. */
 import { datePart, isTimePart } from '../values/dates.ts';
 import { readPath, type Path } from '../values/json.ts';
-import { convertSql, keySql } from '../values/sql.ts';
+import { convertSql, isJsonSql, keySql, unitsSql, withoutMemberSql } from '../values/sql.ts';
 import { SqlError, type SqlType } from '../types.ts';
 import { bytesOf, commonType, isDate, isNumber, isText } from '../values/types.ts';
 
@@ -201,7 +201,7 @@ const textRules: Record<string, Rule> = {
   ISJSON: {
     least: 1,
     most: 1,
-    find: ([text]) => ({ type: int, convert: [textOf(text!)], sql: ([value]) => `json_is_valid(${value})` }),
+    find: ([text]) => ({ type: int, convert: [textOf(text!)], sql: ([value]) => isJsonSql(value!) }),
   },
   JSON_VALUE: {
     least: 2,
@@ -220,7 +220,7 @@ const textRules: Record<string, Rule> = {
     least: 3,
     most: 3,
     find: ([text, path, value], name) => {
-      const { steps } = literalPath(path!, 'JSON_MODIFY');
+      const { strict, steps } = literalPath(path!, 'JSON_MODIFY');
       if (steps.length !== 1 || typeof steps[0] !== 'string') {
         throw new SqlError(13607, 'JSON_MODIFY is only supported for the members of the outermost object.');
       }
@@ -231,7 +231,10 @@ const textRules: Record<string, Rule> = {
         type,
         nullable: text!.nullable,
         convert: [type, null, value!.type],
-        sql: ([json, at, changed]) => `json_change(${json}, ${at}, coalesce('=' || ${changed}, ''))`,
+        sql: ([json, at, changed]) =>
+          value!.type === null && !strict
+            ? withoutMemberSql(json!, steps[0] as string)
+            : `json_change(${json}, ${at}, coalesce('=' || ${changed}, ''))`,
       };
     },
   },
@@ -244,8 +247,8 @@ function literalPath({ literal, type }: Argument, name: string): Path {
 
 function sizeSql(value: string, { type }: Argument): string {
   if (type === null) return 'NULL';
-  if (type.name === 'nvarchar') return `(2 * text_units(${value}))`;
-  if (type.name === 'varchar') return `text_units(${value})`;
+  if (type.name === 'nvarchar') return `(2 * ${unitsSql(value)})`;
+  if (type.name === 'varchar') return unitsSql(value);
   if (type.name === 'varbinary') return `length(${value})`;
   return `iif(${value} is null, null, ${bytesOf(type)})`;
 }

@@ -53,3 +53,10 @@ export function quoteName(text: string, mark: string): string | null {
   if (close === undefined || text.length > 128) return null;
   return `${opening[first] ?? first}${text.replaceAll(close, close + close)}${close}`;
 }
+
+/** Units of UTF-16 in the bytes of a text: four bytes make two, and bytes that go on with a letter none. */
+export function unitsOf(bytes: Uint8Array): number {
+  let units = 0;
+  for (const byte of bytes) if ((byte & 0xc0) !== 0x80) units += byte < 0xf0 ? 1 : 2;
+  return units;
+}

@@ -17,7 +17,7 @@ import { changeJson, isJson, jsonValue } from './json.ts';
 import { jsonRowsReader, type JsonRowsRule } from './json-rows.ts';
 import { isLike } from './like.ts';
 import { roundDecimal, roundFloat } from './rounding.ts';
-import { leftPart, quoteName, repeat, rightPart, slice } from './parts.ts';
+import { leftPart, quoteName, repeat, rightPart, slice, unitsOf } from './parts.ts';
 import { lower, positionOf, replaceText, sortKey, upper } from './texts.ts';
 
 type Value = Exclude<StoredValue, null>;
@@ -63,7 +63,7 @@ function defineTexts(define: Define): void {
   define('text_upper', (text: string) => upper(text));
   define('text_lower', (text: string) => lower(text));
   define('text_length', (text: string) => BigInt(text.replace(/ +$/, '').length));
-  define('text_units', (text: string) => BigInt(text.length));
+  define('byte_units', (bytes: Uint8Array) => BigInt(unitsOf(bytes)));
   define('text_trim_left', (text: string) => text.replace(/^ +/, ''));
   define('text_trim_right', (text: string) => text.replace(/ +$/, ''));
   define('text_left', (text: string, count: bigint) => leftPart(text, Number(count)));

@@ -100,6 +100,30 @@ function fittingText(value: string, from: Text, to: Text, options: ConvertOption
   return `iif(octet_length(${value}) <= ${to.length}, ${value}, ${checked})`;
 }
 
+// ── long texts ───────────────────────────────────────────────────────────────────────────────────────────────
+
+// A text that is handed to a function is decoded first, which takes a hundred times as long as what SQLite does with it.
+
+/** How many units of UTF-16 it has. */
+export function unitsSql(value: string): string {
+  return `byte_units(cast(${value} as blob))`;
+}
+
+export function isJsonSql(value: string): string {
+  const called = `json_is_valid(${value})`;
+  if (value.length > repeatable) return called;
+  const isValid = `json_valid(${value}) and instr(${value}, char(0)) = 0`;
+  return `iif(${isValid}, json_type(${value}) in ('object', 'array'), ${called})`;
+}
+
+/** SQLite writes the whole text anew, so it may do this only where that changes nothing else. */
+export function withoutMemberSql(value: string, name: string): string {
+  const path = textSql(`$.${JSON.stringify(name)}`);
+  const called = `json_change(${value}, ${path}, '')`;
+  if (value.length > repeatable || !/^\w+$/.test(name)) return called;
+  return `iif(iif(json_valid(${value}), json(${value}) = ${value}, 0), json_remove(${value}, ${path}), ${called})`;
+}
+
 // ── comparison ───────────────────────────────────────────────────────────────────────────────────────────────
 
 /** What values are compared, ordered, grouped and indexed by. */

@@ -11,10 +11,9 @@ import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
 import { toIsoTimestamp } from '../../shared/dates.ts';
-import { orderTotal, readOrderNumber } from '../../shared/documents/orders.ts';
+import { isOrderPhoto, orderTotal, readOrderNumber } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, isRecord, parseStoredJsonObject, splitList } from '../../shared/values.ts';
-import { isOrderPhoto } from './order-form.ts';
 import { inboxOf, PAYLOAD_WITHOUT_PHOTO, type OrderPayload } from './stored-orders.ts';
 
 /** The last changed comes first. */
@@ -41,7 +40,7 @@ const columns = [
 /** The length of the whole payload tells whether one without its photo had any. */
 function columnsOf(kind: OrderInboxKind, withoutPhotos = false): string {
   const [payload, length] = withoutPhotos
-    ? [PAYLOAD_WITHOUT_PHOTO, 'LEN(order_payload)']
+    ? [PAYLOAD_WITHOUT_PHOTO, 'DATALENGTH(order_payload) / 2']
     : ['order_payload', 'NULL'];
   const written: Record<string, string> = {
     party: inboxOf(kind).party,

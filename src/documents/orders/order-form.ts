@@ -1,14 +1,7 @@
 /** What may be stored as an order, whether it was typed here or sent back by a window. */
 import type { OrderContent, OrderInboxLine } from '../../contract/order-inbox.ts';
-import { orderTotal, readOrderNumber } from '../../shared/documents/orders.ts';
+import { isOrderPhoto, orderTotal, readOrderNumber } from '../../shared/documents/orders.ts';
 import { cutText, isRecord, round } from '../../shared/values.ts';
-
-const LONGEST_PHOTO = 1_400_000;
-const photoPattern = /^data:image\/(?:jpeg|png|webp);base64,[a-z\d+/=]+$/i;
-
-/** Also asked before a photo from outside is shown. */
-export const isOrderPhoto = (value: unknown): value is string =>
-  typeof value === 'string' && value.length <= LONGEST_PHOTO && photoPattern.test(value);
 
 const isAmount = (value: number): boolean => Number.isFinite(value) && value >= 0;
 

@@ -1,6 +1,7 @@
 /** An index entry has a longest length on the server, which several texts or one wide text can pass. */
 import { columnById, quote, type IndexInfo, type TableInfo } from '../../check/catalogue.ts';
 import { tableSql } from '../../check/names.ts';
+import { unitsSql } from '../../values/sql.ts';
 import { bytesOf, isText } from '../../values/types.ts';
 import type { CompileContext } from '../../context.ts';
 import { SqlError, type SqlType, type StoredValue } from '../../types.ts';
@@ -48,7 +49,7 @@ export function refuseLongStoredEntries(table: TableInfo, index: IndexInfo, cont
   if (!mayPass(table, index)) return;
   const parts = index.columns.map(({ column }) => {
     const { name, type } = columnById(table, column);
-    return isText(type) ? `ifnull(2 * text_units(${quote(name)}), 0)` : String(bytesOf(type));
+    return isText(type) ? `ifnull(2 * ${unitsSql(quote(name))}, 0)` : String(bytesOf(type));
   });
   const [bytes] = context.database.sqlite
     .prepare(`select max(${parts.join(' + ')}) from ${tableSql(table, context)}`)

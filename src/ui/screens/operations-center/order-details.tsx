@@ -2,12 +2,12 @@
 
 import { useEffect, useState, type ReactNode } from 'react';
 import type { OrderInboxKind, OrderInboxRecord } from '../../../contract/order-inbox.ts';
-import { orderLineAmount, parseOrderNumber } from '../../../shared/documents/orders.ts';
+import { isOrderPhoto, orderLineAmount, parseOrderNumber } from '../../../shared/documents/orders.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { InvoiceStateChip, Money, OrderStatusBadge } from './order-parts.tsx';
-import { connectorLabel, formatOrderDate, hasInvoice, isOrderPhoto, KIND_WORDS } from './order-values.ts';
+import { connectorLabel, formatOrderDate, hasInvoice, KIND_WORDS } from './order-values.ts';
 import type { Review } from './use-review.ts';
 
 interface OrderDetailsProps {

@@ -85,10 +85,6 @@ export function invoiceSign({ invoiceState }: OrderInboxRecord): Sign | null {
 export const hasInvoice = ({ invoiceId, invoiceState }: OrderInboxRecord): boolean =>
   cleanText(invoiceId) !== '' && invoiceState !== 'deleted';
 
-/** Only pictures that carry their own data: nothing is fetched from elsewhere. */
-export const isOrderPhoto = (address: unknown): address is string =>
-  typeof address === 'string' && /^data:image\/(jpeg|png|webp);base64,[a-z0-9+/=]+$/i.test(address);
-
 // ── the list ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 export type OrderFilter = 'all' | OrderInboxStatus;
