@@ -17,7 +17,7 @@ const windows = {
   'active-users': 'ready',
   'backup-action': 'ready',
   'offline-sync-queue': 'planned',
-  'file-maintenance': 'planned',
+  'file-maintenance': 'ready',
 
   'account-card': 'ready',
   'account-directory': 'ready',

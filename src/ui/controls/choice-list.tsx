@@ -8,12 +8,16 @@ interface ChoiceListProps<Item> {
   itemKey: (item: Item) => string | number;
   selectedKey: string | number | null | undefined;
   onSelect: (item: Item) => void;
+  /** The chosen row stays to be seen. */
+  disabled?: boolean;
+  /** The keys start here. */
+  autoFocus?: boolean;
   /** The content of a row. */
   children: (item: Item) => ReactNode;
 }
 
 export function ChoiceList<Item>(props: ChoiceListProps<Item>) {
-  const { label, items, itemKey, selectedKey, onSelect, children } = props;
+  const { label, items, itemKey, selectedKey, onSelect, disabled, autoFocus, children } = props;
   const list = useRef<HTMLDivElement>(null);
   const selected = items.findIndex((item) => itemKey(item) === selectedKey);
 
@@ -25,15 +29,25 @@ export function ChoiceList<Item>(props: ChoiceListProps<Item>) {
       End: items.length - 1,
     };
     const target = targets[event.key];
-    if (target === undefined) return;
+    if (target === undefined || disabled) return;
     event.preventDefault();
     const index = Math.min(items.length - 1, Math.max(0, target));
     onSelect(items[index]!);
-    (list.current!.children[index] as HTMLElement).focus();
+    const row = list.current!.children[index] as HTMLElement;
+    row.focus({ preventScroll: true });
+    row.scrollIntoView({ block: 'nearest' });
   };
 
   return (
-    <div className="list" role="listbox" aria-label={label} ref={list} onKeyDown={handleKey}>
+    <div
+      className="list"
+      role="listbox"
+      aria-label={label}
+      aria-disabled={disabled || undefined}
+      tabIndex={disabled ? 0 : undefined} // so that it can still be scrolled
+      ref={list}
+      onKeyDown={handleKey}
+    >
       {items.map((item, index) => (
         <button
           key={itemKey(item)}
@@ -42,6 +56,8 @@ export function ChoiceList<Item>(props: ChoiceListProps<Item>) {
           role="option"
           aria-selected={index === selected}
           tabIndex={index === Math.max(0, selected) ? 0 : -1}
+          autoFocus={autoFocus && index === selected}
+          disabled={disabled}
           onClick={() => onSelect(item)}
         >
           {children(item)}

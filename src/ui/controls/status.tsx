@@ -43,21 +43,36 @@ export const StatusLine = ({ state = 'idle', message = '' }: StatusLineProps) =>
   </p>
 );
 
-interface NoticeProps {
+export interface NoticeProps {
   text: string;
-  tone?: 'success' | 'warning';
+  tone?: 'success' | 'warning' | 'running';
+  /** One by one, below the text. */
+  details?: readonly string[];
   onClose?: () => void;
   /** Name of the button that closes it. */
   closeLabel?: string;
 }
 
 /** Stays until it is closed or settled. Without a tone it tells of a failure. */
-export const Notice = ({ text, tone, onClose, closeLabel }: NoticeProps) => (
+export const Notice = ({ text, tone, details = [], onClose, closeLabel }: NoticeProps) => (
   <div className="notice" role={tone ? 'status' : 'alert'} data-tone={tone}>
-    <Icon name={tone === 'success' ? 'check' : (tone ?? 'error')} />
-    <p>
-      <FailureText text={text} />
-    </p>
+    {tone === 'running' ? (
+      <span className="spinner" />
+    ) : (
+      <Icon name={tone === 'success' ? 'check' : (tone ?? 'error')} />
+    )}
+    <div>
+      <p>
+        <FailureText text={text} />
+      </p>
+      {details.length > 0 && (
+        <ul className="notice__details">
+          {details.map((detail, index) => (
+            <li key={index}>{detail}</li>
+          ))}
+        </ul>
+      )}
+    </div>
     {onClose && <Button kind="quiet" icon="close" label={closeLabel} onClick={onClose} />}
   </div>
 );
