@@ -1,35 +1,34 @@
-/** The orders of an inbox, as windows see them. What comes from outside never stands in for what this program decides. */
-import type {
-  OrderInboxKind,
-  OrderInboxLine,
-  OrderInboxRecord,
-  OrderInboxStatus,
-  OrderInvoiceState,
-  OrderListOptions,
-} from '../../contract/order-inbox.ts';
+/** The orders of an inbox, with their photos or quickly without. */
+import type { OrderInboxKind, OrderInboxRecord, OrderListOptions } from '../../contract/order-inbox.ts';
+import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.ts';
+import { requireActiveDatabaseName } from '../../data/session.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
-import { toIsoTimestamp } from '../../shared/dates.ts';
-import { isOrderPhoto, orderTotal, readOrderNumber } from '../../shared/documents/orders.ts';
+import { isOrderPhoto } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
-import { cleanText, isRecord, parseStoredJsonObject, splitList } from '../../shared/values.ts';
-import { inboxOf, PAYLOAD_WITHOUT_PHOTO, type OrderPayload } from './stored-orders.ts';
+import { cleanText, splitList } from '../../shared/values.ts';
+import { toOrderRecord } from './order-records.ts';
+import { inboxOf, PAYLOAD_WITHOUT_PHOTO } from './stored-orders.ts';
+
+/** A window waits no longer than that for what has changed: some thousand orders may have come at once. */
+const PATIENCE_MS = 300;
 
 /** The last changed comes first. */
 export async function listOrders(
   client: SqlServerClient,
   kind: OrderInboxKind,
   { id, withoutPhotos }: OrderListOptions = {},
+  patience = PATIENCE_MS,
 ): Promise<OrderInboxRecord[]> {
   const isOne = id !== undefined;
-  if (withoutPhotos && !isOne) return listSummaries(client, kind);
+  if (withoutPhotos && !isOne) return listSummaries(client, kind, patience);
   const { rows } = await client.query(
     `SELECT ${columnsOf(kind, withoutPhotos)} FROM ${inboxOf(kind).table} ${isOne ? 'WHERE id = $1' : ''}
      ORDER BY updated_at DESC, id DESC`,
     isOne ? [wholeNumber(id)] : [],
   );
-  return rows.map(toRecord);
+  return rows.map(toOrderRecord);
 }
 
 const columns = [
@@ -64,122 +63,81 @@ export async function readOrderPhoto(
 
 /** The server reads whole payloads for them, and others wait for it meanwhile. */
 const ORDERS_AT_ONCE = 10;
-
-const isSummarized = ({ status }: SqlRow): boolean => status !== null;
-
-async function listSummaries(client: SqlServerClient, kind: OrderInboxKind): Promise<OrderInboxRecord[]> {
-  const current = await readSummaries(client, kind, 'AND s.updated_at = o.updated_at');
-  const changed = current.filter((row) => !isSummarized(row)).map(({ id }) => id);
-  if (!changed.length) return current.map(toRecord);
-  for (const ids of splitList(changed, ORDERS_AT_ONCE)) {
-    await runWithSqlServerDeadlockRetry(() => summarize(client, kind, ids));
-  }
-  // One that has arrived in this very moment is in the next list.
-  return (await readSummaries(client, kind)).filter(isSummarized).map(toRecord);
-}
-
-async function readSummaries(
+async function listSummaries(
   client: SqlServerClient,
   kind: OrderInboxKind,
-  condition = '',
-): Promise<SqlRow[]> {
+  patience: number,
+): Promise<OrderInboxRecord[]> {
+  const started = performance.now();
+  const current = await readSummaries(client, kind);
+  const parts = splitList(missingIn(current), ORDERS_AT_ONCE);
+  if (!parts.length) return current.map(toOrderRecord);
+  while (parts.length && performance.now() - started < patience) {
+    await summarize(client, kind, parts.shift()!);
+  }
+  void summarizeLater(requireActiveDatabaseName(), kind, parts);
+  const rows = await readSummaries(client, kind);
+  const brief = await readBriefly(client, kind, missingIn(rows));
+  return rows.map((row) => toOrderRecord({ ...row, ...brief.get(cleanText(row.id)) }));
+}
+
+const missingIn = (rows: SqlRow[]): unknown[] =>
+  rows.filter(({ status }) => status === null).map(({ id }) => id);
+
+/** An order without a summary of its present state has but its id and its time. */
+async function readSummaries(client: SqlServerClient, kind: OrderInboxKind): Promise<SqlRow[]> {
   const { rows } = await client.query(
-    `SELECT o.id, s.${columns.join(', s.')} FROM ${inboxOf(kind).table} AS o
-     LEFT JOIN order_inbox_summaries AS s ON s.inbox = $1 AND s.order_id = o.id ${condition}
+    `SELECT o.id, ${columns.map((name) => (name === 'updated_at' ? `o.${name}` : `s.${name}`)).join(', ')} FROM ${inboxOf(kind).table} AS o
+     LEFT JOIN order_inbox_summaries AS s
+       ON s.inbox = $1 AND s.order_id = o.id AND s.updated_at = o.updated_at
      ORDER BY o.updated_at DESC, o.id DESC`,
     [kind],
   );
   return rows;
 }
 
+/** Only columns that stand before the payload: the server would have to go through it for those behind. */
+async function readBriefly(
+  client: SqlServerClient,
+  kind: OrderInboxKind,
+  ids: unknown[],
+): Promise<Map<string, SqlRow>> {
+  if (!ids.length) return new Map();
+  const { table, party } = inboxOf(kind);
+  const { rows } = await client.query(
+    `SELECT id, source_name, status, ${party} AS party, currency_code, 1 AS is_brief FROM ${table}
+     WHERE id IN ${listed('$1')}`,
+    [JSON.stringify(ids)],
+  );
+  return new Map(rows.map((row) => [cleanText(row.id), row]));
+}
+
+const working = new Set<string>();
+
+/** Beside all other work. What fails here is left to the next list. */
+async function summarizeLater(databaseName: string, kind: OrderInboxKind, parts: unknown[][]): Promise<void> {
+  const work = `${databaseName} ${kind}`;
+  if (!parts.length || working.has(work)) return;
+  working.add(work);
+  try {
+    for (const ids of parts) await withCompanyClient(databaseName, (client) => summarize(client, kind, ids));
+  } catch (error) {
+    console.warn('Could not read all orders that have changed:', error);
+  } finally {
+    working.delete(work);
+  }
+}
+
 /** Read and written in one statement, so that a summary is never older than its time says. */
 const summarize = (client: SqlServerClient, kind: OrderInboxKind, ids: unknown[]): Promise<unknown> =>
-  client.query(
-    `MERGE INTO order_inbox_summaries WITH (HOLDLOCK) AS s
-     USING (SELECT ${columnsOf(kind, true)} FROM ${inboxOf(kind).table} WHERE id IN ${listed('$2')}) AS o
-       ON s.inbox = $1 AND s.order_id = o.id
-     WHEN MATCHED THEN UPDATE SET ${columns.map((name) => `${name} = o.${name}`).join(', ')}
-     WHEN NOT MATCHED THEN INSERT (inbox, order_id, ${columns.join(', ')}) VALUES ($1, o.id, o.${columns.join(', o.')});`,
-    [kind, JSON.stringify(ids)],
+  runWithSqlServerDeadlockRetry(() =>
+    client.query(
+      `MERGE INTO order_inbox_summaries WITH (HOLDLOCK) AS s
+       USING (SELECT ${columnsOf(kind, true)} FROM ${inboxOf(kind).table} WHERE id IN ${listed('$2')}) AS o
+         ON s.inbox = $1 AND s.order_id = o.id
+       WHEN MATCHED THEN UPDATE SET ${columns.map((name) => `${name} = o.${name}`).join(', ')}
+       WHEN NOT MATCHED THEN
+         INSERT (inbox, order_id, ${columns.join(', ')}) VALUES ($1, o.id, o.${columns.join(', o.')});`,
+      [kind, JSON.stringify(ids)],
+    ),
   );
-
-// ── records ──────────────────────────────────────────────────────────────────────────────────────────────────
-
-/** An object in the place of a value would stop the window that shows it. */
-const valueIn = (value: unknown): string | number =>
-  typeof value === 'string' || typeof value === 'number' ? value : '';
-const textIn = (value: unknown): string => cleanText(valueIn(value));
-
-/** What stands around a photo's place when it is empty is shorter. */
-const SHORTEST_PHOTO = 40;
-
-function toRecord(row: SqlRow): OrderInboxRecord {
-  const own = {
-    id: wholeNumber(row.id),
-    externalOrderId: cleanText(row.external_order_id) || null,
-    sourceName: cleanText(row.source_name),
-    status: row.status as OrderInboxStatus,
-    createdAt: toIsoTimestamp(row.created_at),
-    updatedAt: toIsoTimestamp(row.updated_at),
-    reviewedAt: toIsoTimestamp(row.reviewed_at) || null,
-  };
-  const payload = parseStoredJsonObject(row.payload, null);
-  if (!payload) {
-    const [customerName, currency] = [cleanText(row.party), cleanText(row.currency_code)];
-    return { ...own, customerName, currency, lines: [], total: 0, isUnreadable: true };
-  }
-  const { hasPhoto: _hasPhoto, isUnreadable: _isUnreadable, ...fields } = payload;
-  const content = toContent(payload);
-  const photo =
-    row.whole_length === null
-      ? { photoDataUrl: textIn(payload.photoDataUrl) || null }
-      : { hasPhoto: Number(row.whole_length) - String(row.payload).length > SHORTEST_PHOTO };
-  const link = toLink(payload, cleanText(row.linked_invoice_id));
-  return {
-    ...(fields as object),
-    ...content,
-    ...photo,
-    ...link,
-    ...own,
-    total: link.invoiceTotal ?? orderTotal(content),
-  };
-}
-
-const toContent = (payload: OrderPayload) => ({
-  customerGuid: textIn(payload.customerGuid) || null,
-  customerName: textIn(payload.customerName),
-  currency: textIn(payload.currency),
-  requestedDate: textIn(payload.requestedDate),
-  notes: textIn(payload.notes),
-  discount: valueIn(payload.discount),
-  allowance: valueIn(payload.allowance),
-  lines: Array.isArray(payload.lines) ? payload.lines.filter(isRecord).map(toLine) : [],
-  rejectionReason: textIn(payload.rejectionReason) || null,
-});
-
-const toLine = (line: Record<string, unknown>): OrderInboxLine => ({
-  itemGuid: textIn(line.itemGuid) || null,
-  itemName: textIn(line.itemName),
-  unit: textIn(line.unit),
-  quantity: valueIn(line.quantity),
-  unitPrice: valueIn(line.unitPrice),
-  discount: valueIn(line.discount),
-  allowance: valueIn(line.allowance),
-});
-
-/** The column says whether an invoice is linked: it is written by this program alone. */
-function toLink(payload: OrderPayload, invoiceId: string) {
-  const linked = payload.invoiceState === 'edited' ? 'edited' : 'saved';
-  const unlinked = payload.invoiceState === 'deleted' ? 'deleted' : undefined;
-  const invoiceState: OrderInvoiceState | undefined = invoiceId ? linked : unlinked;
-  const invoiceTotal = valueIn(payload.invoiceTotal);
-  const isKnown = invoiceId && invoiceTotal !== '' && Number.isFinite(readOrderNumber(invoiceTotal));
-  return {
-    invoiceId: invoiceId || null,
-    invoiceState,
-    invoiceTotal: isKnown ? readOrderNumber(invoiceTotal) : undefined,
-    invoiceUpdatedAt: textIn(payload.invoiceUpdatedAt),
-    invoiceDeletedAt: textIn(payload.invoiceDeletedAt) || null,
-    lastInvoiceId: textIn(payload.lastInvoiceId),
-  };
-}

@@ -8,9 +8,10 @@ import type {
   SalesOrderConnection,
 } from '../../contract/order-inbox.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
+import type { SqlRow } from '../../data/server/client.ts';
 import { getCompanySetting, saveCompanySetting } from '../../settings/company-settings.ts';
+import { toIsoTimestamp } from '../../shared/dates.ts';
 import { cleanText, cutText, isRecord } from '../../shared/values.ts';
-import { listOrders } from './list-orders.ts';
 
 export const SALES_ORDER_CONNECTION_KEY = 'sales_order_connection_v1';
 
@@ -49,18 +50,22 @@ export async function testSalesOrderConnection(
   const { apiUrl, sourceId } = normalizeSalesOrderConnection(given);
   if (!apiUrl) throw new Error('أدخل رابط الخادم أولًا');
   const items = await readSources(apiUrl, timeLimit);
-  const orders = await withActiveCompanyClient((client) =>
-    listOrders(client, 'sales', { withoutPhotos: true }),
-  );
-  const received = orders.filter(
-    ({ externalOrderId, sourceName }) => externalOrderId && (!sourceId || sourceName === sourceId),
-  );
+  const received = (await readReceivedOrders()).filter((row) => !sourceId || row.source_name === sourceId);
   return {
     connectors: items.filter(({ sourceSystem }) => sourceSystem === 'morvane'),
     selected: items.find((item) => item.sourceId === sourceId) ?? null,
     receivedCount: received.length,
-    lastReceivedAt: received[0]?.createdAt ?? null,
+    lastReceivedAt: toIsoTimestamp(received[0]?.created_at) || null,
   };
+}
+
+/** The last changed comes first. */
+async function readReceivedOrders(): Promise<SqlRow[]> {
+  const { rows } = await withActiveCompanyClient((client) =>
+    client.query(`SELECT source_name, created_at FROM sales_order_inbox
+      WHERE external_order_id <> '' ORDER BY updated_at DESC, id DESC`),
+  );
+  return rows;
 }
 
 async function readSources(apiUrl: string, timeLimit: number): Promise<ConnectorSummaryItem[]> {

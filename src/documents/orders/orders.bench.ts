@@ -1,4 +1,5 @@
 /** What the operations centre waits for when 2,000 orders with photos stand in it. */
+import { setTimeout as wait } from 'node:timers/promises';
 import { openTestCompany } from '../../../tests/company.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { measureAsync } from '../../shared/testing/measure.ts';
@@ -28,12 +29,12 @@ export default async function bench(
   const list = () =>
     withActiveCompanyClient((client) => listOrders(client, 'sales', { withoutPhotos: true }));
   const started = performance.now();
-  await list();
-  row(
-    'Orders of 100,000 letters, each when first listed',
-    `${((performance.now() - started) / ORDERS).toFixed(1)} ms`,
-  );
-  row('2,000 orders with photos listed again', await measureAsync(list), '300 ms');
+  const read = async () => (await list()).every(({ isBrief }) => !isBrief);
+  const isComplete = await read();
+  row('2,000 new orders with photos listed', `${(performance.now() - started).toFixed(1)} ms`, '700 ms');
+  while (!isComplete && !(await read())) await wait(100);
+  row('… and all of them read', `${((performance.now() - started) / 1000).toFixed(1)} s`, '5 s');
+  row('… listed again', await measureAsync(list), '300 ms');
   const decideAndList = async () => {
     await setReviewedOrderStatus('sales', { id: 7, status: 'approved' });
     await list();

@@ -112,6 +112,22 @@ test('what comes from outside stands in for nothing, and hides nothing', async (
   });
 });
 
+test('orders that came in thousands are listed before they are read', async () => {
+  const id = await receive(JSON.stringify(form({ photoDataUrl: photo })));
+  const [brief] = await withActiveCompanyClient((client) =>
+    listOrders(client, 'sales', { withoutPhotos: true }, 0),
+  );
+  expect(brief).toMatchObject({ id, customerName: 'سامر', status: 'pending', isBrief: true, lines: [] });
+  expect(brief?.updatedAt).toMatch(/^20/);
+  await expect
+    .poll(
+      async () =>
+        (await company.query('SELECT 1 FROM order_inbox_summaries WHERE order_id = $1', [id])).length,
+    )
+    .toBe(1);
+  expect(await find(id)).toMatchObject({ total: 80, hasPhoto: true });
+});
+
 test('an order is rejected together with its invoice', async () => {
   const id = await save(form({ photoDataUrl: photo }));
   const reject = (more: object = {}) =>

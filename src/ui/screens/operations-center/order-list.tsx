@@ -38,7 +38,7 @@ const columnsOf = (kind: OrderInboxKind): Column<OrderInboxRecord>[] => [
     label: 'الإجمالي',
     kind: 'num',
     width: 136,
-    value: ({ total }) => formatOrderAmount(total),
+    value: ({ total, isBrief }) => (isBrief ? '…' : formatOrderAmount(total)),
     note: ({ currency }) => currency,
   },
   {

@@ -68,11 +68,11 @@ export function OrderReview({ kind, orders, onOrders }: OrderReviewProps) {
           </div>
         )}
       </section>
-      {selected ? (
+      {selected && !selected.isBrief ? (
         <OrderDetails kind={kind} order={selected} review={review} />
       ) : (
         <Inspector title="تفاصيل الطلب">
-          اختر طلبًا من القائمة لعرض الأصناف والمبالغ وإجراءات المراجعة.
+          {selected ? 'جارٍ قراءة الطلب…' : 'اختر طلبًا من القائمة لعرض الأصناف والمبالغ وإجراءات المراجعة.'}
         </Inspector>
       )}
       <Questions kind={kind} review={review} />

@@ -27,12 +27,16 @@ export const inboxRequests = {
 export type Orders = readonly OrderInboxRecord[];
 
 const RELOAD_MS = 30_000;
+/** While the host still reads what has come. */
+const BRIEF_RELOAD_MS = 2_000;
 
 const isSameList = (before: Orders | undefined, now: Orders): boolean =>
   before?.length === now.length &&
-  now.every(({ id, status, updatedAt }, index) => {
+  now.every(({ id, status, updatedAt, isBrief }, index) => {
     const known = before[index]!;
-    return known.id === id && known.updatedAt === updatedAt && known.status === status;
+    return (
+      known.id === id && known.updatedAt === updatedAt && known.status === status && known.isBrief === isBrief
+    );
   });
 
 interface Inbox {
@@ -64,10 +68,12 @@ export function useInbox(
   };
   useOnFocus(() => void read());
   const readAgain = useEffectEvent(read);
+  const isIncomplete = orders?.some(({ isBrief }) => isBrief) ?? false;
   useEffect(() => {
     if (isPaused) return undefined;
-    const timer = setInterval(() => !document.hidden && void readAgain(), RELOAD_MS);
+    const pause = isIncomplete ? BRIEF_RELOAD_MS : RELOAD_MS;
+    const timer = setInterval(() => !document.hidden && void readAgain(), pause);
     return () => clearInterval(timer);
-  }, [isPaused]);
+  }, [isPaused, isIncomplete]);
   return { failure, forgetFailure: () => setFailure(''), read };
 }
