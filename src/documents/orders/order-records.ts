@@ -37,21 +37,19 @@ export function toOrderRecord(row: SqlRow): OrderInboxRecord {
     const reason = row.is_brief ? { isBrief: true as const } : { isUnreadable: true as const };
     return { ...own, customerName, currency, lines: [], total: 0, ...reason };
   }
-  const { hasPhoto: _hasPhoto, isBrief: _isBrief, isUnreadable: _isUnreadable, ...fields } = payload;
   const content = toContent(payload);
   const photo =
     row.whole_length === null
-      ? { photoDataUrl: textIn(payload.photoDataUrl) || null }
+      ? { photoDataUrl: textIn(payload.photoDataUrl) || null, hasPhoto: undefined }
       : { hasPhoto: Number(row.whole_length) - String(row.payload).length > SHORTEST_PHOTO };
   const link = toLink(payload, cleanText(row.linked_invoice_id));
-  return {
-    ...(fields as object),
-    ...content,
-    ...photo,
-    ...link,
-    ...own,
-    total: link.invoiceTotal ?? orderTotal(content),
-  };
+  const total = link.invoiceTotal ?? orderTotal(content);
+  // Into the payload, which nobody else has: copies of some thousand take longer than all the rest.
+  return Object.assign(payload, content, photo, link, own, {
+    total,
+    isBrief: undefined,
+    isUnreadable: undefined,
+  });
 }
 
 const toContent = (payload: OrderPayload) => ({
