@@ -228,6 +228,26 @@ export interface ManufacturingOperation {
   extraCosts: ManufacturingExtraCost[];
 }
 
+interface MovedMaterials {
+  /** Those that have a name, joined. */
+  names: string;
+  quantity: number;
+}
+
+/** An operation as the list of movements shows it. Costs are in the base currency. */
+export interface ManufacturingMovement {
+  id: number;
+  number: string;
+  date: string;
+  outputWarehouse: string;
+  inputWarehouse: string;
+  consumed: MovedMaterials;
+  produced: MovedMaterials;
+  materialCost: number;
+  extraCosts: number;
+  notes: string;
+}
+
 export interface DeletedManufacturingOperation {
   operationNumber: string;
   /** Operations that are left. */

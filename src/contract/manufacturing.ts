@@ -1,11 +1,27 @@
 /** What windows ask about production. */
 
-import type { DocumentListOptions, DocumentListResult } from './document-lists.ts';
+import type { DocumentListExtras, DocumentListOptions } from './document-lists.ts';
 import { withArgument, withoutArgument, type BridgeResult } from './forms.ts';
-import type { ManufacturingBom, ManufacturingOperation } from './manufacturing-records.ts';
+import type {
+  ManufacturingBom,
+  ManufacturingMovement,
+  ManufacturingOperation,
+} from './manufacturing-records.ts';
 import type { ManufacturingOrder } from './production-records.ts';
 import { deletes, saves } from './saved-documents.ts';
 import type { ManufacturingVarianceFilters, ManufacturingVarianceReport } from './variance-records.ts';
+
+interface OperationListOptions extends DocumentListOptions {
+  /** Instead of whole operations, finished rows of those in this period, the newest first: 5,000 operations are 8 MB. */
+  movements?: { fromDate: string; toDate: string };
+}
+
+interface OperationList extends DocumentListExtras {
+  count: number;
+  loading?: false;
+  operations: ManufacturingOperation[];
+  movements?: ManufacturingMovement[];
+}
 
 export const manufacturingRequests = {
   /** In the order in which they were created. */
@@ -16,10 +32,7 @@ export const manufacturingRequests = {
   saveManufacturingOperation: saves<'manufacturing-operation'>(),
   deleteManufacturingOperation: deletes<'manufacturing-operation'>(),
   /** In the order in which they were created. */
-  getManufacturingOperations: withArgument<
-    DocumentListOptions | void,
-    DocumentListResult<'operations', ManufacturingOperation>
-  >(),
+  getManufacturingOperations: withArgument<OperationListOptions | void, BridgeResult<OperationList>>(),
 
   /** In the order in which they were created. */
   listManufacturingOrders: withoutArgument<BridgeResult<{ orders: ManufacturingOrder[]; loading: false }>>(),

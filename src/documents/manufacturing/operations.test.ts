@@ -9,6 +9,7 @@ import { breakEverywhere } from '../testing/break-everywhere.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
 import { saveOperation, worked } from '../testing/manufacturing.ts';
 import { opened, saveOpening } from '../testing/stock-documents.ts';
+import { readManufacturingMovements } from './movements.ts';
 import { readManufacturingOperationsFromDatabase as readOperations } from './operations.ts';
 import { listManufacturingOrders } from './production-orders.ts';
 
@@ -263,4 +264,15 @@ test('wherever a save or a deletion breaks, nothing of it remains', async () => 
   await breakEverywhere(() => saveOperation({ id: answer.id, extraCosts: [] }), readAll);
   await breakEverywhere(() => deleteSqlServerDocument('manufacturing-operation', answer.id), readAll);
   expect(breaks).toBeGreaterThan(12);
+});
+
+test('the list of movements holds a period with both its ends', async () => {
+  for (const operationDate of ['2026-05-09', '2026-05-10', '2026-05-12', '2026-05-13']) {
+    await saveOperation({ operationDate, extraCosts: [{ account: '511', amount: 3 }] });
+  }
+  const period = { fromDate: '2026-05-10', toDate: '2026-05-12' };
+  expect(await readManufacturingMovements(company.databaseName, period)).toMatchObject([
+    { date: '2026-05-12', consumed: { names: 'شاي', quantity: 2 }, materialCost: 2 * 2, extraCosts: 3 },
+    { date: '2026-05-10' },
+  ]);
 });

@@ -59,12 +59,21 @@ async function readMoved<Item>(
   return sums;
 }
 
-type Scope = { id: number } | { holding: readonly MaterialName[] };
+type Scope =
+  | { id: number }
+  | { holding: readonly MaterialName[] }
+  /** A condition on the document, `d`. */
+  | { where: string; values: readonly unknown[] };
 
 /** Which rows are meant, by the id of their document and by their own. */
-function getConditions<Item>({ lines, owner }: StockKind<Item>, scope: Scope | undefined) {
+function getConditions<Item>({ table, lines, owner }: StockKind<Item>, scope: Scope | undefined) {
   if (!scope) return { document: '1 = 1', line: '1 = 1', values: [] };
   if ('id' in scope) return { document: 'd.id = $1', line: `l.${owner} = $1`, values: [scope.id] };
+  if ('where' in scope) {
+    const { where, values } = scope;
+    const meant = `SELECT d.id FROM dbo.${table.name} AS d WHERE ${where}`;
+    return { document: where, line: `l.${owner} IN (${meant})`, values: [...values] };
+  }
   return {
     document: `d.id IN (${heldLines(lines.name, owner)})`,
     line: `l.id IN (${heldLines(lines.name, 'id')})`,
@@ -73,7 +82,7 @@ function getConditions<Item>({ lines, owner }: StockKind<Item>, scope: Scope | u
 }
 
 /** Headers and lines come in one request, never with a parameter for each document. */
-async function readRecords<Item>(
+export async function readRecords<Item>(
   client: SqlServerClient,
   kind: StockKind<Item>,
   scope?: Scope,

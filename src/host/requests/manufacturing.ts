@@ -1,10 +1,10 @@
 /** Production models, production orders and manufacturing operations. */
-import type { DocumentListOptions } from '../../contract/document-lists.ts';
 import type { manufacturingRequests } from '../../contract/manufacturing.ts';
 import type { ManufacturingVarianceFilters } from '../../contract/variance-records.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { notifyManufacturingBomsChanged } from '../../data/notices.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
+import { readManufacturingMovements } from '../../documents/manufacturing/movements.ts';
 import { readManufacturingOperationsFromDatabase } from '../../documents/manufacturing/operations.ts';
 import { listManufacturingBoms } from '../../documents/manufacturing/production-models.ts';
 import { listManufacturingOrders } from '../../documents/manufacturing/production-orders.ts';
@@ -38,8 +38,13 @@ export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
   saveManufacturingOperation: saveDocument('manufacturing-operation', 'تعذر حفظ عملية التصنيع'),
   deleteManufacturingOperation: deleteDocument('manufacturing-operation', 'تعذر حذف عملية التصنيع'),
   getManufacturingOperations: answer(
-    (options: DocumentListOptions | void) =>
-      readManufacturingOperationsFromDatabase(requireActiveDatabaseName(), options ?? undefined),
+    async (options) => {
+      const databaseName = requireActiveDatabaseName();
+      const { movements: period, ...list } = options ?? {};
+      if (!period) return readManufacturingOperationsFromDatabase(databaseName, list);
+      const movements = await readManufacturingMovements(databaseName, period);
+      return { count: movements.length, operations: [], movements };
+    },
     'تعذر قراءة عمليات التصنيع',
     { count: 0, operations: [] },
   ),

@@ -1,26 +1,27 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import { printPage, wordsOf } from '../../../../tests/printed-page.ts';
-import { manufacturingOperation } from '../../testing.ts';
+import type { ManufacturingMovement } from '../../../contract/manufacturing-records.ts';
 
-const long = 'خلطة زعتر حلبي مع السمسم المحمص والفستق';
+const movement = (id: number, more: Partial<ManufacturingMovement> = {}): ManufacturingMovement => ({
+  ...{ id, number: `MF-${String(id).padStart(4, '0')}`, date: '2026-05-14' },
+  outputWarehouse: 'مستودع المواد الأولية في المنطقة الصناعية',
+  inputWarehouse: 'الرئيسي',
+  consumed: { names: 'سماق، سمسم محمص', quantity: 105 },
+  produced: { names: 'خلطة زعتر حلبي مع السمسم المحمص والفستق', quantity: 100 },
+  ...{ materialCost: 61.35, extraCosts: 160, notes: 'الفرق في الوزن من رطوبة الزعتر' },
+  ...more,
+});
 
 test('the movements follow what is saved, and stand on paper as they are shown', async () => {
-  const operations = Array.from({ length: 40 }, (_, index) =>
-    manufacturingOperation(index + 1, {
-      operationDate: `2026-05-${String((index % 20) + 1).padStart(2, '0')}`,
-      notes: 'الفرق في الوزن من رطوبة الزعتر',
-      outputWarehouseName: 'مستودع المواد الأولية في المنطقة الصناعية',
-    }),
-  );
-  operations[39]!.producedItems[0]!.item = long;
-  operations[39]!.consumedItems[0]!.total = '125000000.25';
-  const { page, emit } = await openPage(
+  const movements = Array.from({ length: 40 }, (_, index) => movement(40 - index));
+  movements[0]!.materialCost = 125_000_000.25;
+  const { page, emit, requests } = await openPage(
     'manufacturing-movements&fromDate=2026-05-01&toDate=2026-05-31',
     {
       getManufacturingOperations: () => ({
-        ...{ ok: true, count: operations.length },
-        operations: [...operations],
+        ...{ ok: true, count: movements.length, operations: [] },
+        movements: [...movements],
       }),
     },
     { width: 1366, height: 728 },
@@ -30,7 +31,10 @@ test('the movements follow what is saved, and stand on paper as they are shown',
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/movements.png` });
   expect(await findAccessibilityFaults(page)).toEqual([]);
 
-  operations.push(manufacturingOperation(41, { operationDate: '2026-05-31' }));
+  expect(requests.at(-1)?.argument).toMatchObject({
+    movements: { fromDate: '2026-05-01', toDate: '2026-05-31' },
+  });
+  movements.unshift(movement(41));
   await emit('onManufacturingMovementsChanged', { database: 'MorDb001', source: 'save' } as never);
   await expect.poll(() => rows.nth(1).textContent()).toContain('MF-0041');
 
