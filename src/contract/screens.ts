@@ -46,7 +46,7 @@ const windows = {
   'sales-invoice': 'ready',
   'return-purchase-invoice': 'ready',
   'return-sales-invoice': 'ready',
-  'sales-order-inbox': 'planned',
+  'sales-order-inbox': 'ready',
   'document-patterns': 'ready',
 
   'journal-entry': 'ready',

@@ -61,6 +61,8 @@ interface TableProps<Row> {
   onOpen?: (row: Row) => void;
   /** A single click opens too. */
   opensOnClick?: boolean;
+  /** For lists that are read again by themselves: rows that come or go above leave those in view where they are. */
+  keepsPlace?: boolean;
   /** Those that are drawn now, for whoever reads more about them: of ten thousand rows nobody needs all. */
   onDraw?: (rows: readonly Row[]) => void;
   /** In place of the rows when there are none: an `Empty`. */
@@ -171,6 +173,7 @@ export function Table<Row>(props: TableProps<Row>) {
     onSelect,
     onOpen,
     opensOnClick = false,
+    keepsPlace = false,
     onDraw,
     children,
   } = props;
@@ -201,6 +204,24 @@ export function Table<Row>(props: TableProps<Row>) {
   });
   useEffect(() => tellDrawn(), [rows, start, end]);
   const selectedIndex = selectedKey === null ? -1 : rows.findIndex((row) => rowKey(row) === selectedKey);
+
+  const listed = useRef(rows);
+  const keepPlace = useEffectEvent(() => {
+    const before = listed.current;
+    listed.current = rows;
+    const frame = scroll.current;
+    if (!keepsPlace || !frame?.scrollTop || before === rows) return;
+    const first = Math.floor(frame.scrollTop / rowHeight);
+    const inView = before.slice(first, first + Math.ceil(frame.clientHeight / rowHeight));
+    const places = new Map(rows.map((row, index) => [rowKey(row), index]));
+    const moves = inView
+      .map((row, offset) => (places.get(rowKey(row)) ?? NaN) - first - offset)
+      .filter(Number.isFinite)
+      .sort((left, right) => left - right);
+    // A single row may have gone elsewhere: most of them tell.
+    frame.scrollTop += (moves[moves.length >> 1] ?? 0) * rowHeight;
+  });
+  useLayoutEffect(() => keepPlace(), [rows]);
 
   // A new choice comes into view; rows that a reload moves don't take the view with them.
   const isListed = selectedIndex >= 0;

@@ -23,13 +23,14 @@ interface LocalOrderEditorProps {
   error: string;
 }
 
-/** Enter leads from field to field, and on to the button for the next line. */
+/** Enter leads from field to field, and on to the button for the next line. A date opens by the arrow down. */
 function goOnWithEnter(event: KeyboardEvent<HTMLElement>) {
   const { key, target, currentTarget, nativeEvent } = event;
-  if (key !== 'Enter' || nativeEvent.isComposing || !(target instanceof HTMLInputElement)) return;
+  const isField = (target as Element).matches('input, [role="combobox"][aria-expanded="false"]');
+  if (key !== 'Enter' || nativeEvent.isComposing || !isField) return;
   event.preventDefault();
   const stops = [...currentTarget.querySelectorAll<HTMLElement>('.control, [data-adds]')];
-  stops[stops.indexOf(target) + 1]?.focus();
+  stops[stops.indexOf(target as HTMLElement) + 1]?.focus();
 }
 
 export function LocalOrderEditor(props: LocalOrderEditorProps) {

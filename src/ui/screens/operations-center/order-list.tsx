@@ -107,6 +107,7 @@ export function OrderList({ kind, orders, hasFailed, selectedId, onSelect, onNew
         columns={columns}
         rows={visible}
         rowKey={({ id }) => id}
+        keepsPlace
         selectedKey={selectedId}
         onSelect={({ id }) => onSelect(id)}
       >
