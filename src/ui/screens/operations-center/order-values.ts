@@ -1,4 +1,4 @@
-/** How orders are read, searched and shown. Much of them was written elsewhere: what is no text or list becomes one. */
+/** How orders are searched and shown. */
 
 import type {
   OrderForm,
@@ -10,7 +10,7 @@ import type {
 import { parseOrderNumber } from '../../../shared/documents/orders.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { foldText } from '../../../shared/lookup.ts';
-import { cleanText, isRecord } from '../../../shared/values.ts';
+import { cleanText } from '../../../shared/values.ts';
 import type { IconName } from '../../controls/icon.tsx';
 
 interface KindWords {
@@ -95,24 +95,6 @@ export const ORDER_FILTER_TABS: readonly { id: OrderFilter; label: string }[] = 
   { id: 'approved', label: 'المعتمدة' },
   { id: 'rejected', label: 'المرفوضة' },
 ];
-
-/** An order whose source wrote something else than texts and lines is shown as far as it goes. */
-export function readableOrder(order: OrderInboxRecord): OrderInboxRecord {
-  const lines: unknown = order.lines;
-  return {
-    ...order,
-    customerName: cleanText(order.customerName),
-    currency: cleanText(order.currency),
-    requestedDate: cleanText(order.requestedDate),
-    notes: cleanText(order.notes),
-    rejectionReason: cleanText(order.rejectionReason),
-    lines: (Array.isArray(lines) ? lines.filter(isRecord) : []).map((line) => ({
-      ...(line as unknown as OrderInboxLine),
-      itemName: cleanText(line.itemName),
-      unit: cleanText(line.unit),
-    })),
-  };
-}
 
 export function findOrders(
   orders: readonly OrderInboxRecord[],

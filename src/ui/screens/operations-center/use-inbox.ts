@@ -7,7 +7,6 @@ import { describeFailure } from '../../failures.ts';
 import { useOnFocus } from '../../on-focus.ts';
 import { windowIsShown } from '../../page-start.ts';
 import { useLatest } from '../../pick.ts';
-import { readableOrder } from './order-values.ts';
 
 export const inboxRequests = {
   sales: {
@@ -56,7 +55,7 @@ export function useInbox(
   const [failure, setFailure] = useState('');
   const reads = useRef(0);
   const take = useLatest((answered: Orders) => {
-    if (!isSameList(orders, answered)) onOrders(answered.map(readableOrder));
+    if (!isSameList(orders, answered)) onOrders(answered);
   });
   const read = async () => {
     const own = (reads.current += 1);

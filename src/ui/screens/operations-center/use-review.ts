@@ -95,19 +95,29 @@ export function useReview(
   const openNew = ({ id }: OrderInboxRecord) =>
     openInvoice(kind === 'sales' ? { salesOrderId: String(id) } : { purchaseOrderId: String(id) });
 
+  /** The list is some seconds old: another desktop may have decided since. */
+  const findOtherDecision = async ({ id }: OrderInboxRecord) => {
+    const answer = await ask(requests.lists, { id, withoutPhotos: true });
+    const now = answer.ok && answer.orders.find((order) => order.id === id);
+    return now && now.status !== 'pending' ? 'اتُّخذ قرار آخر في هذا الطلب. راجع حالته الآن.' : undefined;
+  };
+
   const approve = (order: OrderInboxRecord) =>
     work(async () => {
       setQuestion(null);
       const failure =
+        (await findOtherDecision(order)) ??
         (await (hasInvoice(order) ? openSaved(order) : openNew(order))) ??
         (await setStatus({ id: order.id, status: 'approved' }, 'تعذر اعتماد الطلب'));
       if (!failure) tell(`تم اعتماد الطلب وفتح فاتورة ${words.invoice} للمراجعة`);
       return failure;
     });
 
-  const changeOrderStatus = ({ id }: OrderInboxRecord, change: Omit<OrderStatusRequest, 'id'>) =>
+  const changeOrderStatus = (order: OrderInboxRecord, change: Omit<OrderStatusRequest, 'id'>) =>
     work(async () => {
-      const failure = await setStatus({ id, ...change }, 'تعذر تحديث حالة الطلب');
+      const failure =
+        (change.status === 'rejected' ? await findOtherDecision(order) : undefined) ??
+        (await setStatus({ id: order.id, ...change }, 'تعذر تحديث حالة الطلب'));
       if (failure) return failure;
       tell(DONE[change.status]);
       setQuestion(null);
