@@ -5,9 +5,11 @@ import {
   stopAccountingDocumentChangeListener,
 } from '../data/change-listener.ts';
 import { withCatalogClient, withCompanyClient } from '../data/clients.ts';
+import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { updateOfflineSyncState } from '../data/offline/sync-status.ts';
 import { getActiveDatabaseName, session } from '../data/session.ts';
 import { writeLocalStatePatch } from '../local/state-file.ts';
+import { OFFLINE_SYNC_RETRY_DELAY_MS } from '../local/sync-settings.ts';
 import { writeAudit } from './audit.ts';
 import { getCompanyCache, setCompanyCache } from './catalog.ts';
 import {
@@ -63,6 +65,7 @@ export async function openCompany(
   session.localReadOnlyMode = offline;
   updateOfflineSyncState({ state: offline ? 'offline' : 'synced', lastError: '' });
   rememberActiveDatabase(company);
+  scheduleOfflineSync(offline ? OFFLINE_SYNC_RETRY_DELAY_MS : 0);
 }
 
 /** The company stays the one to offer next. */

@@ -1,12 +1,31 @@
 /** How services reach a database: one client for one piece of work. */
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { getCompanyPool, getDatabasePool } from './server/runtime.ts';
 import type { SqlServerClient, SqlServerPool } from './server/client.ts';
 import { getActiveDatabaseName } from './session.ts';
 
 type Work<Result> = (client: SqlServerClient) => Promise<Result>;
 
-export const withCompanyClient = <Result>(databaseName: string, work: Work<Result>): Promise<Result> =>
-  withClient(getCompanyPool(databaseName), work);
+interface SharedTransaction {
+  databaseName: string;
+  /** Null after its end: timers that the work has set go on in the same flow. */
+  client: SqlServerClient | null;
+}
+
+const sharedTransactions = new AsyncLocalStorage<SharedTransaction>();
+
+export function withCompanyClient<Result>(databaseName: string, work: Work<Result>): Promise<Result> {
+  const shared = sharedTransactions.getStore();
+  if (shared?.client && shared.databaseName === databaseName) return work(shared.client);
+  return withClient(getCompanyPool(databaseName), work);
+}
+
+/** Services that `work` calls write in this transaction, too, and are committed with it. */
+export const withSharedTransaction = <Result>(databaseName: string, work: Work<Result>): Promise<Result> =>
+  withCompanyTransaction(databaseName, (client) => {
+    const shared: SharedTransaction = { databaseName, client };
+    return sharedTransactions.run(shared, () => work(client)).finally(() => (shared.client = null));
+  });
 
 /** On the company that is open now, also when another one is opened meanwhile. */
 export async function withActiveCompanyClient<Result>(work: Work<Result>): Promise<Result> {

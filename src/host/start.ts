@@ -6,6 +6,7 @@ import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
 import { removeUnfinishedSafetyBackups } from '../company/safety-backups.ts';
 import program from '../../package.json' with { type: 'json' };
+import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { registerDocumentServices } from '../data/saving/document-services.ts';
 import { setAccountingEngineRefresh, setSignInConfirmation } from '../data/saving/save-path.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
@@ -83,6 +84,7 @@ export async function startProgram(programs: string): Promise<void> {
     if (desktop.windows.length === 0) void openFirstWindows();
   });
   void openFirstWindows();
+  scheduleOfflineSync(500);
   checkForAppUpdates();
   removeUnfinishedSafetyBackups();
 }

@@ -3,7 +3,14 @@ import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, isRecord } from '../shared/values.ts';
 import { shouldAcceptCloudRecord } from './local-first-collection.ts';
-import type { OfflineOutboxOperation, StoredRecord, SyncState } from './outbox-records.ts';
+import {
+  findOperationsOfDocument,
+  getOfflineOperationRecord,
+  type OfflineOutbox,
+  type OfflineOutboxOperation,
+  type StoredRecord,
+  type SyncState,
+} from './outbox-records.ts';
 import { currentTime, parseStoredJson, serializeStoredJson } from './protected-storage.ts';
 import {
   DOCUMENT_MATCH,
@@ -201,6 +208,18 @@ export function safelyPersistLocalDocumentOperation(
     console.warn('Could not update the permanent local document backup:', error);
     return null;
   }
+}
+
+/** What was typed last shows, whatever became of an earlier change of the same document. */
+export function showLastQueuedChange(
+  outbox: OfflineOutbox,
+  document: Pick<OfflineOutboxOperation, 'databaseName' | 'documentType' | 'localId'>,
+): void {
+  const last = findOperationsOfDocument(outbox, document).at(-1);
+  if (!last) return;
+  const { status, lastError = '', conflict = null } = last;
+  const record = getOfflineOperationRecord(last, outbox);
+  safelyPersistLocalDocumentOperation({ ...last, record }, status, { lastError, conflict });
 }
 
 export function deleteLocalDocumentCopies(databaseName: string, documentType: string, id: unknown): void {

@@ -26,13 +26,12 @@ export function importLegacyLocalStorage(store: LocalDatabase): void {
 
 /** Nothing is being sent any more by a program that was closed. */
 function withoutUnfinishedSends(outbox: Record<string, unknown>): OfflineOutbox {
-  const operations = Array.isArray(outbox.operations) ? outbox.operations.filter(isRecord) : [];
   return {
     ...getEmptyOfflineOutbox(),
     idMappings: (isRecord(outbox.idMappings) ? outbox.idMappings : {}) as OfflineOutbox['idMappings'],
-    operations: operations.map((operation) =>
-      operation.status === 'syncing' ? { ...operation, status: 'pending' } : operation,
-    ) as unknown as OfflineOutbox['operations'],
+    operations: (Array.isArray(outbox.operations)
+      ? outbox.operations.filter(isRecord)
+      : []) as unknown as OfflineOutbox['operations'],
   };
 }
 

@@ -23,6 +23,8 @@ export interface OfflineOutboxOperation {
   baseRevision?: number;
   remoteRevision?: number;
   status: Exclude<SyncState, 'synced'>;
+  /** It was sent, and the server's answer never came: it stays as it is until the server tells whether it has it. */
+  mayHaveArrived?: boolean;
   conflict?: StoredRecord | null;
   lastError?: string;
   createdAt: string;
@@ -71,16 +73,43 @@ export function getOfflineOperationRecord(
 ): StoredRecord {
   const mapping = getQueuedDocumentMapping(outbox, databaseName, documentType, localId);
   if (!mapping?.id) return { ...record };
-  const { numberKey } = getOfflineDocumentDescriptor(documentType, record);
-  return { ...record, id: mapping.id, ...(mapping.number && { [numberKey]: mapping.number }) };
+  return { ...record, ...identityOnServer(documentType, record, mapping) };
 }
 
-/** Of several queued saves of one currency only the last counts. */
+/** Its number too, unless people type the numbers of this kind: then the typed one is the newer. */
+export function identityOnServer(
+  documentType: DocumentKind,
+  record: StoredRecord,
+  { id, number }: OfflineIdMapping,
+): StoredRecord {
+  const { numberKey, preserveNumberOnCreate } = getOfflineDocumentDescriptor(documentType, record);
+  return { id, ...(number && !preserveNumberOnCreate && { [numberKey]: number }) };
+}
+
+type Named = Pick<OfflineOutboxOperation, 'databaseName' | 'documentType' | 'localId'>;
+
+/** One for each document, by whichever of its ids a window knew it when it was changed. */
+export function getQueuedDocumentKey(
+  outbox: OfflineOutbox,
+  { databaseName, documentType, localId }: Named,
+): string {
+  const id = getQueuedDocumentMapping(outbox, databaseName, documentType, localId)?.id ?? localId;
+  return getOfflineMappingKey(databaseName, documentType, id);
+}
+
+/** In the order in which they were made. */
+export function findOperationsOfDocument(outbox: OfflineOutbox, document: Named): OfflineOutboxOperation[] {
+  const key = getQueuedDocumentKey(outbox, document);
+  return outbox.operations.filter((operation) => getQueuedDocumentKey(outbox, operation) === key);
+}
+
+/** Of several queued saves of one currency only the last counts, beside those that the server may have. */
 export function deduplicateCurrencyOutboxOperations(
   operations: readonly OfflineOutboxOperation[],
 ): OfflineOutboxOperation[] {
   const currencyKey = (operation: OfflineOutboxOperation): string => {
     if (operation.documentType !== 'currency' || operation.kind !== 'save') return '';
+    if (operation.mayHaveArrived || operation.status === 'syncing') return '';
     const name = operation.payload?.currencyName || operation.record?.currencyName;
     const currency = normalizeCurrencyCode(name, '').toUpperCase();
     return currency && `${cleanText(operation.databaseName)}::${currency}`;

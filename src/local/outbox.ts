@@ -21,9 +21,11 @@ export function readOfflineOutbox(): OfflineOutbox {
     const operations = readOperationRows(store)
       .map(({ json }) => parseStoredJson(json, null) as OfflineOutboxOperation | null)
       .filter((operation) => operation !== null)
-      // Left by a program that stopped while it was sending.
+      // Being sent now, or left by a program that stopped while it was sending.
       .map((operation) =>
-        operation.status === 'syncing' ? { ...operation, status: 'pending' as const } : operation,
+        operation.status === 'syncing'
+          ? { ...operation, status: 'pending' as const, mayHaveArrived: true }
+          : operation,
       );
     return {
       ...getEmptyOfflineOutbox(),

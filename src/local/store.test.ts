@@ -114,11 +114,11 @@ describe('opening', () => {
       ),
     );
     place.write('morvane-local-document-backup.json', 'damaged');
-    expect(readOfflineOutbox().operations).toEqual([operation()]);
+    expect(readOfflineOutbox().operations).toEqual([operation({ mayHaveArrived: true })]);
     expect(readdirSync(place.userDataFolder).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
     closeLocalPrimaryDatabase();
     place.write('morvane-offline-outbox.json', withOperations(operation({ id: 'later' })));
-    expect(readOfflineOutbox().operations).toEqual([operation()]);
+    expect(readOfflineOutbox().operations).toEqual([operation({ mayHaveArrived: true })]);
   });
 });
 

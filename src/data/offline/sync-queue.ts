@@ -1,15 +1,14 @@
-/**
- * The queue window: operations that earlier releases queued on this desktop. Today every save goes straight to the
- * server, so nothing joins the queue and nothing leaves it by itself; the user tries again or cancels.
- */
+/** The queue window: what waits on this desktop for the server. The user tries again what was refused, or cancels it. */
 import type { OfflineQueueAnswer, OfflineSyncQueueRow } from '../../contract/offline.ts';
 import {
   deleteLocalDocumentCopies,
   safelyPersistLocalDocumentOperation,
+  showLastQueuedChange,
 } from '../../local/document-copies.ts';
 import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
 import { type OfflineOutboxOperation, type StoredRecord } from '../../local/outbox-records.ts';
 import { currentTime } from '../../local/protected-storage.ts';
+import { isOutboxInUse } from '../../local/sync-settings.ts';
 import {
   documentKinds,
   documentLabel,
@@ -25,8 +24,17 @@ import {
   notifyWarehouseStockChanged,
 } from '../notices.ts';
 import { getActiveDatabaseName } from '../session.ts';
-import { getOfflineSyncStatus, hasFailed, operationsOf, settleOfflineSyncState } from './sync-status.ts';
+import { scheduleOfflineSync } from './flush.ts';
+import {
+  getOfflineSyncStatus,
+  hasFailed,
+  isBeingSent,
+  operationsOf,
+  settleOfflineSyncState,
+} from './sync-status.ts';
 
+const BEING_SENT = 'لا يمكن إلغاء الحركة أثناء إرسالها.';
+const MAY_HAVE_ARRIVED = 'انقطع الاتصال أثناء إرسال الحركة وقد تكون حُفظت. تُعرف نتيجتها عند عودة الاتصال.';
 const NO_SAFE_COPY = 'هذه حركة قديمة ولا تتوفر نسخة آمنة لاستعادة البيانات قبل التعديل.';
 
 const firstText = (record: StoredRecord, keys: readonly string[]): string =>
@@ -79,16 +87,27 @@ export const getOfflineOperationDate = (operation: OfflineOutboxOperation): stri
     'date',
   ]) || cleanText(operation.createdAt);
 
+/** The books may have it by now. While nothing is ever sent nobody would find out, so it can be cancelled then. */
+const isInDoubt = ({ mayHaveArrived }: OfflineOutboxOperation): boolean =>
+  mayHaveArrived === true && isOutboxInUse();
+
 /** Only what can be put back as it was. */
 export function canCancelOfflineOperation(operation: OfflineOutboxOperation): boolean {
   if (!operation.id || operation.status === 'syncing') return false;
+  if (isBeingSent(operation) || isInDoubt(operation)) return false;
   if (operation.kind === 'delete') return isRecord(operation.record);
   return operation.isNew === true || isRecord(operation.rollbackRecord);
 }
 
+function whyNotCancelled(operation: OfflineOutboxOperation): string {
+  if (isBeingSent(operation)) return BEING_SENT;
+  if (isInDoubt(operation)) return MAY_HAVE_ARRIVED;
+  return operation.kind === 'delete' || canCancelOfflineOperation(operation) ? '' : NO_SAFE_COPY;
+}
+
 function describeOperation(operation: OfflineOutboxOperation): OfflineSyncQueueRow {
   const isDelete = operation.kind === 'delete';
-  const canCancel = canCancelOfflineOperation(operation);
+  const status = isBeingSent(operation) ? 'syncing' : operation.status;
   return {
     id: operation.id,
     databaseName: operation.databaseName,
@@ -96,16 +115,16 @@ function describeOperation(operation: OfflineOutboxOperation): OfflineSyncQueueR
     documentLabel: getOfflineOperationDocumentLabel(operation),
     kind: operation.kind,
     actionLabel: isDelete ? 'حذف' : operation.isNew ? 'إضافة' : 'تعديل',
-    status: operation.status,
+    status,
     reference: getOfflineOperationReference(operation),
     name: getOfflineOperationName(operation),
     documentDate: getOfflineOperationDate(operation),
     createdAt: cleanText(operation.createdAt),
     updatedAt: cleanText(operation.updatedAt),
     lastError: cleanText(operation.lastError),
-    canCancel,
-    canRetry: operation.status === 'failed' || operation.status === 'pending',
-    cancelBlockedReason: isDelete || canCancel ? '' : NO_SAFE_COPY,
+    canCancel: canCancelOfflineOperation(operation),
+    canRetry: status === 'failed' || status === 'pending',
+    cancelBlockedReason: whyNotCancelled(operation),
   };
 }
 
@@ -129,9 +148,12 @@ export function cancelOfflineSyncOperation(operationId: string): OfflineQueueAns
   const operation = outbox.operations.find(({ id }) => id === cleanText(operationId));
   if (!operation) return { ok: false, error: 'لم تعد الحركة موجودة في قائمة المزامنة.' };
   if (!canCancelOfflineOperation(operation)) {
+    if (isBeingSent(operation)) return { ok: false, error: BEING_SENT };
+    if (isInDoubt(operation)) return { ok: false, error: MAY_HAVE_ARRIVED };
     return { ok: false, error: 'لا تتوفر نسخة آمنة لاستعادة البيانات قبل هذه الحركة.' };
   }
-  writeOfflineOutbox({ ...outbox, operations: outbox.operations.filter((queued) => queued !== operation) });
+  outbox.operations = outbox.operations.filter((queued) => queued !== operation);
+  writeOfflineOutbox(outbox);
 
   const copy = copyToRestore(operation);
   if (copy) {
@@ -141,6 +163,7 @@ export function cancelOfflineSyncOperation(operationId: string): OfflineQueueAns
   } else {
     deleteLocalDocumentCopies(operation.databaseName, operation.documentType, operation.localId);
   }
+  showLastQueuedChange(outbox, operation);
   notifyOfflineOperationCacheChanged(operation);
   return settledAnswer(operation.databaseName);
 }
@@ -160,10 +183,13 @@ export function retryOfflineSyncOperations(operationId = ''): OfflineQueueAnswer
   const databaseName = getActiveDatabaseName();
   const id = cleanText(operationId);
   const outbox = readOfflineOutbox();
-  for (const operation of outbox.operations) {
-    const isMeant =
-      (!databaseName || cleanText(operation.databaseName) === databaseName) && (!id || operation.id === id);
-    if (!isMeant || !hasFailed(operation)) continue;
+  const meant = outbox.operations.filter(
+    (operation) =>
+      (!databaseName || cleanText(operation.databaseName) === databaseName) &&
+      (!id || operation.id === id) &&
+      !isBeingSent(operation),
+  );
+  for (const operation of meant.filter(hasFailed)) {
     const serverRevision = operation.conflict?.remoteDeleted
       ? 0
       : storedNumber(operation.conflict?.currentRevision);
@@ -174,10 +200,12 @@ export function retryOfflineSyncOperations(operationId = ''): OfflineQueueAnswer
       lastError: '',
       updatedAt: currentTime(),
     });
-    safelyPersistLocalDocumentOperation(operation);
+    showLastQueuedChange(outbox, operation);
   }
   writeOfflineOutbox(outbox);
-  return settledAnswer(databaseName);
+  const answer = settledAnswer(databaseName);
+  if (meant.some(({ status }) => status === 'pending')) scheduleOfflineSync();
+  return answer;
 }
 
 export function notifyOfflineOperationCacheChanged(
@@ -192,12 +220,14 @@ export function notifyOfflineOperationCacheChanged(
       database,
       action,
       sourceType: names.posting,
-      sourceId: operation.localId,
+      sourceId: cleanText(
+        action === 'cancel' ? operation.localId : (operation.targetId ?? operation.record?.id),
+      ),
       sourceNumber: firstText(operation.record ?? {}, ['invoiceNumber', 'entryNumber']),
       optimistic: true,
     });
   }
-  const source = `offline:${documentType}:${action}`;
+  const source = ['offline', documentType, ...(action === 'save' ? [] : [action])].join(':');
   if (isStockDocument(documentType)) notifyWarehouseStockChanged(database, source);
   if (documentType === 'manufacturing-operation') notifyManufacturingMovementsChanged(database, source);
   if (documentType === 'currency') notifyCurrencyRatesChanged(database);

@@ -10,6 +10,19 @@ type SyncState = Pick<OfflineSyncStatus, 'state' | 'lastError' | 'lastSyncedAt'>
 
 let offlineSyncState: SyncState = { state: 'idle', lastError: '', lastSyncedAt: '' };
 
+let activeOfflineSyncOperationId = '';
+
+/** Until the server has answered, nobody else changes or removes the operation. Empty: nothing is being sent. */
+export function setActiveOfflineSyncOperation(id: string): void {
+  activeOfflineSyncOperationId = id;
+}
+
+export const isBeingSent = ({ id }: OfflineOutboxOperation): boolean =>
+  id !== '' && id === activeOfflineSyncOperationId;
+
+/** As the connection was found last, whatever is shown in local mode. */
+export const isKnownToBeOffline = (): boolean => offlineSyncState.state === 'offline';
+
 /** Empty while no company is open: then all companies count. */
 export const operationsOf = (databaseName: string): OfflineOutboxOperation[] =>
   readOfflineOutbox().operations.filter(
@@ -40,10 +53,14 @@ export function updateOfflineSyncState(patch: Partial<SyncState> = {}): void {
 }
 
 /** After a change of the outbox its counts say what the state is. */
-export function settleOfflineSyncState({ failedCount, pendingCount, lastError }: OfflineSyncStatus): void {
+export function settleOfflineSyncState(
+  { failedCount, pendingCount, lastError }: OfflineSyncStatus,
+  more: Partial<SyncState> = {},
+): void {
   const settled = pendingCount > 0 ? 'pending' : 'synced';
   updateOfflineSyncState({
     state: failedCount > 0 ? 'attention' : settled,
     lastError: failedCount > 0 ? lastError : '',
+    ...more,
   });
 }

@@ -8,6 +8,7 @@ import {
   type OfflineDocumentDescriptor,
   type DocumentKind,
 } from '../../shared/documents/document-kinds.ts';
+import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText, isRecord } from '../../shared/values.ts';
 
 export type DocumentRecord = Record<string, unknown>;
@@ -48,12 +49,39 @@ export interface DocumentOperation {
   isNew?: boolean;
   targetId?: string | number;
   voucherType?: unknown;
+  /** It waited on this desktop, and was made of the document as it was at this revision. */
+  queuedAtRevision?: number;
 }
+
+/** By which a window names the record that it saves; empty for a new one. */
+export const getRequestedId = (record: DocumentRecord): string =>
+  cleanText(record.id ?? record.accountId ?? record.settingKey);
 
 /** What a service answered, and where the record stands in it. */
 export interface DocumentExecution {
   descriptor: OfflineDocumentDescriptor;
   result: DocumentRecord;
+}
+
+const responseIn = ({ descriptor, result }: DocumentExecution): DocumentRecord | null => {
+  const response = result[descriptor.responseKey];
+  return isRecord(response) ? response : null;
+};
+
+/** The record that was saved or deleted. */
+export const getMutationResultResponse = (execution: DocumentExecution): DocumentRecord =>
+  responseIn(execution) ?? execution.result;
+
+export function applyMutationRevision(
+  execution: DocumentExecution,
+  receipt: { revision?: unknown },
+): DocumentExecution {
+  const revision = storedNumber(receipt.revision) || 1;
+  const response = responseIn(execution);
+  const result = response
+    ? { ...execution.result, [execution.descriptor.responseKey]: { ...response, revision } }
+    : { ...execution.result, revision };
+  return { ...execution, result };
 }
 
 /** A service answers the record, or all fields of the answer; the window finds it as the table of kinds says. */

@@ -1,7 +1,7 @@
 /** The tables by which several desktops share a company file: a receipt for every save, and the log of changes. */
 import { documentTable, type DocumentKind } from '../../shared/documents/document-kinds.ts';
 import { storedNumber } from '../../shared/numbers.ts';
-import { isRecord } from '../../shared/values.ts';
+import { cleanText, isRecord } from '../../shared/values.ts';
 import { quoteSqlServerIdentifier } from '../dialect/text.ts';
 import {
   isCompanyFileComplete,
@@ -79,34 +79,64 @@ export async function ensureMultiUserDocumentSchema(
   return exists;
 }
 
+const receiptColumns =
+  'operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id';
+const insertReceipt = `INSERT INTO morvane_sync_mutations (${receiptColumns}) VALUES ($1, $2, $3, $4, $5, $6, $7, $8);`;
+const selectReceipt = `SELECT ${receiptColumns}, committed_at FROM morvane_sync_mutations WHERE operation_id = $1`;
+
+function receiptValues(context: MutationContext, response: unknown) {
+  const fields = isRecord(response) ? response : {};
+  const remoteId = cleanText(fields.id);
+  const revision = storedNumber(fields.revision) || 1;
+  return [
+    context.operationId,
+    context.documentType,
+    context.documentKey,
+    remoteId || null,
+    revision,
+    JSON.stringify({ ...fields, ...(remoteId && { id: remoteId }), revision }),
+    context.userName || null,
+    context.deviceId || null,
+  ];
+}
+
+export async function findMutationReceipt(
+  client: SqlServerClient,
+  operationId: string,
+): Promise<SqlRow | null> {
+  if (!operationId) return null;
+  return (await client.query(selectReceipt, [operationId])).rows[0] ?? null;
+}
+
 /** In one request, for every save waits for it. Answers the receipt that the operation has by now. */
 export async function recordFallbackMutationReceipt(
   client: SqlServerClient,
   context: MutationContext,
   response: unknown,
 ): Promise<SqlRow | null> {
-  const { operationId } = context;
-  if (!operationId) return null;
-  const fields = isRecord(response) ? response : {};
-  const remoteId = String(fields.id ?? '');
-  const revision = storedNumber(fields.revision) || 1;
+  if (!context.operationId) return null;
   const { rows } = await client.query(
     `IF NOT EXISTS (SELECT 1 FROM morvane_sync_mutations WHERE operation_id = $1)
-       INSERT INTO morvane_sync_mutations
-         (operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8);
-     SELECT operation_id, document_type, document_key, remote_id, revision, response_json, user_name, device_id, committed_at
-     FROM morvane_sync_mutations WHERE operation_id = $1`,
-    [
-      operationId,
-      context.documentType,
-      context.documentKey,
-      remoteId || null,
-      revision,
-      JSON.stringify({ ...fields, ...(remoteId && { id: remoteId }), revision }),
-      context.userName || null,
-      context.deviceId || null,
-    ],
+       ${insertReceipt}
+     ${selectReceipt}`,
+    receiptValues(context, response),
   );
   return rows[0] ?? null;
+}
+
+/** Fails when the operation has a receipt already. Other desktops learn of the change from the log. */
+export async function recordQueuedMutation(
+  client: SqlServerClient,
+  context: MutationContext,
+  response: unknown,
+  action: 'create' | 'update' | 'delete',
+): Promise<void> {
+  const values = receiptValues(context, response);
+  const [, , documentKey, remoteId] = values;
+  await client.query(
+    `${insertReceipt}
+     INSERT INTO morvane_change_log (document_type, document_id, revision, action, operation_id, user_name, device_id)
+     VALUES ($2, $9, $5, $10, $1, $7, $8)`,
+    [...values, remoteId ?? documentKey, action],
+  );
 }

@@ -16,14 +16,17 @@ import {
   type DocumentKind,
 } from '../../shared/documents/document-kinds.ts';
 import { storedNumber } from '../../shared/numbers.ts';
-import { cleanText, isRecord } from '../../shared/values.ts';
+import { cleanText } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../session.ts';
 import { runWithSqlServerDeadlockRetry } from '../server/deadlock-retry.ts';
 import {
+  applyMutationRevision,
   executeOfflineDocumentDeleteRaw,
   executeOfflineDocumentSaveRaw,
+  getMutationResultResponse,
+  getRequestedId,
   type DocumentExecution,
   type DocumentOperation,
   type DocumentRecord,
@@ -34,6 +37,7 @@ import {
   runWithMutationContext,
   type MutationContext,
 } from './mutation-context.ts';
+import { runQueuedMutationOnce } from './queued-mutations.ts';
 
 let scheduleAccountingEngineRefresh: (kind: DocumentKind) => void = () => undefined;
 
@@ -49,6 +53,12 @@ export function setSignInConfirmation(confirm: typeof confirmSignIn): void {
   confirmSignIn = confirm;
 }
 
+/** Ends the work offline. Fails while the server can't be reached, and when it refuses him. */
+export async function endLocalMode(): Promise<void> {
+  await confirmSignIn();
+  session.localReadOnlyMode = false;
+}
+
 const newOperationId = (): string => `direct:${randomUUID()}`;
 
 export async function saveSqlServerDocument<Kind extends SavedKind>(
@@ -56,26 +66,18 @@ export async function saveSqlServerDocument<Kind extends SavedKind>(
   record: SaveForm<Kind>,
 ): Promise<Mutation<Kind, Saved<Kind>>> {
   const payload: DocumentRecord = { ...normalizeCurrencyRatesForStorage<object>(documentType, record) };
-  const databaseName = requireActiveDatabaseName();
-  const requestedId = cleanText(payload.id ?? payload.accountId ?? payload.settingKey);
-  const execution = await executeOfflineDocumentSave({
+  const requestedId = getRequestedId(payload);
+  const operation: DocumentOperation = {
     id: newOperationId(),
-    databaseName,
+    databaseName: requireActiveDatabaseName(),
     documentType,
     kind: 'save',
     localId: requestedId || newOperationId(),
     isNew: !requestedId,
     payload,
-  });
-  const response = getMutationResultResponse(execution);
-  broadcastAccountingDocumentChange({
-    documentType: getWindowAccountingDocumentType(documentType),
-    database: databaseName,
-    documentId: (response.id ?? response.accountId ?? requestedId) as string | number,
-    revision: storedNumber(response.revision),
-    action: requestedId ? 'update' : 'create',
-  });
-  scheduleAccountingEngineRefresh(documentType);
+  };
+  const execution = await executeOfflineDocumentSave(operation);
+  announceMutation(operation, execution);
   return formatSqlServerDocumentResult(execution);
 }
 
@@ -86,28 +88,37 @@ export async function deleteSqlServerDocument<Kind extends DeletedKind>(
   record: object = {},
   remove?: (targetId: string | number) => Promise<Deleted<Kind>>,
 ): Promise<Mutation<Kind, Deleted<Kind>>> {
-  const databaseName = requireActiveDatabaseName();
-  const documentId = cleanText(targetId);
-  const execution = await executeOfflineDocumentDelete(
-    {
-      id: newOperationId(),
-      databaseName,
-      documentType,
-      kind: 'delete',
-      localId: documentId,
-      targetId,
-      payload: { ...record },
-    },
-    remove,
-  );
+  const operation: DocumentOperation = {
+    id: newOperationId(),
+    databaseName: requireActiveDatabaseName(),
+    documentType,
+    kind: 'delete',
+    localId: cleanText(targetId),
+    targetId,
+    payload: { ...record },
+  };
+  const execution = await executeOfflineDocumentDelete(operation, remove);
+  announceMutation(operation, execution);
+  return formatSqlServerDocumentResult(execution);
+}
+
+/** The windows and the accounting engine learn of what is stored now. */
+export function announceMutation(operation: DocumentOperation, execution: DocumentExecution): void {
+  const { databaseName: database, documentType, kind, isNew, targetId, payload } = operation;
+  const response = getMutationResultResponse(execution);
+  const documentId = response.id ?? response.accountId ?? getRequestedId(payload);
   broadcastAccountingDocumentChange({
     documentType: getWindowAccountingDocumentType(documentType),
-    database: databaseName,
-    documentId,
-    action: 'delete',
+    database,
+    ...(kind === 'delete'
+      ? { documentId: cleanText(targetId), action: 'delete' }
+      : {
+          documentId: documentId as string | number,
+          revision: storedNumber(response.revision),
+          action: isNew ? 'create' : 'update',
+        }),
   });
   scheduleAccountingEngineRefresh(documentType);
-  return formatSqlServerDocumentResult(execution);
 }
 
 export const executeOfflineDocumentSave = (operation: DocumentOperation): Promise<DocumentExecution> =>
@@ -140,13 +151,16 @@ export async function executeConcurrentCloudMutation(
     affectedMaterialIds: [],
     stockValidationComplete: false,
   };
+  const isQueued = operation.queuedAtRevision !== undefined;
   const execution = await runWithSqlServerDeadlockRetry(
     () => {
       // Services save into the open company, and another one may have been opened while this save waited.
       if (getActiveDatabaseName() !== databaseName) {
         throw new Error('تغيّر ملف الشركة المفتوح قبل اكتمال العملية، فلم يُحفظ شيء.');
       }
-      return runWithMutationContext(resetStockMutationAttempt(context), work);
+      return runWithMutationContext(resetStockMutationAttempt(context), () =>
+        isQueued ? runQueuedMutationOnce(operation, context, work) : work(),
+      );
     },
     {
       onRetry: (error, retry, delay) =>
@@ -159,6 +173,7 @@ export async function executeConcurrentCloudMutation(
         }),
     },
   );
+  if (isQueued) return execution;
   return applyMutationRevision(execution, await writeReceipt(databaseName, context, execution, hadTable));
 }
 
@@ -191,27 +206,6 @@ async function writeReceipt(
     console.error(`Could not write the receipt of the saved document (${context.operationId}):`, error);
     return {};
   }
-}
-
-const responseIn = ({ descriptor, result }: DocumentExecution): DocumentRecord | null => {
-  const response = result[descriptor.responseKey];
-  return isRecord(response) ? response : null;
-};
-
-/** The record that was saved or deleted. */
-export const getMutationResultResponse = (execution: DocumentExecution): DocumentRecord =>
-  responseIn(execution) ?? execution.result;
-
-export function applyMutationRevision(
-  execution: DocumentExecution,
-  receipt: { revision?: unknown },
-): DocumentExecution {
-  const revision = storedNumber(receipt.revision) || 1;
-  const response = responseIn(execution);
-  const result = response
-    ? { ...execution.result, [execution.descriptor.responseKey]: { ...response, revision } }
-    : { ...execution.result, revision };
-  return { ...execution, result };
 }
 
 /** The services' own types say what stands in it. */

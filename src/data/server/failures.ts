@@ -74,8 +74,12 @@ export function describeFailedCommit(error: unknown): unknown {
   nameLostConnection(error);
   if (!wasSent || !isOfflineNetworkError(error)) return error;
   const message = 'انقطع الاتصال بالخادم لحظة الحفظ، وقد يكون الحفظ تم. تحقق من ذلك قبل أن تعيد المحاولة.';
-  return Object.assign(new Error(message, { cause: error }), { code: 'ECONNRESET' });
+  return Object.assign(new Error(message, { cause: error }), { code: 'ECONNRESET', mayBeCommitted: true });
 }
+
+/** The server was told to commit, and the connection was lost before it answered. */
+export const mayBeCommitted = (error: unknown): boolean =>
+  error instanceof Error && 'mayBeCommitted' in error;
 
 export const SQL_SERVER_DEADLOCK = 1205;
 

@@ -1,10 +1,11 @@
 /** Journal entries, vouchers and opening entries. */
-import type { EntryListOptions, journalRequests } from '../../contract/journal.ts';
+import type { AccountSumsOptions, EntryListOptions, journalRequests } from '../../contract/journal.ts';
 import type {
   DeletedEntryTarget,
   JournalEntryForm,
   OpeningEntryForm,
 } from '../../contract/journal-records.ts';
+import { flushBeforeReading } from '../../data/offline/flush.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { validateLocalJournalPayload } from '../../documents/journal/entry-rules.ts';
@@ -55,7 +56,10 @@ export const journalHandlers: Handlers<typeof journalRequests> = {
   deleteReceiptVoucher: deletesVoucher('receipt', 'تعذر حذف سند القبض'),
   deleteDailyVoucher: deletesVoucher('daily', 'تعذر حذف سند اليومية'),
 
-  getJournalEntries: listsEntries(readJournal, 'تعذر قراءة القيود'),
+  getJournalEntries: listsEntries(async (databaseName, options?: EntryListOptions | AccountSumsOptions) => {
+    await flushBeforeReading(options?.force === true);
+    return readJournal(databaseName, options);
+  }, 'تعذر قراءة القيود'),
   getPaymentVouchers: listsVouchers('payment', 'تعذر قراءة سندات الدفع'),
   getReceiptVouchers: listsVouchers('receipt', 'تعذر قراءة سندات القبض'),
   getDailyVouchers: listsVouchers('daily', 'تعذر قراءة سندات اليومية'),

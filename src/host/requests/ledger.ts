@@ -1,5 +1,6 @@
 /** The ledger of one account. */
 import type { LedgerRequest, ledgerRequests } from '../../contract/ledger.ts';
+import { flushBeforeReading } from '../../data/offline/flush.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
@@ -7,16 +8,20 @@ import { answer, type Handlers } from './handlers.ts';
 
 const nothing = { count: 0, journalEntries: [], openingEntries: [] };
 
-const readLedger = (request: LedgerRequest) =>
-  readLedgerEntriesFromDatabase(requireActiveDatabaseName(), request);
+async function readLedger(request: LedgerRequest, isRefresh = false) {
+  await flushBeforeReading(isRefresh);
+  if (isRefresh) await refreshActiveJournalPostings();
+  return readLedgerEntriesFromDatabase(requireActiveDatabaseName(), request);
+}
 
 export const ledgerHandlers: Handlers<typeof ledgerRequests> = {
-  getLedgerEntries: answer(readLedger, 'تعذر قراءة دفتر الأستاذ', nothing),
+  getLedgerEntries: answer(
+    (request: LedgerRequest) => readLedger(request),
+    'تعذر قراءة دفتر الأستاذ',
+    nothing,
+  ),
   refreshLedgerEntries: answer(
-    async (request: LedgerRequest) => {
-      await refreshActiveJournalPostings();
-      return readLedger(request);
-    },
+    (request: LedgerRequest) => readLedger(request, true),
     'تعذر تحديث دفتر الأستاذ',
     nothing,
   ),

@@ -8,6 +8,7 @@ import type {
   stockReportRequests,
 } from '../../contract/stock-reports.ts';
 import { withCompanyClient } from '../../data/clients.ts';
+import { flushOfflineOutbox } from '../../data/offline/flush.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { readMaterialQuantities } from '../../inventory/material-quantities.ts';
@@ -51,6 +52,7 @@ export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
   getMaterialStatementData: answer(readStatement, 'تعذر قراءة حركة المادة', nothing),
   refreshMaterialStatementData: answer(
     async (filters: MaterialStatementFilters) => {
+      await flushOfflineOutbox();
       await refreshActiveAccountingEngine();
       return readStatement(filters);
     },

@@ -211,6 +211,7 @@ export const documentKinds = {
     responseKey: 'party',
     answersAlone: true,
     numberKey: 'accountId',
+    preserveNumberOnCreate: true,
     opens: 'openPartyCardWindow',
     saves: 'savePartyCardDetails',
     deletes: 'deletePartyCardDetails',
@@ -284,6 +285,7 @@ export const documentKinds = {
     responseKey: 'setting',
     answersAlone: true,
     numberKey: 'settingKey',
+    preserveNumberOnCreate: true,
   },
 } as const satisfies Record<string, KindNames>;
 

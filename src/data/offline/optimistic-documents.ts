@@ -1,0 +1,224 @@
+/** Saves and deletes that are answered at once from this desktop, and wait in the outbox for the server. */
+import { randomUUID } from 'node:crypto';
+import {
+  getLocalDocumentRows,
+  persistLocalDocumentOperation,
+  type LocalDocumentRow,
+} from '../../local/document-copies.ts';
+import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
+import {
+  createOfflineDocumentNumber,
+  findOperationsOfDocument,
+  getQueuedDocumentMapping,
+  identityOnServer,
+  isOfflineLocalId,
+  type OfflineOutbox,
+  type OfflineOutboxOperation,
+  type StoredRecord,
+} from '../../local/outbox-records.ts';
+import { currentTime } from '../../local/protected-storage.ts';
+import { getStoredBaseRevision, getStoredRemoteRevision } from '../../local/revisions.ts';
+import { getLocalPrimaryDatabase } from '../../local/store.ts';
+import { writeTogether } from '../../local/tables.ts';
+import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
+import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/currency-rates.ts';
+import {
+  getOfflineDocumentDescriptor,
+  type DocumentKind,
+  type OfflineDocumentDescriptor,
+} from '../../shared/documents/document-kinds.ts';
+import { cleanText } from '../../shared/values.ts';
+import { getRequestedId } from '../saving/document-services.ts';
+import { getActiveDatabaseName } from '../session.ts';
+import { scheduleOfflineSync } from './flush.ts';
+import { createOfflineDocumentRecord } from './optimistic-records.ts';
+import { notifyOfflineOperationCacheChanged } from './sync-queue.ts';
+import { isKnownToBeOffline, updateOfflineSyncState } from './sync-status.ts';
+
+/** The record stands under the key of its kind. */
+export type QueuedAnswer = Record<string, unknown> & { queued: true; offline: boolean };
+
+// ── where a document stands among those of its kind ──────────────────────────────────────────────────────────
+
+const liveRows = (databaseName: string, kind: DocumentKind): LocalDocumentRow[] =>
+  getLocalDocumentRows(databaseName, kind).filter(({ deleted }) => !deleted);
+
+const isRowOf = ({ localId, remoteId, record }: LocalDocumentRow, ids: readonly unknown[]): boolean =>
+  [localId, remoteId, record.id].some((id) => cleanText(id) && ids.map(cleanText).includes(cleanText(id)));
+
+export function applyOfflineDocumentRecord(
+  databaseName: string,
+  kind: DocumentKind,
+  record: StoredRecord,
+  localId: unknown = record.id,
+): { descriptor: OfflineDocumentDescriptor; count: number; position: number } {
+  const descriptor = getOfflineDocumentDescriptor(kind, record);
+  const rows = liveRows(databaseName, kind);
+  const index = rows.findIndex((row) => isRowOf(row, [record.id, localId]));
+  return { descriptor, count: rows.length, position: index < 0 ? Math.max(rows.length, 1) : index + 1 };
+}
+
+export function removeOfflineDocumentRecord(
+  databaseName: string,
+  kind: DocumentKind,
+  id: unknown,
+  payload: StoredRecord = {},
+): { descriptor: OfflineDocumentDescriptor; record: StoredRecord | null; count: number } {
+  const descriptor = getOfflineDocumentDescriptor(kind, payload);
+  const rows = liveRows(databaseName, kind);
+  const found = rows.find((row) => isRowOf(row, [id]));
+  return { descriptor, record: found?.record ?? null, count: rows.length - (found ? 1 : 0) };
+}
+
+// ── the queue ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What the server may have is never changed any more: it would answer that it knows the operation, and not look at it. */
+const mayStillChange = ({ status, mayHaveArrived }: OfflineOutboxOperation): boolean =>
+  status === 'pending' && !mayHaveArrived;
+
+/** The queue is ordered by time, which may stand still or be set back. */
+function nextTimeIn({ operations }: OfflineOutbox): string {
+  const now = currentTime();
+  const latest = operations.reduce((time, { createdAt }) => (createdAt > time ? createdAt : time), '');
+  return latest < now ? now : new Date(Date.parse(latest) + 1).toISOString();
+}
+
+/** Both or none: after a failure the user saves again, and must not have the document twice. */
+function store(outbox: OfflineOutbox, write: () => void): void {
+  writeTogether(getLocalPrimaryDatabase(), () => {
+    writeOfflineOutbox(outbox);
+    write();
+  });
+}
+
+function putInQueue(outbox: OfflineOutbox, operation: OfflineOutboxOperation): void {
+  const place = outbox.operations.findIndex(({ id }) => id === operation.id);
+  if (place < 0) outbox.operations.push(operation);
+  else outbox.operations[place] = operation;
+}
+
+function findCurrency(databaseName: string, payload: StoredRecord): string {
+  const keyOf = ({ currencyName }: StoredRecord) => normalizeCurrencyCode(currencyName, '').toUpperCase();
+  const named = liveRows(databaseName, 'currency').find(({ record }) => keyOf(record) === keyOf(payload));
+  return cleanText(named?.record.id);
+}
+
+export function queueOfflineDocumentSave(kind: DocumentKind, form: object): QueuedAnswer {
+  const payload: StoredRecord = { ...normalizeCurrencyRatesForStorage<object>(kind, form) };
+  const databaseName = getActiveDatabaseName();
+  if (!databaseName) throw new Error('لا يوجد ملف مفتوح للحفظ');
+  const offline = isKnownToBeOffline();
+  const outbox = readOfflineOutbox();
+  const descriptor = getOfflineDocumentDescriptor(kind, payload);
+  const { responseKey, numberKey, prefix, preserveNumberOnCreate } = descriptor;
+
+  const requestedId =
+    getRequestedId(payload) || (kind === 'currency' ? findCurrency(databaseName, payload) : '');
+  const mapping = getQueuedDocumentMapping(outbox, databaseName, kind, requestedId);
+  const localId = requestedId || `offline:${randomUUID()}`;
+  const isNew = !requestedId || (isOfflineLocalId(requestedId) && !mapping?.id);
+  const recordId = mapping?.id ?? payload.id ?? localId;
+  const number =
+    mapping?.number || cleanText(payload[numberKey]) || createOfflineDocumentNumber(prefix, localId);
+  const record = createOfflineDocumentRecord(kind, payload, recordId || localId, number);
+
+  const toSend = { ...payload };
+  if (mapping?.id) Object.assign(toSend, identityOnServer(kind, payload, mapping));
+  else if (!isNew) toSend.id = payload.id || requestedId;
+  else {
+    delete toSend.id;
+    if (!preserveNumberOnCreate) delete toSend[numberKey];
+  }
+
+  // A window may send back the number under which the copy was shown.
+  if (cleanText(toSend[numberKey]) === createOfflineDocumentNumber(prefix, localId)) delete toSend[numberKey];
+
+  const document = { databaseName, documentType: kind, localId };
+  const last = findOperationsOfDocument(outbox, document).at(-1);
+  const earlier = last?.kind === 'save' && mayStillChange(last) ? last : null;
+  const serverId = mapping?.id ?? requestedId;
+  const now = nextTimeIn(outbox);
+  const operation: OfflineOutboxOperation = {
+    ...document,
+    id: earlier?.id ?? randomUUID(),
+    kind: 'save',
+    isNew,
+    payload: toSend,
+    record,
+    rollbackRecord: earlier
+      ? (earlier.rollbackRecord ?? null)
+      : (liveRows(databaseName, kind).find((row) => isRowOf(row, [recordId, localId]))?.record ?? null),
+    baseRevision: isNew
+      ? 0
+      : earlier?.baseRevision || getStoredBaseRevision(databaseName, kind, serverId) || 1,
+    remoteRevision: isNew ? 0 : getStoredRemoteRevision(databaseName, kind, serverId),
+    status: 'pending',
+    lastError: '',
+    createdAt: earlier?.createdAt ?? now,
+    updatedAt: now,
+  };
+  putInQueue(outbox, operation);
+  store(outbox, () => persistLocalDocumentOperation(operation));
+  const { count, position } = applyOfflineDocumentRecord(databaseName, kind, record, localId);
+  announceQueued(operation, 'save');
+  return { [responseKey]: { ...record, count, position }, queued: true, offline };
+}
+
+export function queueOfflineDocumentDelete(
+  kind: DocumentKind,
+  id: unknown,
+  payload: StoredRecord = {},
+): QueuedAnswer {
+  const databaseName = getActiveDatabaseName();
+  if (!databaseName) throw new Error('لا يوجد ملف مفتوح للحذف');
+  const offline = isKnownToBeOffline();
+  const outbox = readOfflineOutbox();
+  const { responseKey, numberKey, voucherType } = getOfflineDocumentDescriptor(kind, payload);
+
+  const document = { databaseName, documentType: kind, localId: cleanText(id) };
+  const mapping = getQueuedDocumentMapping(outbox, databaseName, kind, id);
+  const targetId = cleanText(mapping?.id ?? id);
+  const queued = findOperationsOfDocument(outbox, document);
+  // What was never sent need not be deleted; what the server may have is deleted after it has been heard of.
+  const unsent = queued.filter((operation) => operation.kind === 'save' && mayStillChange(operation));
+  const isUnknownToServer =
+    !mapping?.id && unsent.some(({ isNew }) => isNew) && !queued.some(({ mayHaveArrived }) => mayHaveArrived);
+  outbox.operations = outbox.operations.filter((operation) => !unsent.includes(operation));
+  // As the server has it: the changes that go with the document must not seem to be stored if the delete is cancelled.
+  const copy =
+    unsent[0]?.rollbackRecord ??
+    removeOfflineDocumentRecord(databaseName, kind, targetId, payload).record ??
+    queued[0]?.record;
+
+  const earlier = queued.find((operation) => operation.kind === 'delete' && mayStillChange(operation));
+  const now = nextTimeIn(outbox);
+  const operation: OfflineOutboxOperation = {
+    ...document,
+    id: earlier?.id ?? randomUUID(),
+    kind: 'delete',
+    targetId,
+    ...(copy && { record: copy }),
+    baseRevision: earlier?.baseRevision || getStoredBaseRevision(databaseName, kind, targetId) || 1,
+    remoteRevision: getStoredRemoteRevision(databaseName, kind, targetId),
+    ...(voucherType && { voucherType }),
+    status: 'pending',
+    lastError: '',
+    createdAt: earlier?.createdAt ?? now,
+    updatedAt: now,
+  };
+  if (!isUnknownToServer) putInQueue(outbox, operation);
+  store(outbox, () => persistLocalDocumentOperation(operation, isUnknownToServer ? 'synced' : 'pending'));
+  const { count } = removeOfflineDocumentRecord(databaseName, kind, targetId, payload);
+  announceQueued(operation, 'delete');
+  return {
+    [responseKey]: { [numberKey]: copy?.[numberKey] ?? '', count },
+    queued: true,
+    offline,
+  };
+}
+
+function announceQueued(operation: OfflineOutboxOperation, action: 'save' | 'delete'): void {
+  notifyOfflineOperationCacheChanged(operation, action);
+  updateOfflineSyncState({ state: 'pending', lastError: '' });
+  scheduleOfflineSync();
+}
