@@ -50,6 +50,12 @@ test.each<Row>([
     { tone: 'warning', text: notes(5), details: lines(5) },
   ],
   [
+    'what the structure still lacks after an update',
+    'audit-files',
+    { ok: true, healthy: false, issues: lines(2) },
+    { tone: 'warning', text: notes(2), details: lines(2) },
+  ],
+  [
     'a negative number, and a code that is none',
     'audit-files',
     { ok: true, issueCount: 1, details: ['M-3 = -2.5'] },

@@ -73,7 +73,7 @@ function describeStructure({
 
 function describeNotes(
   label: string,
-  { healthy, issueCount = 0, details = [] }: FileMaintenanceResult,
+  { healthy, issueCount = 0, issues = [], details = issues }: FileMaintenanceResult,
 ): NoticeProps | undefined {
   if (healthy !== false && issueCount <= 0) return undefined;
   return {
