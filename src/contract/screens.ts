@@ -62,7 +62,7 @@ const windows = {
   'manufacturing-bom-directory': 'ready',
 
   'accounting-control': 'ready',
-  'balance-rollover': 'planned',
+  'balance-rollover': 'ready',
 
   'ledger-selector': 'ready',
   'ledger-preview': 'ready',

@@ -44,6 +44,10 @@ export const formatQuantity4 = (value: unknown): string => show(storedNumber(val
 /** Totals: 2 decimals, zero included. */
 export const formatAmountFixed2 = (value: unknown): string => show(parseAmount(value), 2, 2, true);
 
+/** Exactly so many decimals, zero included. */
+export const formatFixedEnUs = (value: unknown, decimals = 2): string =>
+  show(storedNumber(value), decimals, decimals, true);
+
 /** A rate without grouping; what is no number stays as it was typed. */
 export function formatRateText(value: unknown, maximumDecimals = 6): string {
   const text = cleanText(value);

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest';
+import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { BalanceRolloverPreview, BalanceRolloverResult } from '../../../contract/balance-rollover.ts';
+
+const balanced = { debit: 815_330_250.75, credit: 815_330_250.75, difference: 0, isBalanced: true };
+
+const preview: BalanceRolloverPreview = {
+  databaseName: 'MorDb001',
+  baseCurrencyName: 'SYP',
+  sourceYear: { id: 1, code: '2026', dateFrom: '2026-01-01', dateTo: '2026-12-31', status: 'open' },
+  targetYear: { code: '2027', dateFrom: '2027-01-01', dateTo: '2027-12-31' },
+  alreadyCompleted: false,
+  completedAt: null,
+  trialBalance: balanced,
+  openingBalance: {
+    ...balanced,
+    rows: 340,
+    accounts: Array.from({ length: 14 }, (_, index) => ({
+      accountNumber: `1210${10 + index}`,
+      accountName: 'شركة الأمل المتحدة لتجارة المواد الغذائية والمنزلية بالجملة والمفرق',
+      debit: index % 2 ? 0 : 322_200_000,
+      credit: index % 2 ? 322_200_000.5 : 0,
+    })),
+  },
+  netProfit: -25_245_000,
+  inventory: {
+    rows: 4980,
+    warehouses: 6,
+    value: 1_178_500_000.25,
+    negativeRows: 0,
+    items: Array.from({ length: 14 }, (_, index) => ({
+      warehouseName: 'مستودع حلب الرئيسي - المنطقة الصناعية',
+      itemName: `زيت زيتون بكر ممتاز عبوة تنك ستة عشر كيلوغراماً ${index}`,
+      unitName: 'تنكة',
+      quantity: 12_345.5,
+      value: 322_200_000,
+    })),
+  },
+  laterDocuments: 12,
+  targetDatabaseName: 'MorDb002',
+  targetDescriptiveName: 'شركة الندى للتجارة - 2027',
+};
+
+const account = {
+  id: 7,
+  accountNumber: '21201',
+  accountName: 'أرباح مدورة',
+  parentAccountName: '',
+  finalAccountName: '',
+  currencyName: '',
+  partyType: '',
+};
+
+test('the keyboard leads to the new year, and a failure loses nothing typed', async () => {
+  let failure = 'قاعدة البيانات MorDb009 مستخدمة بالفعل';
+  const result = {
+    sourceYear: '2026',
+    targetYear: '2027',
+    openingEntry: { entryNumber: 'OE-ROLLOVER-2027' },
+    inventoryEntries: 6,
+    targetDatabaseName: 'MorDb002',
+  } as BalanceRolloverResult;
+  const { page, requests, emit } = await openPage(
+    'balance-rollover',
+    {
+      getBalanceRolloverPreview: () => ({ ok: true, preview }),
+      openAccountPickerWindow: () => undefined,
+      runBalanceRollover: () => (failure ? { ok: false, error: failure } : { ok: true, result }),
+    },
+    { width: 900, height: 660 },
+  );
+  const enter = () => page.keyboard.press('Enter');
+  const stepShown = (number: number) => page.getByText(`الخطوة ${number} من 7`).waitFor();
+  const isAccessible = async () => expect(await findAccessibilityFaults(page)).toEqual([]);
+  const database = page.getByLabel('قاعدة البيانات الجديدة');
+  await expect.poll(() => database.inputValue()).toBe('MorDb002');
+  await database.fill(' mordb009');
+  await enter();
+  await stepShown(1); // held until the name has its form
+  await database.fill('MorDb009');
+  await isAccessible();
+  await enter();
+  await isAccessible();
+  await enter();
+  await isAccessible();
+  await enter();
+  await isAccessible();
+  await enter();
+  await stepShown(5);
+  await isAccessible();
+  await page.getByLabel('حساب صافي الربح والخسارة').click();
+  await emit('onAccountSelected', account);
+  await page.getByText('21201 - أرباح مدورة').waitFor();
+  await page.getByRole('button', { name: 'التالي' }).click();
+  await page.getByText('البيانات جاهزة للتدوير.').waitFor();
+  await isAccessible();
+  await enter();
+  await stepShown(7);
+  await isAccessible();
+  await enter();
+  await page.getByText(failure).waitFor();
+  await isAccessible();
+
+  failure = '';
+  await page.getByRole('button', { name: 'إعادة المحاولة' }).click();
+  await page.getByRole('button', { name: 'البداية' }).click();
+  expect(await database.inputValue()).toBe('MorDb009');
+  await page.getByRole('button', { name: 'التنفيذ' }).click();
+  await page.getByRole('button', { name: 'ابدأ التدوير' }).click();
+  await page.getByText('OE-ROLLOVER-2027').waitFor();
+  await isAccessible();
+  expect(requests.findLast(({ name }) => name === 'runBalanceRollover')?.argument).toMatchObject({
+    rolloverBalances: true,
+    rolloverInventory: true,
+    targetDatabaseName: 'MorDb009',
+    retainedAccountId: 7,
+  });
+});
