@@ -60,6 +60,23 @@ export const toMovements = (operations: readonly ManufacturingOperation[]): Manu
     .sort((one, other) => (one.order < other.order ? 1 : -1))
     .map(({ operation }) => toMovement(operation));
 
+/** Only what the list shows: the other columns would take a third of the time. */
+const listedKind = {
+  ...manufacturingOperationKind,
+  headerColumns: [
+    'id',
+    'operation_number',
+    'operation_date',
+    'warehouse_name',
+    'output_warehouse_name',
+    'input_warehouse_name',
+    'notes',
+    'created_at',
+  ],
+  lineColumns: ['line_no', 'line_type', 'item_name', 'quantity', 'cost', 'line_total'],
+  costColumns: ['amount', 'amount_base'],
+};
+
 /** Both ends of the period count. */
 export const readManufacturingMovements = (
   databaseName: string,
@@ -67,5 +84,5 @@ export const readManufacturingMovements = (
 ): Promise<ManufacturingMovement[]> =>
   withCompanyClient(databaseName, async (client) => {
     const period = { where: 'd.operation_date BETWEEN $1::date AND $2::date', values: [fromDate, toDate] };
-    return toMovements(await readRecords(client, manufacturingOperationKind, period));
+    return toMovements(await readRecords(client, listedKind, period));
   });

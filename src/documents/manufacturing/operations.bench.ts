@@ -4,6 +4,7 @@ import { withActiveCompanyClient, withCompanyTransaction } from '../../data/clie
 import { measureAsync } from '../../shared/testing/measure.ts';
 import { startInvoices } from '../testing/invoices.ts';
 import { saveOperation, worked } from '../testing/manufacturing.ts';
+import { readManufacturingMovements } from './movements.ts';
 import { findWrongOperations, refreshManufacturingCosts } from './operation-costs.ts';
 import { readManufacturingOperationsFromDatabase } from './operations.ts';
 
@@ -16,6 +17,9 @@ export default async function bench(
 
   const list = () => readManufacturingOperationsFromDatabase(databaseName);
   row('List of 5,000 operations', await measureAsync(list), '1000 ms');
+  const period = { fromDate: '2025-01-01', toDate: '2026-12-31' };
+  const movements = () => readManufacturingMovements(databaseName, period);
+  row('… as a list of movements', await measureAsync(movements), '500 ms');
   const show = { position: 2500 };
   const one = () => readManufacturingOperationsFromDatabase(databaseName, { show });
   row('… one of them', await measureAsync(one), '50 ms');
