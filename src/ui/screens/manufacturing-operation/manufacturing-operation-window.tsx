@@ -53,7 +53,8 @@ function PlanField({ label, none, value, items, onChoose }: PlanFieldProps) {
 }
 
 function Header({ operation }: { operation: OperationWork }) {
-  const { models, orders } = operation;
+  const { plans } = operation;
+  const { models, orders } = plans;
   const { form, set } = operation.document;
   const { productionOrderId } = form;
   const warehouses = useWarehouseCards();
@@ -87,7 +88,7 @@ function Header({ operation }: { operation: OperationWork }) {
   return (
     <section className="operation__head" aria-label="بيانات عملية التصنيع">
       <Field label="التاريخ">
-        <DatePickerInput value={form.operationDate} onChange={operation.setDate} />
+        <DatePickerInput value={form.operationDate} onChange={operation.extraCosts.setDate} />
       </Field>
       {warehouse('مستودع الإخراج', 'outputWarehouseName')}
       {warehouse('مستودع الإدخال', 'inputWarehouseName')}
@@ -96,14 +97,14 @@ function Header({ operation }: { operation: OperationWork }) {
         none="بدون أمر إنتاج"
         value={productionOrderId}
         items={orderItems}
-        onChoose={operation.chooseOrder}
+        onChoose={plans.chooseOrder}
       />
       <PlanField
         label="نموذج التصنيع"
         none="بدون نموذج"
         value={form.bomId}
         items={modelItems}
-        onChoose={operation.chooseModel}
+        onChoose={plans.chooseModel}
       />
       <Field label="بيان">
         <TextArea
@@ -145,17 +146,17 @@ function Summary({ form }: { form: OperationWork['document']['form'] }) {
 
 export default function ManufacturingOperationWindow({ onClose }: ScreenProps) {
   const operation = useOperation();
-  const { document: shown, materials, titles, account, baseCurrency, models } = operation;
+  const { document: shown, materials, titles, plans, extraCosts, baseCurrency } = operation;
   const { form, latest } = shown;
   const columns = useMemo(
     () => ({
       consumed: consumedColumns(materials, () => latest().form.outputWarehouseName),
       produced: producedColumns(materials, () => latest().form.inputWarehouseName),
-      costs: costColumns(account, baseCurrency),
+      costs: costColumns(extraCosts, baseCurrency),
     }),
     [materials, baseCurrency], // eslint-disable-line react-hooks/exhaustive-deps
   );
-  const modelName = () => models.find(({ id }) => String(id) === form.bomId)?.bomName;
+  const modelName = () => plans.models.find(({ id }) => String(id) === form.bomId)?.bomName;
   return (
     <DocumentWindow
       document={shown}

@@ -62,7 +62,8 @@ export interface OperationState {
   costs: readonly CostLine[];
 }
 
-export type OperationGrid = 'consumed' | 'produced' | 'costs';
+export const materialGrids = ['consumed', 'produced'] as const;
+export type OperationGrid = (typeof materialGrids)[number] | 'costs';
 
 // ── lines ────────────────────────────────────────────────────────────────────────────────────────────────────
 

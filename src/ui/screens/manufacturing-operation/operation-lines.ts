@@ -6,7 +6,7 @@ import { formatted, pickedItemColumn, quantityColumn } from '../../kits/stock-li
 import { shareColumn, type ProductLine } from '../../kits/stock-lines/product-lines.ts';
 import type { MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { AMOUNT_DECIMALS, type ConsumedLine, type CostLine } from './operation-form.ts';
-import type { OperationWork } from './use-operation.ts';
+import type { ExtraCosts } from './use-extra-costs.ts';
 
 /** The unit stands beside the quantity: it comes with the material. */
 const quantityWithUnit = <Line extends MaterialLine>(
@@ -30,18 +30,15 @@ export const producedColumns = (
   { ...shareColumn, label: 'توزيع التكلفة %', width: 112 },
 ];
 
-export const costColumns = (
-  account: OperationWork['account'],
-  baseCurrency: string,
-): EntryColumn<CostLine>[] => [
+export const costColumns = ({ find, pick }: ExtraCosts, baseCurrency: string): EntryColumn<CostLine>[] => [
   {
     id: 'account',
     label: 'الحساب',
     share: 3,
     text: ({ account }) => account,
     type: (_, account) => ({ account, accountId: '' }),
-    leave: (line, text) => (text.trim() === '' ? undefined : account.find(line, text)),
-    open: account.pick,
+    leave: (line, text) => (text.trim() === '' ? undefined : find(line, text)),
+    open: pick,
     opensEmpty: true,
     isStop: true,
   },

@@ -1,11 +1,8 @@
-/** What the window of manufacturing operations does around the kit of documents: patterns, plans, materials and accounts. */
+/** What the window of manufacturing operations does around the kit of documents: its patterns, materials and checks. */
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { ManufacturingBom, ManufacturingOperation } from '../../../contract/manufacturing-records.ts';
-import type { ManufacturingOrder } from '../../../contract/production-records.ts';
-import type { AccountCard, MaterialCard } from '../../../contract/records.ts';
-import { accountLabel } from '../../../shared/accounts/accounts.ts';
-import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import type { ManufacturingOperation } from '../../../contract/manufacturing-records.ts';
+import type { MaterialCard } from '../../../contract/records.ts';
 import {
   DOCUMENT_PATTERN_SETTINGS_VERSION,
   systemDocumentPatterns,
@@ -13,53 +10,37 @@ import {
   type DocumentPatternType,
 } from '../../../shared/documents/document-patterns.ts';
 import { findDocumentPattern } from '../../../shared/documents/pattern-settings.ts';
-import { formatRate10 } from '../../../shared/formats.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
-import { askUser } from '../../controls/questions.tsx';
 import { loadCurrencyOptions } from '../../documents.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
-import { useAccounts } from '../../kits/document/use-accounts.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
-import type { Answered, EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
-import { useFollowedRead } from '../../kits/followed-read.ts';
+import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { withShares } from '../../kits/stock-lines/product-lines.ts';
 import { isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
-import { windowIsShown } from '../../page-start.ts';
-import { pick } from '../../pick.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import {
   blankOperation,
   checkOperation,
-  duplicateAccount,
-  findDuplicateExtraCostAccount,
-  isMaterialBegun,
-  NO_RATES,
+  materialGrids,
   operationState,
   operationToSave,
   signatureOf,
-  type CostLine,
   type OperationGrid,
   type OperationPatterns,
   type OperationState,
 } from './operation-form.ts';
-import { applyManufacturingBom, applyProductionOrder } from './operation-plan.ts';
-
-type ChosenAccount = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName' | 'currencyName'>;
-type FoundAccount = (line: CostLine, text: string) => Promise<Answered<CostLine>>;
+import { useExtraCosts, type ExtraCosts } from './use-extra-costs.ts';
+import { usePlans, type Plans } from './use-plans.ts';
 
 export interface OperationWork {
   document: OpenDocument<OperationState>;
   /** Of the two patterns that the shown operation has. */
   titles: { consumed: string; produced: string };
   materials: readonly MaterialCard[];
-  models: readonly ManufacturingBom[];
-  orders: readonly ManufacturingOrder[];
-  chooseModel: (id: string) => void;
-  chooseOrder: (id: string) => void;
-  setDate: (operationDate: string) => void;
-  account: { find: FoundAccount; pick: FoundAccount };
+  plans: Plans;
+  extraCosts: ExtraCosts;
   baseCurrency: string;
   grids: Record<OperationGrid, React.RefObject<EntryGridHandle | null>>;
   print: () => Promise<void>;
@@ -68,8 +49,6 @@ export interface OperationWork {
 const systemPatterns: readonly DocumentPattern[] = systemDocumentPatterns();
 const patternOf = (patterns: readonly DocumentPattern[], type: DocumentPatternType, patternId = '') =>
   findDocumentPattern({ version: DOCUMENT_PATTERN_SETTINGS_VERSION, patterns }, type, patternId);
-
-const materialGrids = ['consumed', 'produced'] as const;
 
 export function useOperation(): OperationWork {
   const [request] = useState(readStockDocumentParams);
@@ -85,8 +64,6 @@ export function useOperation(): OperationWork {
     output: patternOf(systemPatterns, 'readyProductIn'),
   });
   const [baseCurrency, setBaseCurrency] = useState('USD');
-  const [models, setModels] = useState<readonly ManufacturingBom[]>([]);
-  const [orders, setOrders] = useState<readonly ManufacturingOrder[]>([]);
 
   const shown = useDocument<ManufacturingOperation, OperationState>(
     {
@@ -116,7 +93,7 @@ export function useOperation(): OperationWork {
       confirmLeave: askToLeave,
       settle: async () => {
         for (const grid of Object.values(grids)) await grid.current?.settle();
-        await rating.current;
+        await extraCosts.settle();
       },
       check: (form) => {
         const problem = checkOperation(form) ?? checkMaterials(form);
@@ -145,8 +122,11 @@ export function useOperation(): OperationWork {
     },
     toDocumentTarget(request),
   );
-  const { set, setStatus, latest, forShown } = shown;
+  const { set, setStatus, latest } = shown;
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
+  const plans = usePlans(shown);
+  const company = useRef<Promise<string>>(null);
+  const extraCosts = useExtraCosts(shown, () => company.current!);
 
   // ── patterns and currency ──────────────────────────────────────────────────────────────────────────────────
 
@@ -171,7 +151,6 @@ export function useOperation(): OperationWork {
     setBaseCurrency(currencies.defaultCurrencyName);
     return currencies.defaultCurrencyName;
   });
-  const company = useRef<Promise<string>>(null);
   useEffect(() => void (company.current = start()), []);
 
   useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {
@@ -179,85 +158,6 @@ export function useOperation(): OperationWork {
     const prepare = async () => void (patternId && (await takePatterns(patternId)));
     void (names ? prepare().then(() => shown.open(toDocumentTarget(wanted))) : shown.startNew(prepare));
   });
-
-  // ── production models and orders ───────────────────────────────────────────────────────────────────────────
-
-  // What an order has left changes with each operation.
-  useFollowedRead(['manufacturing-bom', 'manufacturing-order', 'manufacturing-operation'], async () => {
-    await windowIsShown;
-    const [boms, listed] = await Promise.all([ask('listManufacturingBoms'), ask('listManufacturingOrders')]);
-    if (boms.ok) setModels(boms.boms);
-    if (listed.ok) setOrders(listed.orders);
-  });
-
-  /** What the last plan has filled in may be replaced unasked, typed lines may not. */
-  const planned = useRef<Partial<OperationState>>({});
-  const takePlan = async (plan: Partial<OperationState>) => {
-    const { form } = latest();
-    const isTyped = materialGrids.some(
-      (grid) => plan[grid] && form[grid] !== planned.current[grid] && form[grid].some(isMaterialBegun),
-    );
-    const mayReplace =
-      !isTyped ||
-      (await forShown(
-        askUser({
-          title: 'تنبيه',
-          sign: 'warning',
-          text: 'ستحل مواد نموذج التصنيع محل المواد المكتوبة في العملية.',
-          confirm: 'استبدال المواد',
-        }),
-      ));
-    if (!mayReplace) return;
-    planned.current = plan;
-    set(plan);
-    setStatus({});
-  };
-  const findModel = (id: unknown) => models.find((model) => String(model.id) === String(id));
-  const findOrder = (id: string) => orders.find((order) => String(order.id) === id);
-
-  // ── accounts of further costs ──────────────────────────────────────────────────────────────────────────────
-
-  const accounts = useAccounts();
-  const readRates = async (currencyName: string) => {
-    if (currencyName === (await company.current)) return NO_RATES;
-    const { operationDate: rateDate } = latest().form;
-    const answer = await ask('getCurrencyRateAt', { currencyName, rateDate });
-    if (!answer.ok) return undefined;
-    return {
-      equivalentRate: formatRate10(answer.equivalentRate, '1.00000'),
-      exchangeRate: formatRate10(answer.exchangeRate, '1.00000'),
-    };
-  };
-  const takeAccount = async (line: CostLine, chosen: ChosenAccount) => {
-    const account = { account: accountLabel(chosen), accountId: String(chosen.id) };
-    const others = latest().form.costs.filter(({ id }) => id !== line.id);
-    if (findDuplicateExtraCostAccount([...others, { ...line, ...account }])) {
-      setStatus({ state: 'error', message: duplicateAccount(account.account) });
-      return null;
-    }
-    const currencyName = normalizeCurrencyCode(chosen.currencyName, (await company.current)!);
-    // Without rates of its own the host takes those of the day, or says that there are none.
-    return { ...account, currencyName, ...((await readRates(currencyName)) ?? NO_RATES) };
-  };
-  const pickAccount: FoundAccount = async (line, text) => {
-    const account = await forShown(pick('account-picker', { search: text.trim() }));
-    return account && takeAccount(line, account);
-  };
-  const findAccount: FoundAccount = async (line, text) => {
-    const account = await accounts.find(text);
-    return account ? takeAccount(line, account) : pickAccount(line, text);
-  };
-
-  /** A save waits for it. */
-  const rating = useRef<Promise<void> | null>(null);
-  const readAllRates = async () => {
-    const { operationDate, costs } = latest().form;
-    const currencies = [...new Set(costs.map(({ currencyName }) => currencyName).filter(Boolean))];
-    const read = currencies.map(async (name) => [name, await readRates(name)] as const);
-    const rates = new Map(await forShown(Promise.all(read)));
-    if (rates.size === 0 || latest().form.operationDate !== operationDate) return;
-    set((form) => ({ costs: form.costs.map((cost) => ({ ...cost, ...rates.get(cost.currencyName) })) }));
-  };
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -281,23 +181,8 @@ export function useOperation(): OperationWork {
       produced: nameOf(outputPatternId) || 'مواد مصنعة',
     },
     materials,
-    models,
-    orders,
-    chooseModel: (id) => {
-      const model = findModel(id);
-      if (model) void takePlan(applyManufacturingBom(model, findOrder(latest().form.productionOrderId)));
-      else set({ bomId: '' });
-    },
-    chooseOrder: (id) => {
-      const order = findOrder(id);
-      if (order) void takePlan(applyProductionOrder(order, findModel(order.bomId)));
-      else set({ productionOrderId: '' });
-    },
-    setDate: (operationDate) => {
-      set({ operationDate });
-      rating.current = readAllRates();
-    },
-    account: { find: findAccount, pick: pickAccount },
+    plans,
+    extraCosts,
     baseCurrency,
     grids,
     print: async () => {

@@ -1,0 +1,91 @@
+/** What an operation costs beside its materials: each account once, in its own currency at the rates of the day. */
+
+import { useRef } from 'react';
+import type { AccountCard } from '../../../contract/records.ts';
+import { accountLabel } from '../../../shared/accounts/accounts.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { formatRate10 } from '../../../shared/formats.ts';
+import { ask } from '../../bridge.ts';
+import { useAccounts } from '../../kits/document/use-accounts.ts';
+import type { OpenDocument } from '../../kits/document/use-document.ts';
+import type { Answered } from '../../kits/entry-grid/entry-grid.tsx';
+import { pick } from '../../pick.ts';
+import {
+  duplicateAccount,
+  findDuplicateExtraCostAccount,
+  NO_RATES,
+  type CostLine,
+  type OperationState,
+} from './operation-form.ts';
+
+type ChosenAccount = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName' | 'currencyName'>;
+type FoundAccount = (line: CostLine, text: string) => Promise<Answered<CostLine>>;
+
+export interface ExtraCosts {
+  find: FoundAccount;
+  pick: FoundAccount;
+  setDate: (operationDate: string) => void;
+  /** Once the rates of the chosen day are there. */
+  settle: () => Promise<void>;
+}
+
+export function useExtraCosts(
+  { set, setStatus, latest, forShown }: OpenDocument<OperationState>,
+  /** What the books are kept in. */
+  readBaseCurrency: () => Promise<string>,
+): ExtraCosts {
+  const accounts = useAccounts();
+
+  const readRates = async (currencyName: string) => {
+    if (currencyName === (await readBaseCurrency())) return NO_RATES;
+    const { operationDate: rateDate } = latest().form;
+    const answer = await ask('getCurrencyRateAt', { currencyName, rateDate });
+    if (!answer.ok) return undefined;
+    return {
+      equivalentRate: formatRate10(answer.equivalentRate, '1.00000'),
+      exchangeRate: formatRate10(answer.exchangeRate, '1.00000'),
+    };
+  };
+
+  const takeAccount = async (line: CostLine, chosen: ChosenAccount) => {
+    const account = { account: accountLabel(chosen), accountId: String(chosen.id) };
+    const others = latest().form.costs.filter(({ id }) => id !== line.id);
+    if (findDuplicateExtraCostAccount([...others, { ...line, ...account }])) {
+      setStatus({ state: 'error', message: duplicateAccount(account.account) });
+      return null;
+    }
+    const currencyName = normalizeCurrencyCode(chosen.currencyName, await readBaseCurrency());
+    // Without rates of its own the host takes those of the day, or says that there are none.
+    return { ...account, currencyName, ...((await readRates(currencyName)) ?? NO_RATES) };
+  };
+  const pickAccount: FoundAccount = async (line, text) => {
+    const account = await forShown(pick('account-picker', { search: text.trim() }));
+    return account && takeAccount(line, account);
+  };
+
+  const rating = useRef<Promise<void> | null>(null);
+  /** Where a day has no rate, the line keeps its own. */
+  const readAllRates = async () => {
+    const { operationDate, costs } = latest().form;
+    const currencies = [...new Set(costs.map(({ currencyName }) => currencyName).filter(Boolean))];
+    const read = currencies.map(async (name) => [name, await readRates(name)] as const);
+    const rates = new Map(await forShown(Promise.all(read)));
+    if (rates.size === 0 || latest().form.operationDate !== operationDate) return;
+    set((form) => ({ costs: form.costs.map((cost) => ({ ...cost, ...rates.get(cost.currencyName) })) }));
+  };
+
+  return {
+    find: async (line, text) => {
+      const account = await forShown(accounts.find(text));
+      return account === null ? pickAccount(line, text) : account && takeAccount(line, account);
+    },
+    pick: pickAccount,
+    setDate: (operationDate) => {
+      set({ operationDate });
+      rating.current = readAllRates();
+    },
+    settle: async () => {
+      await rating.current;
+    },
+  };
+}

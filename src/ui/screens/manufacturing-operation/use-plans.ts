@@ -1,0 +1,73 @@
+/** The production models and orders that an operation can be filled from. */
+
+import { useRef, useState } from 'react';
+import type { ManufacturingBom } from '../../../contract/manufacturing-records.ts';
+import type { ManufacturingOrder } from '../../../contract/production-records.ts';
+import { ask } from '../../bridge.ts';
+import { askUser } from '../../controls/questions.tsx';
+import type { OpenDocument } from '../../kits/document/use-document.ts';
+import { useFollowedRead } from '../../kits/followed-read.ts';
+import { windowIsShown } from '../../page-start.ts';
+import { isMaterialBegun, materialGrids, type OperationState } from './operation-form.ts';
+import { applyManufacturingBom, applyProductionOrder } from './operation-plan.ts';
+
+export interface Plans {
+  models: readonly ManufacturingBom[];
+  orders: readonly ManufacturingOrder[];
+  /** An empty id leaves the lines as they are. */
+  chooseModel: (id: string) => void;
+  chooseOrder: (id: string) => void;
+}
+
+export function usePlans({ set, setStatus, latest, forShown }: OpenDocument<OperationState>): Plans {
+  const [models, setModels] = useState<readonly ManufacturingBom[]>([]);
+  const [orders, setOrders] = useState<readonly ManufacturingOrder[]>([]);
+  // What an order has left changes with each operation.
+  useFollowedRead(['manufacturing-bom', 'manufacturing-order', 'manufacturing-operation'], async () => {
+    await windowIsShown;
+    const [boms, listed] = await Promise.all([ask('listManufacturingBoms'), ask('listManufacturingOrders')]);
+    if (boms.ok) setModels(boms.boms);
+    if (listed.ok) setOrders(listed.orders);
+  });
+
+  /** What the last plan has filled in may be replaced unasked, typed lines may not. */
+  const planned = useRef<Partial<OperationState>>({});
+  const mayReplace = async (plan: Partial<OperationState>) => {
+    const { form } = latest();
+    const isTyped = materialGrids.some(
+      (grid) => plan[grid] && form[grid] !== planned.current[grid] && form[grid].some(isMaterialBegun),
+    );
+    if (!isTyped) return true;
+    return forShown(
+      askUser({
+        title: 'تنبيه',
+        sign: 'warning',
+        text: 'ستحل مواد نموذج التصنيع محل المواد المكتوبة في العملية.',
+        confirm: 'استبدال المواد',
+      }),
+    );
+  };
+  const take = async (plan: Partial<OperationState>) => {
+    if (!(await mayReplace(plan))) return;
+    planned.current = plan;
+    set(plan);
+    setStatus({});
+  };
+
+  const findModel = (id: number | string) => models.find((model) => String(model.id) === String(id));
+  const findOrder = (id: string) => orders.find((order) => String(order.id) === id);
+  return {
+    models,
+    orders,
+    chooseModel: (id) => {
+      const model = findModel(id);
+      if (model) void take(applyManufacturingBom(model, findOrder(latest().form.productionOrderId)));
+      else set({ bomId: '' });
+    },
+    chooseOrder: (id) => {
+      const order = findOrder(id);
+      if (order) void take(applyProductionOrder(order, findModel(order.bomId)));
+      else set({ productionOrderId: '' });
+    },
+  };
+}
