@@ -4,6 +4,7 @@ import { groupRows } from '../schema/engine/json-rows.ts';
 import { dynamicStatement } from '../schema/engine/statements.ts';
 import { isEntryBalanced } from '../shared/currencies/currency-rates.ts';
 import {
+  changeBooks,
   numberFromResult,
   withCompanyClient,
   type FileMaintenanceContext,
@@ -97,12 +98,8 @@ const OPEN_BALANCES =
   'SELECT COUNT(*) AS count FROM dbo.accounting_invoice_balances WHERE remaining_base <> 0';
 
 export const rebuildAging = (pool: Pool, rebuild?: RebuildAccounting) =>
-  withCompanyClient(
-    pool,
-    async (client) => {
-      const rebuilt = rebuild ? await rebuild(client) : null;
-      await client.query(ENSURE_AGING);
-      return { openBalanceCount: numberFromResult(await client.query(OPEN_BALANCES)), rebuild: rebuilt };
-    },
-    { transaction: true },
-  );
+  changeBooks(pool, async (client) => {
+    const rebuilt = rebuild ? await rebuild(client) : null;
+    await client.query(ENSURE_AGING);
+    return { openBalanceCount: numberFromResult(await client.query(OPEN_BALANCES)), rebuild: rebuilt };
+  });

@@ -1,5 +1,7 @@
 /** What every maintenance operation is given, and how it reaches the company file. */
+import { rebuildAccountingEngine, type EngineCompany } from '../accounting/engine.ts';
 import { holdTableVersions } from '../accounting/proven-parts.ts';
+import { refreshActiveAccountingEngine } from '../accounting/refresh.ts';
 import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import type { FileMaintenanceResult } from '../contract/file-maintenance.ts';
 import { inTransaction, withClient } from '../data/clients.ts';
@@ -9,16 +11,24 @@ import type { QueryResult, SqlServerClient, SqlServerPool } from '../data/server
 import { runWithSqlServerDeadlockRetry } from '../data/server/deadlock-retry.ts';
 import type { LocalDatabase } from '../local/tables.ts';
 
-/** Answers also in how many lines of sales it has corrected the cost. */
+/** In the client's transaction it answers also in how many lines of sales it has corrected the cost. */
 export type RebuildAccounting = (
   client: SqlServerClient,
-) => Promise<AccountingEngineResult & { updatedSalesLines: number }>;
+) => Promise<AccountingEngineResult & { updatedSalesLines?: number }>;
+
+/**
+ * For the open company. In a transaction all at once, while others who save wait. For whoever only looks some documents at a
+ * time, so that nobody waits for him.
+ */
+export const rebuildAccountingOf =
+  (company: EngineCompany): RebuildAccounting =>
+  (client) =>
+    client.inTransaction ? rebuildAccountingEngine(client, company) : refreshActiveAccountingEngine();
 
 /** An operation fails with its own message when it needs a piece that is absent. */
 export interface FileMaintenanceContext {
   companyPool?: SqlServerPool;
   localDatabase?: LocalDatabase;
-  /** In the client's open transaction, or in one of its own. */
   rebuildAccounting?: RebuildAccounting;
   /** Opens none. */
   ensureCompleteSchema?: (client: SqlServerClient, databaseName: string) => Promise<void>;

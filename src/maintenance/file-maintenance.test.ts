@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
-import { withCompanyClient } from '../data/clients.ts';
+import { withCompanyTransaction } from '../data/clients.ts';
 import { clearCompanySchemaState } from '../data/prepared.ts';
 import { deleteSqlServerDocument } from '../data/saving/save-path.ts';
 import { closeCompanyPool } from '../data/server/runtime.ts';
@@ -49,7 +49,7 @@ async function restoreSoundFile(): Promise<void> {
 
 const run = (id: FileMaintenanceOperationId) => runFileMaintenanceOperation(id, contextOf(company));
 
-const rebuild = () => withCompanyClient(company.databaseName, contextOf(company).rebuildAccounting);
+const rebuild = () => withCompanyTransaction(company.databaseName, contextOf(company).rebuildAccounting);
 
 // ── a sound file ─────────────────────────────────────────────────────────────────────────────────────────────
 

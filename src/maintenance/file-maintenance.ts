@@ -6,7 +6,7 @@ import {
 } from '../shared/maintenance-operations.ts';
 import { addExpiryDateColumns, normalizeConfidentiality } from './added-columns.ts';
 import { auditAllFiles, auditPostingBalances, rebuildAging } from './balances.ts';
-import { withCompanyClient, type FileMaintenanceContext } from './context.ts';
+import { changeBooks, type FileMaintenanceContext } from './context.ts';
 import {
   clearLocalTemporaryResults,
   compactSqlServerDatabase,
@@ -29,7 +29,7 @@ import { auditFileStructure, updateDatabase, updateDefaultViews } from './struct
 type Operation = (context: FileMaintenanceContext) => Promise<FileMaintenanceResult | object>;
 
 const rebuildBooks: Operation = ({ companyPool, rebuildAccounting }) =>
-  withCompanyClient(companyPool, (client) => {
+  changeBooks(companyPool, (client) => {
     if (!rebuildAccounting) throw new Error('Accounting rebuild engine is unavailable');
     return rebuildAccounting(client);
   });

@@ -17,7 +17,7 @@ type Pool = SqlServerPool | null | undefined;
 
 /** The rebuild itself writes cost and profit into the lines of sales, in their own unit and currency. */
 export const repriceInvoices = (pool: Pool, rebuild?: RebuildAccounting) =>
-  withCompanyClient(pool, async (client) => {
+  changeBooks(pool, async (client) => {
     const rebuilt = rebuild ? await rebuild(client) : null;
     return { updatedRowCount: rebuilt?.updatedSalesLines ?? 0, rebuild: rebuilt };
   });

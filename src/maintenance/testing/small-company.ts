@@ -1,6 +1,5 @@
 /** A company with a few documents of every kind, in its own currency and in a foreign one, and all that is in it. */
-import { rebuildAccountingEngine } from '../../accounting/engine.ts';
-import { withCompanyClient } from '../../data/clients.ts';
+import { withCompanyClient, withCompanyTransaction } from '../../data/clients.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { getCompanyPool } from '../../data/server/runtime.ts';
 import { credit, debit, entryForm, prepareEntries, saveEntry } from '../../documents/testing/entries.ts';
@@ -9,7 +8,7 @@ import { moved, opened, saveOpening, saveTransfer } from '../../documents/testin
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { getLocalPrimaryDatabase } from '../../local/store.ts';
 import { ensureCompleteCompanySchema } from '../../schema/complete.ts';
-import type { FileMaintenanceContext } from '../context.ts';
+import { rebuildAccountingOf, type FileMaintenanceContext } from '../context.ts';
 
 interface OpenCompany {
   databaseName: string;
@@ -22,7 +21,7 @@ export const contextOf = ({
   companyPool: getCompanyPool(databaseName),
   localDatabase: getLocalPrimaryDatabase(),
   ensureCompleteSchema: ensureCompleteCompanySchema,
-  rebuildAccounting: (client) => rebuildAccountingEngine(client, { databaseName, baseCurrencyName: 'USD' }),
+  rebuildAccounting: rebuildAccountingOf({ databaseName, baseCurrencyName: 'USD' }),
 });
 
 const days = [
@@ -87,7 +86,7 @@ SELECT c.id, d.value, c.rate, 1 / c.rate FROM currencies AS c CROSS JOIN OPENJSO
     entryForm({ entryDate: '2026-01-01', rows: [debit('131', 500), credit('211', 500)] }),
   );
   await produce(company);
-  await withCompanyClient(company.databaseName, contextOf(company).rebuildAccounting);
+  await withCompanyTransaction(company.databaseName, contextOf(company).rebuildAccounting);
 }
 
 /** Twelve pieces of sugar make a piece of tea more. */
