@@ -7,7 +7,7 @@ import { requireActiveDatabaseName } from '../../data/session.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
 import { isOrderPhoto } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
-import { cleanText, splitList } from '../../shared/values.ts';
+import { splitList } from '../../shared/values.ts';
 import { toOrderRecord } from './order-records.ts';
 import { inboxOf, PAYLOAD_WITHOUT_PHOTO } from './stored-orders.ts';
 
@@ -63,6 +63,7 @@ export async function readOrderPhoto(
 
 /** The server reads whole payloads for them, and others wait for it meanwhile. */
 const ORDERS_AT_ONCE = 10;
+
 async function listSummaries(
   client: SqlServerClient,
   kind: OrderInboxKind,
@@ -70,28 +71,35 @@ async function listSummaries(
 ): Promise<OrderInboxRecord[]> {
   const started = performance.now();
   const current = await readSummaries(client, kind);
-  const parts = splitList(missingIn(current), ORDERS_AT_ONCE);
-  if (!parts.length) return current.map(toOrderRecord);
+  const changed = missingIn(current);
+  if (!changed.length) return current.map(toOrderRecord);
+  const parts = splitList(changed, ORDERS_AT_ONCE);
   while (parts.length && performance.now() - started < patience) {
     await summarize(client, kind, parts.shift()!);
   }
   void summarizeLater(requireActiveDatabaseName(), kind, parts);
-  const rows = await readSummaries(client, kind);
-  const brief = await readBriefly(client, kind, missingIn(rows));
-  return rows.map((row) => toOrderRecord({ ...row, ...brief.get(cleanText(row.id)) }));
+  const read = await readSummaries(client, kind, changed);
+  const brief = await readBriefly(client, kind, missingIn(read));
+  const fresh = new Map(read.map((row) => [row.id, { ...row, ...brief.get(row.id) }]));
+  return current.map((row) => toOrderRecord(fresh.get(row.id) ?? row));
 }
 
 const missingIn = (rows: SqlRow[]): unknown[] =>
   rows.filter(({ status }) => status === null).map(({ id }) => id);
 
 /** An order without a summary of its present state has but its id and its time. */
-async function readSummaries(client: SqlServerClient, kind: OrderInboxKind): Promise<SqlRow[]> {
+async function readSummaries(
+  client: SqlServerClient,
+  kind: OrderInboxKind,
+  ids?: unknown[],
+): Promise<SqlRow[]> {
+  const shown = columns.map((name) => (name === 'updated_at' ? `o.${name}` : `s.${name}`));
   const { rows } = await client.query(
-    `SELECT o.id, ${columns.map((name) => (name === 'updated_at' ? `o.${name}` : `s.${name}`)).join(', ')} FROM ${inboxOf(kind).table} AS o
+    `SELECT o.id, ${shown.join(', ')} FROM ${inboxOf(kind).table} AS o
      LEFT JOIN order_inbox_summaries AS s
        ON s.inbox = $1 AND s.order_id = o.id AND s.updated_at = o.updated_at
-     ORDER BY o.updated_at DESC, o.id DESC`,
-    [kind],
+     ${ids ? `WHERE o.id IN ${listed('$2')}` : ''} ORDER BY o.updated_at DESC, o.id DESC`,
+    ids ? [kind, JSON.stringify(ids)] : [kind],
   );
   return rows;
 }
@@ -101,7 +109,7 @@ async function readBriefly(
   client: SqlServerClient,
   kind: OrderInboxKind,
   ids: unknown[],
-): Promise<Map<string, SqlRow>> {
+): Promise<Map<unknown, SqlRow>> {
   if (!ids.length) return new Map();
   const { table, party } = inboxOf(kind);
   const { rows } = await client.query(
@@ -109,7 +117,7 @@ async function readBriefly(
      WHERE id IN ${listed('$1')}`,
     [JSON.stringify(ids)],
   );
-  return new Map(rows.map((row) => [cleanText(row.id), row]));
+  return new Map(rows.map((row) => [row.id, row]));
 }
 
 const working = new Set<string>();
