@@ -2,6 +2,7 @@
 import type { AccountingDocumentChangeNotice } from '../contract/events.ts';
 import {
   getAccountingChangeCursor,
+  getLocalDeviceId,
   recordRemoteRevision,
   setAccountingChangeCursor,
 } from '../local/revisions.ts';
@@ -145,7 +146,8 @@ export function handleAccountingDocumentChangeNotification(
   const { documentId, revision, changeId } = notice;
   if (cleanText(documentId)) {
     // Programs beside this one write the log, too: a kind that only they know must not hold up what follows it.
-    if (notice.action.toLowerCase() === 'delete' && isDocumentKind(kind)) {
+    const isOwn = notice.deviceId !== undefined && notice.deviceId === getLocalDeviceId();
+    if (notice.action.toLowerCase() === 'delete' && isDocumentKind(kind) && !isOwn) {
       applyRemoteDocumentDeletion(databaseName, kind, documentId, revision);
     }
     if (storedNumber(revision)) recordRemoteRevision(databaseName, kind, documentId, revision, changeId);

@@ -1,5 +1,5 @@
 /** What start-up hands to the data layer, before anything else of it is used. */
-import { safelyPersistLocalDocumentOperation } from '../local/document-copies.ts';
+import { showLastQueuedChange } from '../local/document-copies.ts';
 import { readOfflineOutbox } from '../local/outbox.ts';
 import { setLocalPlace, type LocalPlace } from '../local/protected-storage.ts';
 import { readLocalState } from '../local/state-file.ts';
@@ -51,9 +51,6 @@ export function hydrateRuntimeCache(): void {
   session.lastOpenedDatabase = lastOpenedDatabase?.database ? lastOpenedDatabase : null;
   session.activeDatabase = null;
   session.pendingLoginDatabase = null;
-  for (const operation of readOfflineOutbox().operations) {
-    safelyPersistLocalDocumentOperation(operation, operation.status || 'pending', {
-      lastError: operation.lastError ?? '',
-    });
-  }
+  const outbox = readOfflineOutbox();
+  for (const operation of outbox.operations) showLastQueuedChange(outbox, operation);
 }

@@ -132,6 +132,24 @@ describe('one invoice each, whatever happens on the way', () => {
     expect(getLocalDocumentRows()).toMatchObject([{ syncState: 'synced', record: { notes: 'ثانية' } }]);
   });
 
+  test('a change that the server refused is taken back: the copy is what the server has', async () => {
+    const { id } = saveOffline({ notes: 'أولى' });
+    const flushed = flushOfflineOutbox();
+    saveOffline({ id, rows: [line('شاي', 5000, 1)], notes: 'ثانية' });
+    await flushed;
+    const [refused] = readOfflineOutbox().operations;
+    expect(refused).toMatchObject({ status: 'failed', isNew: false });
+    expect(cancelOfflineSyncOperation(refused!.id)).toMatchObject({ ok: true, operations: [] });
+    const [stored] = await company.query('SELECT id, invoice_number FROM sales_invoices');
+    expect(getLocalDocumentRows()).toMatchObject([
+      {
+        storageKey: stored!.id,
+        syncState: 'synced',
+        record: { notes: 'أولى', invoiceNumber: stored!.invoice_number },
+      },
+    ]);
+  });
+
   test('the clock is set back between two changes', async () => {
     const { id } = saveOffline({ notes: 'أولى' });
     const outbox = readOfflineOutbox();
@@ -168,25 +186,46 @@ test('what the server refuses stays, holds back its own document alone, and can 
   expect(await readStored()).toMatchObject([{ notes: 'بعدها' }, { notes: 'مصححة' }]);
 });
 
-test('an invoice that another desktop has changed is not overwritten unasked', async () => {
-  const saved = await saveInvoiceOf('sales-invoice', { rows: [line('شاي', 1, 5)], notes: 'من الخادم' });
-  saveOffline({ id: String(saved.id), notes: 'من هنا' });
-  await company.query(
-    "INSERT INTO morvane_change_log (document_type, document_id, revision, action) VALUES ('sales-invoice', $1, 2, 'update')",
-    [String(saved.id)],
-  );
-  await flushOfflineOutbox();
-  expect(await readStored()).toMatchObject([{ notes: 'من الخادم' }]);
-  expect(readOfflineOutbox().operations).toMatchObject([
-    { status: 'conflict', conflict: { expectedRevision: 1, currentRevision: 2 } },
-  ]);
-  retryOfflineSyncOperations();
-  await flushOfflineOutbox();
-  expect(await readStored()).toMatchObject([{ notes: 'من هنا' }]);
-  // The next change follows on what is stored now.
-  saveOffline({ id: String(saved.id), notes: 'أخيرة' });
-  await flushOfflineOutbox();
-  expect(await readStored()).toMatchObject([{ notes: 'أخيرة' }]);
+describe('two desktops change one invoice without the server', () => {
+  /** The other one is back first. */
+  async function sendFromBoth(here: (id: string) => void, there: (id: string) => void) {
+    const id = String((await saveInvoiceOf('sales-invoice', { notes: 'قديمة' })).id);
+    here(id);
+    const queuedHere = readOfflineOutbox();
+    writeOfflineOutbox(getEmptyOfflineOutbox());
+    there(id);
+    await flushOfflineOutbox();
+    writeOfflineOutbox(queuedHere);
+    await flushOfflineOutbox();
+  }
+  const change = (notes: string) => (id: string) => void saveOffline({ id, notes });
+  const remove = (id: string) => void queueOfflineDocumentDelete('sales-invoice', id);
+
+  test('the later one is not stored unasked, and nothing that was typed is lost', async () => {
+    await sendFromBoth(change('من هنا'), change('من هناك'));
+    expect(await readStored()).toMatchObject([{ notes: 'من هناك' }]);
+    expect(readOfflineOutbox().operations).toMatchObject([
+      {
+        status: 'conflict',
+        payload: { notes: 'من هنا' },
+        conflict: { expectedRevision: 1, currentRevision: 2 },
+      },
+    ]);
+    retryOfflineSyncOperations();
+    await flushOfflineOutbox();
+    expect(await readStored()).toMatchObject([{ notes: 'من هنا' }]);
+  });
+
+  test('a change of what is deleted waits for the user; a second delete has nothing to do', async () => {
+    await sendFromBoth(change('من هنا'), remove);
+    expect(readOfflineOutbox().operations).toMatchObject([
+      { status: 'conflict', conflict: { remoteDeleted: true } },
+    ]);
+    writeOfflineOutbox(getEmptyOfflineOutbox());
+    await sendFromBoth(remove, remove);
+    expect(readOfflineOutbox().operations).toEqual([]);
+    expect(await readStored()).toEqual([]);
+  });
 });
 
 test('records of every kind are sent in their order, name each other, and are there once', async () => {

@@ -197,18 +197,18 @@ export function persistLocalDocumentOperation(
 }
 
 /** The outbox counts, not the copy: a copy that can't be written stops nothing. */
-export function safelyPersistLocalDocumentOperation(
-  operation: OfflineOutboxOperation,
-  syncState?: SyncState,
-  details: CopyDetails = {},
-): StoredRecord | null {
+function safely(persist: () => StoredRecord | null): StoredRecord | null {
   try {
-    return persistLocalDocumentOperation(operation, syncState, details);
+    return persist();
   } catch (error) {
     console.warn('Could not update the permanent local document backup:', error);
     return null;
   }
 }
+
+export const safelyPersistLocalDocumentOperation = (
+  ...operation: Parameters<typeof persistLocalDocumentOperation>
+): StoredRecord | null => safely(() => persistLocalDocumentOperation(...operation));
 
 /** What was typed last shows, whatever became of an earlier change of the same document. */
 export function showLastQueuedChange(
@@ -218,8 +218,10 @@ export function showLastQueuedChange(
   const last = findOperationsOfDocument(outbox, document).at(-1);
   if (!last) return;
   const { status, lastError = '', conflict = null } = last;
-  const record = getOfflineOperationRecord(last, outbox);
-  safelyPersistLocalDocumentOperation({ ...last, record }, status, { lastError, conflict });
+  safely(() => {
+    const record = getOfflineOperationRecord(last, outbox);
+    return persistLocalDocumentOperation({ ...last, record }, status || 'pending', { lastError, conflict });
+  });
 }
 
 export function deleteLocalDocumentCopies(databaseName: string, documentType: string, id: unknown): void {

@@ -103,6 +103,12 @@ export function findOperationsOfDocument(outbox: OfflineOutbox, document: Named)
   return outbox.operations.filter((operation) => getQueuedDocumentKey(outbox, operation) === key);
 }
 
+/** The document before the operation: as such it comes back when the operation is cancelled. */
+export function setStateBefore(operation: OfflineOutboxOperation, stored: StoredRecord | null): void {
+  if (operation.kind === 'save') operation.rollbackRecord = stored;
+  else if (stored) operation.record = stored;
+}
+
 /** Of several queued saves of one currency only the last counts, beside those that the server may have. */
 export function deduplicateCurrencyOutboxOperations(
   operations: readonly OfflineOutboxOperation[],

@@ -7,10 +7,12 @@ import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
 import {
   findOperationsOfDocument,
   getOfflineMappingKey,
+  getOfflineOperationRecord,
   getQueuedDocumentKey,
   getQueuedDocumentMapping,
   identityOnServer,
   isOfflineLocalId,
+  setStateBefore,
   type OfflineOutbox,
   type OfflineOutboxOperation,
   type StoredRecord,
@@ -64,9 +66,13 @@ export function scheduleOfflineSync(delay = 0): void {
 /** Who asks while it runs waits for the same run. */
 export async function flushOfflineOutbox(): Promise<void> {
   if (!syncSettings.CLOUD_SYNC_ENABLED) return;
-  if (session.localReadOnlyMode && !(await reconnectLocalMode())) return waitForServer();
-  running ??= sendQueue().finally(() => (running = null));
+  running ??= run().finally(() => (running = null));
   await running;
+}
+
+async function run(): Promise<void> {
+  if (session.localReadOnlyMode && !(await reconnectLocalMode())) waitForServer();
+  else await sendQueue();
 }
 
 function waitForServer(): void {
@@ -244,6 +250,7 @@ function noteSuccess(operation: OfflineOutboxOperation, execution: DocumentExecu
   }
   // They were typed on top of what the server has stored now.
   for (const next of later) Object.assign(next, { baseRevision: revision, remoteRevision: revision });
+  if (later[0]) setStateBefore(later[0], { ...getOfflineOperationRecord(operation, outbox), revision });
   writeChange(outbox, () => {
     const { numberKey } = descriptor;
     safelyPersistLocalDocumentOperation(operation, 'synced', { response, numberKey });
@@ -254,7 +261,7 @@ function noteSuccess(operation: OfflineOutboxOperation, execution: DocumentExecu
 }
 
 export function notifyOfflineRecordSynced(
-  { databaseName, documentType, localId }: OfflineOutboxOperation,
+  { databaseName, documentType, localId, targetId }: OfflineOutboxOperation,
   descriptor: OfflineDocumentDescriptor,
   result: StoredRecord,
 ): void {
@@ -263,7 +270,7 @@ export function notifyOfflineRecordSynced(
     databaseName,
     documentType,
     localId,
-    id: response.id as string | number,
+    id: (response.id ?? targetId ?? localId) as string | number,
     number: cleanText(response[descriptor.numberKey]),
   });
 }

@@ -6,7 +6,12 @@ import {
   showLastQueuedChange,
 } from '../../local/document-copies.ts';
 import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
-import { type OfflineOutboxOperation, type StoredRecord } from '../../local/outbox-records.ts';
+import {
+  findOperationsOfDocument,
+  setStateBefore,
+  type OfflineOutboxOperation,
+  type StoredRecord,
+} from '../../local/outbox-records.ts';
 import { currentTime } from '../../local/protected-storage.ts';
 import { isOutboxInUse } from '../../local/sync-settings.ts';
 import {
@@ -152,6 +157,10 @@ export function cancelOfflineSyncOperation(operationId: string): OfflineQueueAns
     if (isInDoubt(operation)) return { ok: false, error: MAY_HAVE_ARRIVED };
     return { ok: false, error: 'لا تتوفر نسخة آمنة لاستعادة البيانات قبل هذه الحركة.' };
   }
+  const ofDocument = findOperationsOfDocument(outbox, operation);
+  const next = ofDocument[ofDocument.indexOf(operation) + 1];
+  // What the next one has changed never came to the server.
+  if (next && operation.kind === 'save') setStateBefore(next, operation.rollbackRecord ?? null);
   outbox.operations = outbox.operations.filter((queued) => queued !== operation);
   writeOfflineOutbox(outbox);
 
