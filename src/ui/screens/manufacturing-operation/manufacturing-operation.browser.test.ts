@@ -31,6 +31,11 @@ const models = [
   productionModel(8, 'خلطة الربيع بالفستق الحلبي المحمص على دفعتين'),
 ];
 
+const roasting = {
+  ...systemDocumentPatterns().find(({ id }) => id === 'raw-materials-out')!,
+  ...{ id: 'roasting', isSystem: false, nameAr: 'تحميص', defaultWarehouse: 'المواد الأولية' },
+};
+const patterns = [...systemDocumentPatterns(), roasting];
 const order: ManufacturingOrder = {
   ...{ id: 31, orderNumber: 'MO-00031', bomId: 8, bomNumber: 'BOM-8', bomName: '', outputItemName: '' },
   ...{ warehouseId: 2, warehouseName: 'الرئيسي', status: 'in_progress', notes: null },
@@ -45,7 +50,7 @@ async function openOperations(address = '', stored: ManufacturingOperation[] = [
     {
       getActiveDatabase: { currencyName: 'USD' } as never,
       listMaterialCards: { ok: true, count: materials.length, materials },
-      getDocumentPatterns: { ok: true, settings: { version: 7, patterns: systemDocumentPatterns() } },
+      getDocumentPatterns: { ok: true, settings: { version: 7, patterns } },
       listCurrencies: { ok: true, loading: false, currencies: [] },
       listAccountCards: { ok: true, count: accounts.length, accounts },
       listWarehouseCards: {
@@ -209,4 +214,25 @@ test('a stored operation shows what it cost, and all its words on paper', async 
   await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
   await expect.poll(() => status(page)).toBe('تم الحفظ MF-0009');
   expect(saved()).toMatchObject({ id: '27', bomId: '8', plannedCost: 200 });
+});
+
+test("an operation of the firm's own pattern begins in its warehouse, and typed work is asked for first", async () => {
+  const { page, emit, saved } = await openOperations();
+  await cell(page, 'إخراج مواد أولية', 'المادة').click();
+  await type(page, '20', '4');
+  await emit('onDocumentOpenRequested', { patternId: 'roasting' });
+  await page.getByRole('button', { name: 'المتابعة بدون حفظ' }).click();
+  await expect.poll(() => cell(page, 'تحميص', 'المادة').inputValue()).toBe('');
+  expect(await page.getByRole('textbox', { name: 'مستودع الإدخال' }).inputValue()).toBe('المواد الأولية');
+  await cell(page, 'تحميص', 'المادة').click();
+  await type(page, '20', '4');
+  await cell(page, 'إدخال مواد جاهزة', 'المادة').click();
+  await type(page, '10', '3');
+  await page.keyboard.press('Control+s');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => saved())
+    .toMatchObject({
+      ...{ inputPatternId: 'roasting', outputPatternId: 'ready-product-in' },
+    });
 });

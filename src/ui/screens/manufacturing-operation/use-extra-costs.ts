@@ -6,6 +6,7 @@ import { accountLabel } from '../../../shared/accounts/accounts.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { formatRate10 } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
+import { describeFailure } from '../../failures.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import type { Answered } from '../../kits/entry-grid/entry-grid.tsx';
@@ -40,7 +41,11 @@ export function useExtraCosts(
     if (currencyName === (await readBaseCurrency())) return NO_RATES;
     const { operationDate: rateDate } = latest().form;
     const answer = await ask('getCurrencyRateAt', { currencyName, rateDate });
-    if (!answer.ok) return undefined;
+    if (!answer.ok) {
+      const missing = `لا يوجد سعر صرف تاريخي للعملة ${currencyName} في تاريخ ${rateDate} أو قبله`;
+      setStatus({ state: 'error', message: describeFailure(answer.error, missing) });
+      return undefined;
+    }
     return {
       equivalentRate: formatRate10(answer.equivalentRate, '1.00000'),
       exchangeRate: formatRate10(answer.exchangeRate, '1.00000'),

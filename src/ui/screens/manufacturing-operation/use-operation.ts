@@ -116,7 +116,11 @@ export function useOperation(): OperationWork {
           const place = blameLine(error, form[grid]);
           if (place) return { ...place, grid };
         }
-        return undefined;
+        // A currency without a rate for that day.
+        const cost = form.costs.find(
+          ({ currencyName }) => currencyName && error.includes(` ${currencyName} `),
+        );
+        return cost && { grid: 'costs', cell: { rowId: cost.id, columnId: 'amount' } };
       },
       staysOnSaved: 'never',
     },
