@@ -184,14 +184,16 @@ INSERT INTO local_id_mappings VALUES (' ', ''), ('3', '')`),
       await addEntry('unbalanced', `(1, N'131', 1, 1, 100, 0), (2, N'132', 40, 0.025, 0, 100)`);
       await company.query('UPDATE accounting_auto_posting_lines SET base_debit = base_debit + 1');
     },
-    result: { healthy: false, details: ['سند قيد غير متوازن: 5'] },
+    result: { healthy: false, details: ['سند قيد غير متوازن: 6'] },
   },
   {
     id: 'audit-parity-rates',
     fault: () =>
       company.query(`UPDATE sales_invoices SET equivalent_rate = 20, exchange_rate = 0.05, total_base = total * 0.05
-WHERE currency_name = N'TRY'`),
-    result: { updatedRowCount: 1 },
+WHERE currency_name = N'TRY';
+UPDATE journal_entries SET equivalent_rate = 20, exchange_rate = 0.05 WHERE voucher_type = N'receipt';
+UPDATE journal_entry_lines SET equivalent_rate = 20, exchange_rate = 0.05 WHERE entry_id = 1`),
+    result: { updatedRowCount: 2 },
     mends: true,
   },
   {
@@ -281,13 +283,14 @@ VALUES (N'sales_invoice', 99, '2026-03-01', N'USD', N'USD', 1)`),
   {
     id: 'renumber-journal-vouchers',
     fault: () => addEntry('1000', `(1, N'131', 1, 1, 5, 0), (2, N'132', 1, 1, 0, 5)`),
-    result: { updatedRowCount: 5, changedTableCount: 2 },
+    result: { updatedRowCount: 6, changedTableCount: 2 },
     seen: () => all('SELECT entry_number, entry_date FROM journal_entries ORDER BY entry_number'),
     is: [
       ['00000001', '2026-03-05'],
       ['00000002', '2026-03-15'],
       ['00000003', '2026-04-01'],
       ['00000004', '2026-04-02'],
+      ['00000005', '2026-04-02'],
     ],
   },
   {
@@ -422,7 +425,7 @@ test('what others save meanwhile is kept, and counted', async () => {
     await Promise.all([run(id), ...others]);
   }
   expect(await one('SELECT COUNT(*) FROM sales_invoices')).toBe(3 + 3);
-  expect(await one('SELECT COUNT(*) FROM journal_entries')).toBe(3 + 3);
+  expect(await one('SELECT COUNT(*) FROM journal_entries')).toBe(4 + 3);
   await rebuild();
   expect(await one(`SELECT SUM(quantity) FROM inventory_cost_balances WHERE material_id = 2`)).toBe(
     80 - 24 - 12 - 3,

@@ -1,6 +1,6 @@
 /** The rates of documents beside those of the currency bulletin: one can be brought in line with the other. */
 import type { SqlRow, SqlServerPool } from '../data/server/client.ts';
-import { writeRows, writingsOf, type Row } from '../schema/engine/differing-rows.ts';
+import { writeRows, writingsOf, type Row, type Writing } from '../schema/engine/differing-rows.ts';
 import type { Table } from '../schema/engine/form.ts';
 import {
   purchaseInvoices,
@@ -8,7 +8,7 @@ import {
   returnSalesInvoices,
   salesInvoices,
 } from '../schema/invoices.ts';
-import { journalEntries, openingEntries } from '../schema/journal.ts';
+import { journalEntries, journalEntryLines, openingEntries, openingEntryLines } from '../schema/journal.ts';
 import { buildInvoiceCurrencyLock } from '../shared/currencies/currency-rates.ts';
 import { changeBooks, type RebuildAccounting } from './context.ts';
 
@@ -17,16 +17,17 @@ type Pool = SqlServerPool | null | undefined;
 interface DatedDocuments {
   table: Table;
   day: string;
-  isInvoice: boolean;
+  /** Of entries, whose lines have rates of their own. Those of invoices follow the invoice. */
+  lines?: Table;
 }
 
 const documents: readonly DatedDocuments[] = [
   ...[purchaseInvoices, salesInvoices, returnPurchaseInvoices, returnSalesInvoices].map((table) => ({
     table,
     day: 'invoice_date',
-    isInvoice: true,
   })),
-  ...[journalEntries, openingEntries].map((table) => ({ table, day: 'entry_date', isInvoice: false })),
+  { table: journalEntries, day: 'entry_date', lines: journalEntryLines },
+  { table: openingEntries, day: 'entry_date', lines: openingEntryLines },
 ];
 
 // ── documents follow the bulletin ────────────────────────────────────────────────────────────────────────────
@@ -35,10 +36,22 @@ const NOTICED = 0.000001;
 
 const differs = (column: string): string => `ABS(d.${column} - b.${column}) > ${NOTICED.toFixed(6)}`;
 
+/**
+ * An entry with a line in another currency or at another rate balances at its own rates alone, so it keeps them. In all
+ * others the lines go with the entry: at two rates a window would show amounts that nobody has typed.
+ */
+const isOfOneRate = (lines: Table): string =>
+  `NOT EXISTS (
+  SELECT 1 FROM dbo.${lines.name} AS l WHERE l.entry_id = d.id AND (l.currency_name <> d.currency_name
+    OR l.equivalent_rate <> d.equivalent_rate OR l.exchange_rate <> d.exchange_rate)
+)`;
+
 /** With the pair of the newest bulletin on or before the document's day; those from before the first one stay. */
-const otherRates = ({ table, day, isInvoice }: DatedDocuments): string =>
-  `SELECT d.id, b.equivalent_rate, b.exchange_rate${
-    isInvoice ? ', d.currency_name, d.base_currency_name, CAST(d.total_foreign AS NVARCHAR(40)) AS total' : ''
+const otherRates = ({ table, day, lines }: DatedDocuments): string =>
+  `SELECT d.id, b.equivalent_rate, b.exchange_rate, ${
+    lines
+      ? 'd.id AS entry_id'
+      : 'd.currency_name, d.base_currency_name, CAST(d.total_foreign AS NVARCHAR(40)) AS total'
   }
 FROM dbo.${table.name} AS d CROSS APPLY (
   SELECT TOP (1) r.equivalent_rate, r.exchange_rate
@@ -46,7 +59,7 @@ FROM dbo.${table.name} AS d CROSS APPLY (
   WHERE c.currency_name = d.currency_name AND r.rate_date <= d.${day}
   ORDER BY r.rate_date DESC, r.id DESC
 ) AS b
-WHERE ${differs('equivalent_rate')} OR ${differs('exchange_rate')}`;
+WHERE (${differs('equivalent_rate')} OR ${differs('exchange_rate')})${lines ? ` AND ${isOfOneRate(lines)}` : ''}`;
 
 /** What an invoice is worth in the books goes with its rate. */
 const withBaseTotal = (row: SqlRow): Row => ({
@@ -60,15 +73,23 @@ const withBaseTotal = (row: SqlRow): Row => ({
   }).totalBase,
 });
 
+const rates = ['equivalent_rate', 'exchange_rate'];
+
+const changes = (table: Table, key: string, columns: readonly string[], changed: Row[]): Writing[] =>
+  writingsOf(table, [key], columns, { missing: [], changed, changedColumns: new Set(columns), gone: [] });
+
 export const auditAndApplyParityRates = (pool: Pool, rebuild?: RebuildAccounting) =>
   changeBooks(pool, async (client) => {
     let updatedRowCount = 0;
     for (const kind of documents) {
+      const { table, lines } = kind;
       const { rows } = await client.query(otherRates(kind));
-      const columns = ['equivalent_rate', 'exchange_rate', ...(kind.isInvoice ? ['total_base'] : [])];
-      const changed = kind.isInvoice ? rows.map(withBaseTotal) : rows;
-      const differences = { missing: [], changed, changedColumns: new Set(columns), gone: [] };
-      await writeRows(client, writingsOf(kind.table, ['id'], columns, differences));
+      await writeRows(
+        client,
+        lines
+          ? [...changes(table, 'id', rates, rows), ...changes(lines, 'entry_id', rates, rows)]
+          : changes(table, 'id', [...rates, 'total_base'], rows.map(withBaseTotal)),
+      );
       updatedRowCount += rows.length;
     }
     return { updatedRowCount, rebuild: rebuild ? await rebuild(client) : null };

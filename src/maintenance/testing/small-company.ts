@@ -34,6 +34,7 @@ const days = [
   '2026-04-02',
 ];
 const lira = { currencyName: 'TRY', equivalentRate: '40', exchangeRate: '0.025' };
+const dollars = { currencyName: 'USD', equivalentRate: '1', exchangeRate: '1' };
 const carton = { unit: 'كرتونة' };
 
 /** Every rate is that of the day's bulletin. */
@@ -81,6 +82,12 @@ SELECT c.id, d.value, c.rate, 1 / c.rate FROM currencies AS c CROSS JOIN OPENJSO
   const receipt = { entryDate: '2026-04-01', voucherType: 'receipt' as const, cashAccountName: '131' };
   await saveEntry({ ...receipt, ...lira, rows: [debit('131', 2000), credit('121900', 2000)] });
   await saveEntry({ entryDate: '2026-04-02', rows: [debit('501', 70), credit('131', 70)] });
+  // At a rate that was agreed on, between two currencies.
+  await saveEntry({
+    entryDate: '2026-04-02',
+    ...{ currencyName: 'TRY', equivalentRate: '38', exchangeRate: String(1 / 38) },
+    rows: [debit('132', 50, dollars), credit('131', 50 * 38)],
+  });
   await saveSqlServerDocument(
     'opening-entry',
     entryForm({ entryDate: '2026-01-01', rows: [debit('131', 500), credit('211', 500)] }),
