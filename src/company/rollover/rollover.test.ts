@@ -12,6 +12,7 @@ import { SqlServerClient } from '../../data/server/client.ts';
 import { session } from '../../data/session.ts';
 import { credit, debit, entryForm, prepareEntries, saveEntry } from '../../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/invoices.ts';
+import { saveOperation, worked } from '../../documents/testing/manufacturing.ts';
 import { opened, saveOpening, saveTransfer } from '../../documents/testing/stock-documents.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
 import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
@@ -39,7 +40,6 @@ beforeAll(async () => {
     VALUES (N'EUR', N'USD', '2026-01-01', 1.1, N'currency-card'), (N'EUR', N'USD', '2026-12-31', 1.2, N'currency-card'),
       (N'TRY', N'USD', '2026-01-01', 0.025, N'currency-card')`);
   await saveAccount({ accountNumber: '132001', accountName: 'بنك اليورو', currencyName: 'EUR' });
-  await saveAccount({ accountNumber: '12401', accountName: 'مخزون المواد الأولية' });
   retainedAccountId = (await saveAccount({ accountNumber: '21201', accountName: 'أرباح مدورة' })).id;
   await fillYear();
 });
@@ -70,7 +70,11 @@ async function fillYear(): Promise<void> {
   await saveInvoiceOf('sales-invoice', { ...vat, rows: [line('شاي', 13, 9.99)] });
   await saveInvoiceOf('sales-invoice', { ...lira, rows: [line('سكر', 7, 333.33)] });
   await saveTransfer({ rows: [{ item: 'شاي', unit: 'قطعة', quantity: 17 }] });
-  await saveEntry({ rows: [debit('12401', 20), credit('501', 20)] });
+  await saveOperation({
+    consumedItems: [worked('شاي', 11)],
+    producedItems: [worked('سكر', 3)],
+    extraCosts: [{ account: '501', amount: 20 }],
+  });
   await saveEntry({
     ...lira,
     voucherType: 'receipt',
@@ -183,7 +187,7 @@ test('the closing balance sheet opens the new year, and the one after it', async
     laterDocuments: 1,
     alreadyCompleted: false,
   });
-  const { targetCompany } = await endYear('2026-12-31', '2027-01-01');
+  const { targetCompany } = await endYear('2026-12-31', '2027-01-01', saveCardInLastMoment);
   // Its tax accounts had no cards, and it gets none.
   expect(await company.query("SELECT id FROM account_cards WHERE account_number IN ('125', '231')")).toEqual(
     [],
@@ -201,9 +205,26 @@ test('the closing balance sheet opens the new year, and the one after it', async
   await endYear('2027-12-31', '2028-01-01');
 });
 
-async function endYear(lastDay: string, firstDay: string) {
+/** After everything was looked at, and before the books are held. */
+function saveCardInLastMoment(): void {
+  const { executeQuery } = SqlServerClient.prototype;
+  const spy = vi.spyOn(SqlServerClient.prototype, 'executeQuery').mockImplementation(async function (
+    this: SqlServerClient,
+    statement,
+    values,
+  ) {
+    if (statement.includes('morvane-stock-mutations')) {
+      spy.mockRestore();
+      await company.query("UPDATE account_cards SET notes = N'x' WHERE account_number = N'131'");
+    }
+    return executeQuery.call(this, statement, values) as never;
+  });
+}
+
+async function endYear(lastDay: string, firstDay: string, disturb?: () => void) {
   const before = await readBooks(session.activeDatabase!.database, lastDay);
   expect(before.profit).not.toBe(0);
+  disturb?.();
   const result = await run();
   expect(await readBooks(result.targetDatabaseName, firstDay)).toEqual({ ...before, profit: 0 });
   return result;

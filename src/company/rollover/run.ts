@@ -5,7 +5,7 @@
  */
 import { rebuildAccountingEngine } from '../../accounting/engine.ts';
 import { areAllProven, holdTableVersions } from '../../accounting/proven-parts.ts';
-import { ensureActiveAccountingEngine, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
+import { ensureActiveAccountingEngine } from '../../accounting/refresh.ts';
 import type {
   BalanceRolloverOptions,
   BalanceRolloverPreview,
@@ -110,15 +110,12 @@ async function fillFile(source: SqlServerClient, state: BalanceRolloverState, ro
 
 // ── the end of the year ──────────────────────────────────────────────────────────────────────────────────────
 
-/** Whoever saves in the old file waits from here on. */
-async function holdBooks(client: SqlServerClient, { company }: Rollover, baseCurrencyName: string) {
+/** Whoever saves in the old file waits from here on. False: somebody has saved a card in the last moment. */
+async function holdBooks(client: SqlServerClient): Promise<boolean> {
   await client.query(STOCK_MUTATION_LOCK_SQL);
   const proven = await holdTableVersions(client);
   await client.query('UPDATE dbo.morvane_connector_table_versions SET change_version = change_version');
-  // Somebody has saved a card in the last moment.
-  if (!areAllProven(proven)) {
-    await rebuildAccountingEngine(client, { databaseName: company.database, baseCurrencyName });
-  }
+  return areAllProven(proven);
 }
 
 const CLOSE_YEAR = `INSERT INTO dbo.year_closing_runs (fiscal_year_id, status, retained_earnings_account_id, completed_at)
@@ -144,9 +141,10 @@ SELECT ${COMPANY_COLUMNS} FROM ${companies} WHERE database_name = $1;`,
   return mapCompanyRow(rows[0]!);
 }
 
+/** Until the year is closed this transaction writes nothing that the new file reads: two clients would wait for each other. */
 const closeYear = (catalog: string, baseCurrencyName: string, rollover: Rollover) =>
   withCompanyTransaction(rollover.company.database, async (client) => {
-    await holdBooks(client, rollover, baseCurrencyName);
+    if (!(await holdBooks(client))) return null;
     const state = await loadBalanceRolloverState(client, rollover.company);
     checkRollover(state, rollover.options);
     const filled = await fillFile(client, state, rollover);
@@ -162,15 +160,15 @@ const closeYear = (catalog: string, baseCurrencyName: string, rollover: Rollover
     };
   });
 
-/**
- * Of the open company. Before its year is closed for good, all that is derived from documents is looked at, whatever is known
- * of it. A failure leaves the company as it was, and no new file.
- */
+/** Others may go on saving cards, each of which has to be looked at. */
+const MOST_TRIES = 5;
+
+/** Of the open company. A failure leaves it as it was, and no new file. */
 export async function executeBalanceRollover(
   company: CompanyFile,
   options: BalanceRolloverOptions,
 ): Promise<Omit<BalanceRolloverResult, 'backupCreated'>> {
-  await refreshActiveAccountingEngine();
+  await ensureActiveAccountingEngine();
   const state = await readState(company);
   checkRollover(state, options);
   assertRolloverDatabaseName(company.database);
@@ -190,8 +188,13 @@ export async function executeBalanceRollover(
     const { rows } = await holder.query('SELECT DB_NAME() AS catalog');
     await prepareFile(targetDatabaseName, baseCurrencyName);
     const rollover = { company, options, retainedAccount, targetDatabaseName, targetDescriptiveName };
-    return runWithSqlServerDeadlockRetry(() =>
-      closeYear(String(rows[0]?.catalog), baseCurrencyName, rollover),
-    );
+    for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+      await ensureActiveAccountingEngine();
+      const closed = await runWithSqlServerDeadlockRetry(() =>
+        closeYear(String(rows[0]?.catalog), baseCurrencyName, rollover),
+      );
+      if (closed) return closed;
+    }
+    throw new Error('تُحفظ بطاقات في الملف الآن. أعد المحاولة بعد قليل.');
   });
 }

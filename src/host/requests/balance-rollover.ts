@@ -1,4 +1,5 @@
 /** The end of a fiscal year: asked for, carried out over a backup, and followed into the new company file. */
+import { refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import { openCompany } from '../../company/active-company.ts';
 import { warmCompanyCache } from '../../company/catalog.ts';
 import { executeBalanceRollover, getBalanceRolloverPreview } from '../../company/rollover/run.ts';
@@ -57,7 +58,11 @@ const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) =
   // The new file takes the place of this one, and what is typed there now belongs to the old year.
   const blocked = getCompanySwitchBlockedMessage(owner);
   if (blocked) throw new Error(blocked);
-  await createSafetyBackupForDatabase(company.database, 'before-rollover');
+  // Before the year is closed for good, all that is derived from its documents is looked at, whatever is known of it.
+  await Promise.all([
+    createSafetyBackupForDatabase(company.database, 'before-rollover'),
+    refreshActiveAccountingEngine(),
+  ]);
   const result = { ...(await executeBalanceRollover(company, options)), backupCreated: true };
   await tellRolledOver(result, owner);
   setTimeout(
