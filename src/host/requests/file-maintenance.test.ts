@@ -24,13 +24,17 @@ const run = (id: string) => ask('runFileMaintenance', id);
 const query = (databaseName: string, statement: string) =>
   withCompanyClient(databaseName, async (client) => (await client.query(statement)).rows);
 
+const signIn = async (database: CompanyFile) =>
+  expect(await ask('verifyPassword', { database, username: 'مدير', password: 'secret-1' })).toMatchObject({
+    ok: true,
+  });
+
 beforeAll(async () => {
   connection = await connect();
   host = startTestDesktop();
   expect(await run('reindex-files')).toMatchObject({ ok: false, error: 'لا يوجد ملف شركة مفتوح' });
   ({ company } = (await ask('createCompany', newCompany())) as { company: CompanyFile });
-  const user = { username: 'مدير', password: 'secret-1' };
-  expect(await ask('verifyPassword', { database: company, ...user })).toMatchObject({ ok: true });
+  await signIn(company);
 });
 afterAll(async () => {
   host.main.close();
@@ -50,6 +54,12 @@ test('one operation at a time, and only with consent', async () => {
     unavailable: true,
     error: 'عملية صيانة غير معروفة',
   });
+  session.localReadOnlyMode = true;
+  expect(await run('renumber-invoices')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('دون اتصال'),
+  });
+  session.localReadOnlyMode = false;
   const answers = await Promise.all([run('renumber-invoices'), run('audit-file-structure')]);
   expect(answers).toEqual([
     { ok: false, canceled: true },
@@ -98,9 +108,13 @@ test('a copy is a company file of its own, with the users of the open one', asyn
   expect(await query(databaseName, 'SELECT database_name, descriptive_name FROM company_profile')).toEqual([
     { database_name: databaseName, descriptive_name: descriptiveName },
   ]);
-  expect(await query(databaseName, 'SELECT username FROM app_users')).toEqual([{ username: 'مدير' }]);
   expect(await query(databaseName, 'SELECT id FROM user_sessions')).toEqual([]);
   expect(listBackups()).toEqual([]);
+
+  for (const database of [databaseName, company.database]) {
+    await ask('closeActiveDatabase');
+    await signIn({ ...company, database });
+  }
 });
 
 test('a copy of damaged data is thrown away', async () => {
