@@ -1,0 +1,119 @@
+/** Ledger, trial balance, final accounts and workspace read the books in ways of their own. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { bringEngineUpToDate } from '../../accounting/engine.ts';
+import { getReliableFinalAccounts } from '../../accounting/final-account-report.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
+import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
+import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
+import { round } from '../../shared/values.ts';
+import { credit, debit, entryForm, saveEntry } from '../testing/entries.ts';
+import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
+import { opened, saveOpening } from '../testing/stock-documents.ts';
+import { readJournal, readOpeningEntriesFromDatabase } from './read-entries.ts';
+import { readLedgerEntriesFromDatabase } from './read-ledger.ts';
+
+let company: TestCompany;
+const period = { fromDate: '2026-04-01', toDate: '2026-06-30' };
+const euro = { currencyName: 'EUR', equivalentRate: '0.8', exchangeRate: '1.25' };
+const cash = { paymentType: 'نقدي', invoiceDate: '2026-05-10' };
+
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await prepareInvoices();
+  await company.query(`INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
+VALUES (N'EUR', N'USD', '2026-01-01', 1.5, N'currency-card')`);
+  await saveSqlServerDocument(
+    'opening-entry',
+    entryForm({ entryDate: '2026-01-01', rows: [debit('131', 5000), credit('211', 5000)] }),
+  );
+  await saveOpening({ entryDate: '2026-01-01', rows: [opened('شاي', 20, 10)] });
+  await saveEntry({
+    entryDate: '2026-04-01',
+    ...euro,
+    rows: [debit('131', 100, euro), credit('601', 100, euro)],
+  });
+  await saveEntry({ entryDate: '2026-06-30', rows: [debit('501', 40), credit('131', 40)] });
+  await saveEntry({
+    entryDate: '2026-05-01',
+    properties: [],
+    rows: [debit('501', 9000), credit('131', 9000)],
+  });
+  await saveInvoiceOf('purchase-invoice', { ...cash, supplier: 'شركة الغذاء', rows: [line('سكر', 10, 7)] });
+  await saveInvoiceOf('sales-invoice', { ...cash, rows: [line('شاي', 4, 25), line('سكر', 5, 9)] });
+  await saveInvoiceOf('sales-invoice', { invoiceDate: '2026-05-11', rows: [line('شاي', 1, 30)] });
+  await saveInvoiceOf('sales-invoice', { ...cash, documentStatus: 'draft', rows: [line('شاي', 2, 999)] });
+  await bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
+});
+
+afterAll(() => company.close());
+
+/** Accounts that come to nothing are left out. */
+const balancesOf = (accounts: readonly { accountNumber: string; balance: number }[]) => {
+  const sums = new Map<string, number>();
+  for (const { accountNumber, balance } of accounts)
+    sums.set(accountNumber, round((sums.get(accountNumber) ?? 0) + balance));
+  return Object.fromEntries([...sums].filter(([, balance]) => balance !== 0));
+};
+
+test('One period has the same figures in all of them; final accounts add drafts, stock and revaluation', async () => {
+  const { databaseName } = company;
+  const { accounts } = await readAccountCardsFromDatabase(databaseName);
+  const sums = { as: 'sums', ...period } as const;
+  const trialBalance = computeSummedBalances(
+    {},
+    { ok: true, accounts },
+    [
+      { ok: true, ...(await readJournal(databaseName, sums)) },
+      { ok: true, ...(await readOpeningEntriesFromDatabase(databaseName, sums)) },
+    ],
+    'USD',
+  );
+  const expected = {
+    '131': 100 * 1.25 - 40 - 10 * 7 + 4 * 25 + 5 * 9,
+    '121900': 30,
+    '31': 10 * 7,
+    '41': -(4 * 25 + 5 * 9 + 30),
+    '501': 40,
+    '601': -100 * 1.25,
+  };
+  expect(balancesOf(trialBalance.rows)).toEqual(expected);
+
+  const ledgers = await Promise.all(
+    accounts.flatMap(({ id, accountNumber }) =>
+      (['rows', 'balance'] as const).map(async (as) => {
+        const ledger = await readLedgerEntriesFromDatabase(databaseName, { ...period, accountId: id, as });
+        return {
+          as,
+          accountNumber,
+          currencyName: ledger.currencyName,
+          balance: ledger.balance ?? ledger.rows?.[0]?.balance ?? 0,
+        };
+      }),
+    ),
+  );
+  // An account that moved one currency alone shows that: its ledger has 100 euros.
+  const ofLedgers = { ...expected, '601': -100 };
+  for (const as of ['rows', 'balance']) {
+    expect(balancesOf(ledgers.filter((ledger) => ledger.as === as))).toEqual(ofLedgers);
+  }
+
+  const report = await withActiveCompanyClient((client) =>
+    getReliableFinalAccounts(client, { ...period, baseCurrencyName: 'USD' }),
+  );
+  const [opening, closing] = [20 * 10, 15 * 10 + 5 * 7];
+  const revaluation = 100 * (1.5 - 1.25);
+  const draft = 9000;
+  expect(balancesOf(report.trialBalance.accounts)).toEqual({
+    ...expected,
+    '131': expected['131'] + revaluation - draft,
+    '501': expected['501'] + draft,
+    '609': -revaluation,
+    '71': opening,
+    '72': -closing,
+    '1241': closing - opening,
+  });
+  const result = expected['31'] + expected['41'] + expected['501'] + expected['601'];
+  expect(report.profitLoss.netProfit).toBe(revaluation + closing - opening - draft - result);
+});
