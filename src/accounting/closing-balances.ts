@@ -12,7 +12,7 @@ import { normalizeKey } from '../shared/lookup.ts';
 import { round } from '../shared/values.ts';
 import { isBalanceSheetAccount } from './balance-rollover.ts';
 import { readFinalAccounts, type FinalAccounts } from './final-account-report.ts';
-import { isStockCounterpart } from './period-inventory.ts';
+import { isStockCounterpart } from '../shared/accounts/stock-in-accounts.ts';
 
 /** A row of the trial balance with what the account's card says. */
 export interface ClosingAccount extends TrialBalanceAccount {

@@ -14,7 +14,8 @@ import { loadAccounts } from './account-directory.ts';
 import { loadBaseLedgerRows, type AccountMovement } from './account-movements.ts';
 import { buildFinalStatements, listTrialBalance } from './final-accounts.ts';
 import { rebuildUnifiedPostings } from './invoice-postings.ts';
-import { buildInventoryRows, getInventoryPeriodValues } from './period-inventory.ts';
+import { buildInventoryRows } from '../shared/accounts/stock-in-accounts.ts';
+import { getInventoryPeriodValues } from './period-inventory.ts';
 import { loadUnrealizedFxRows, type Revaluation } from './unrealized-differences.ts';
 
 const readDay = (value: unknown): string | null => (cleanText(value) ? normalizeDate(value) : null);

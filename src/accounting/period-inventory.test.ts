@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { AccountMovement } from './account-movements.ts';
 import { buildFinalStatements, listTrialBalance } from './final-accounts.ts';
-import { buildInventoryPeriodRows, buildInventoryRows } from './period-inventory.ts';
+import { buildInventoryPeriodRows, buildInventoryRows } from '../shared/accounts/stock-in-accounts.ts';
 
 type Line = [accountNumber: string, debit: number, more?: Partial<AccountMovement>];
 

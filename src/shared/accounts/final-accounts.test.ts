@@ -5,7 +5,7 @@ import {
   buildProfitLossStatement,
   buildTradingStatement,
   computeClosingStockValue,
-  joinPeriodRows,
+  computeStockValues,
   mergeFinalAccountRows,
   normalizeFinalAccountRow,
   withFinalAccountOfCard,
@@ -128,8 +128,6 @@ describe('rows from documents', () => {
   test('an invoice that is posted already is not added again', () => {
     expect(derived.map((source) => [source.accountNumber, source.debit, source.credit])).toEqual([
       ['41', 0, 2 * 50],
-      ['71', 10 * 4, 0],
-      ['72', 0, (10 - 2 * 2) * 4],
     ]);
   });
 
@@ -156,18 +154,20 @@ describe('rows from documents', () => {
       ...invoice(5, 0, { taxTotal: 15, patternSnapshot: { invoiceProperties } }),
       rows: [{ item: 'بن', quantity: 1, price: '115', taxRate: 15 }],
     };
-    const rows = buildDocumentTradingRows({ purchases: [purchase] }, {}, new Set());
-    expect(rows.map((source) => [source.accountNumber, Math.round(source.balance * 1e6) / 1e6])).toEqual([
-      ['31', value],
-      ['72', -value],
-    ]);
+    const bought = { purchases: [purchase] };
+    const [row] = buildDocumentTradingRows(bought, {}, new Set());
+    expect(row!.balance).toBeCloseTo(value);
+    expect(computeClosingStockValue(bought, '')).toBeCloseTo(value);
   });
 
-  test('the opening stock of documents takes the place of the posted one', () => {
-    const rows = joinPeriodRows(
-      [{ accountNumber: '71', accountName: 'بضاعة أول المدة', debit: 33 }],
-      derived,
-    );
-    expect(rows.find((source) => source.accountNumber === '71')?.debit).toBe(40);
+  test('what was in stock before a period opens it, beside what was entered then', () => {
+    const later = { id: 2, entryDate: '2026-04-01', rows: [{ item: 'بن', quantity: 1, cost: 7 }] };
+    const all = { ...documents, beginningInventory: [...documents.beginningInventory, later] };
+    expect(computeStockValues(all, { fromDate: '2026-04-01', toDate: '2026-12-31' })).toEqual({
+      available: true,
+      opening: (10 - 2 * 2) * 4,
+      beginning: 7,
+      closing: (10 - 2 * 2) * 4 + 7,
+    });
   });
 });

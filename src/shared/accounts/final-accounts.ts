@@ -3,6 +3,7 @@ import { compareAccountsByNumberAndName } from './account-tree.ts';
 import { addDays } from '../dates.ts';
 import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { isDateWithinRange } from './ledger-rows.ts';
+import type { StockValues } from './stock-in-accounts.ts';
 import { normalizeKey } from '../lookup.ts';
 import { takesTaxOut } from '../documents/invoice-calculation.ts';
 import { EPSILON, isPosted, movesStock, type InvoiceSourceType } from '../documents/posting-rules.ts';
@@ -304,18 +305,9 @@ const BALANCE_TOLERANCE = 0.01;
 export function buildBalanceSheetStatement(
   rows: readonly FinalAccountRow[],
   profitLossStatement: Pick<FinalAccountStatement, 'resultValue'>,
-  endingStockValue = 0,
 ): FinalAccountStatement {
   const all = [
     ...rowsOfFinalAccount(rows, balanceSheet).map(balanceSheetRow),
-    ...(endingStockValue > EPSILON
-      ? [
-          statementRow('balance-sheet-ending-inventory', '72 - بضاعة آخر المدة', {
-            debit: endingStockValue,
-            sourceNote: 'أصل متداول من حركة المخزون',
-          }),
-        ]
-      : []),
     ...resultRows(
       profitLossStatement.resultValue,
       'balance-sheet-net',
@@ -408,14 +400,13 @@ export const documentRowsValue = (entry: StockDocument): number =>
   }, 0);
 
 /**
- * The rows that documents add to the trading account. Invoices with an automatic posting are in the balances
- * already; those that the ledger never counts are left out as well.
+ * The rows that invoices add to the trading account. Those with an automatic posting are in the balances already; those that
+ * the ledger never counts are left out as well.
  */
 export function buildDocumentTradingRows(
   documents: TradingDocuments,
   period: { fromDate?: unknown; toDate?: unknown },
   postedInvoices: ReadonlySet<string>,
-  names: { beginningInventory?: string; endingInventory?: string } = {},
 ): FinalAccountRow[] {
   const invoices = (list: readonly TradingInvoice[] | undefined, sourceType: InvoiceSourceType) =>
     (list ?? [])
@@ -423,14 +414,6 @@ export function buildDocumentTradingRows(
       .filter((invoice) => !postedInvoices.has(postedInvoiceKey(sourceType, invoice.id)))
       .filter((invoice) => isDateWithinRange(invoice.invoiceDate, period.fromDate, period.toDate))
       .reduce((total, invoice) => total + documentValue(withoutIncludedTax(invoice)), 0);
-  const fromDate = cleanText(period.fromDate);
-  const openingStock = (documents.beginningInventory ?? [])
-    .filter(movesStock)
-    .filter((entry) => isDateWithinRange(entry.entryDate, fromDate, period.toDate))
-    .reduce(
-      (total, entry) => total + documentRowsValue(entry),
-      fromDate ? computeClosingStockValue(documents, addDays(fromDate, -1)) : 0,
-    );
   const row = (id: string, accountNumber: string, accountName: string, sourceNote: string, amounts: object) =>
     normalizeFinalAccountRow({
       id,
@@ -446,9 +429,24 @@ export function buildDocumentTradingRows(
     row('derived-purchase-returns', '32', 'مردود المشتريات', 'من مردود الشراء', { credit: invoices(documents.returnPurchases, 'return_purchase_invoice') }),
     row('derived-sales', '41', 'المبيعات', 'من فواتير المبيعات', { credit: invoices(documents.sales, 'sales_invoice') }),
     row('derived-sales-returns', '42', 'مردود المبيعات', 'من مردود المبيعات', { debit: invoices(documents.returnSales, 'return_sales_invoice') }),
-    row('derived-beginning-inventory', '71', names.beginningInventory || 'بضاعة أول المدة', 'من بضاعة أول مدة', { debit: openingStock }),
-    row('derived-ending-inventory', '72', names.endingInventory || 'بضاعة آخر المدة', 'محسوبة من حركة المخزون', { credit: computeClosingStockValue(documents, period.toDate) }),
   ].filter((derived) => !isEmptyRow(derived));
+}
+
+/** What the stock of all warehouses is worth at both ends of a period. */
+export function computeStockValues(
+  documents: TradingDocuments,
+  period: { fromDate: string; toDate: string },
+): StockValues {
+  const beginning = (documents.beginningInventory ?? [])
+    .filter(movesStock)
+    .filter((entry) => isDateWithinRange(entry.entryDate, period.fromDate, period.toDate))
+    .reduce((total, entry) => total + documentRowsValue(entry), 0);
+  return {
+    available: Object.values(documents).some((list: readonly unknown[]) => list.length > 0),
+    opening: period.fromDate ? computeClosingStockValue(documents, addDays(period.fromDate, -1)) : 0,
+    closing: computeClosingStockValue(documents, period.toDate),
+    beginning,
+  };
 }
 
 /** What stands in the warehouses at the end of a day, counted as the costing of the host does. */
@@ -471,47 +469,4 @@ export function computeClosingStockValue(documents: TradingDocuments, date: unkn
     stockBucketsOf(stock).reduce((total, bucket) => total + bucket.value, 0),
     0,
   );
-}
-
-const openingStockOf = (derivedRows: readonly FinalAccountRow[]): number =>
-  derivedRows.find((row) => row.id === 'derived-beginning-inventory')?.debit ?? 0;
-
-const isPostedOpeningStock = (row: RowSource): boolean =>
-  cleanText(row.accountNumber) === '71' && finalAccountOfRow(row) === trading;
-
-/**
- * What stands in the balance sheet against the opening stock of documents, as in the engine's final accounts: the account in
- * which an entry holds that stock, for the closing stock is an asset already; the rest belongs to the owners.
- */
-export function buildOpeningStockCredits(
-  trialBalanceRows: readonly RowSource[],
-  derivedRows: readonly FinalAccountRow[],
-): FinalAccountRow[] {
-  const openingStock = openingStockOf(derivedRows);
-  if (openingStock <= EPSILON) return [];
-  const balanceOf = (isCounted: (row: RowSource) => boolean) =>
-    trialBalanceRows
-      .filter(isCounted)
-      .reduce((sum, row) => sum + parseNumberOrZero(row.debit) - parseNumberOrZero(row.credit), 0);
-  const unposted = openingStock - balanceOf(isPostedOpeningStock);
-  const held = balanceOf((row) => cleanText(row.accountNumber) === '1241');
-  const posted = Math.max(Math.min(unposted, held), 0);
-  const credit = (accountNumber: string, accountName: string, amount: number) =>
-    normalizeFinalAccountRow({ accountNumber, accountName, credit: amount, finalAccountName: balanceSheet });
-  return [
-    credit('1241', 'المخزون', posted),
-    credit('21199', 'مقابل بضاعة أول المدة', unposted - posted),
-  ].filter((row) => !isEmptyRow(row));
-}
-
-/** The rows of a period: an opening stock from documents takes the place of the one that was posted. */
-export function joinPeriodRows(
-  trialBalanceRows: readonly RowSource[],
-  derivedRows: readonly FinalAccountRow[],
-): FinalAccountRow[] {
-  const openingStock = openingStockOf(derivedRows);
-  return mergeFinalAccountRows([
-    ...trialBalanceRows.filter((row) => openingStock <= EPSILON || !isPostedOpeningStock(row)),
-    ...derivedRows,
-  ]);
 }

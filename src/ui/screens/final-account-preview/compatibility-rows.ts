@@ -3,17 +3,21 @@
  * all warehouses at its moving average, from the documents themselves. Everything is in base currency.
  */
 
-import { computeTrialBalance, type EntriesAnswer } from '../../../shared/accounts/trial-balance.ts';
 import {
   buildDocumentTradingRows,
-  buildOpeningStockCredits,
-  joinPeriodRows,
+  computeStockValues,
   mergeFinalAccountRows,
   postedInvoiceKey,
   type FinalAccountRow,
 } from '../../../shared/accounts/final-accounts.ts';
+import {
+  buildInventoryRows,
+  type BookedAmounts,
+  type StockValues,
+} from '../../../shared/accounts/stock-in-accounts.ts';
+import { computeTrialBalance } from '../../../shared/accounts/trial-balance.ts';
 import { rateToBaseFromStored } from '../../../shared/currencies/currency-rates.ts';
-import { findDocumentPattern } from '../../../shared/documents/pattern-settings.ts';
+import { addDays } from '../../../shared/dates.ts';
 import { parseNumberOrZero } from '../../../shared/numbers.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
@@ -24,33 +28,49 @@ interface Period {
   toDate: string;
 }
 
-type Answers = Awaited<ReturnType<typeof readAccountSums>>;
-
-const sumsInBase = ({ ok, error, loading, sums }: Answers['journal' | 'opening']): EntriesAnswer => ({
-  ...{ ok, error, loading: loading ?? false },
-  sums: (sums ?? []).map((sum) => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit })),
-});
-
+/** As the engine makes them, so that both come to the same. */
 export async function loadCompatibilityRows(period: Period) {
-  const [{ accounts, journal, opening, baseCurrencyName }, documents] = await Promise.all([
-    readAccountSums(period, { force: true }),
+  const [before, within, documents] = await Promise.all([
+    period.fromDate ? readBookedAmounts({ fromDate: '', toDate: addDays(period.fromDate, -1) }, true) : null,
+    readBookedAmounts(period, false),
     loadDocumentTradingRows(period),
   ]);
+  const booked = [...(before?.amounts ?? []), ...within.amounts];
+  const stock = buildInventoryRows(documents.stock, booked).map((row) => ({
+    ...row,
+    sourceNote: 'محسوبة من حركة المخزون',
+  }));
+  return {
+    currencyName: within.currencyName,
+    loading: within.loading,
+    rows: mergeFinalAccountRows([...within.amounts, ...documents.rows, ...stock]),
+  };
+}
+
+async function readBookedAmounts(period: Period, isBefore: boolean) {
+  const { accounts, journal, opening, baseCurrencyName } = await readAccountSums(period, { force: true });
   const { ok, error } = accounts;
   const cards = { ok, error, accounts: accounts.accounts ?? [] };
-  const balances = computeTrialBalance({}, cards, sumsInBase(journal), sumsInBase(opening));
-  const derived = documents.rows;
+  const results = [
+    { source: 'journal' as const, answer: journal },
+    { source: 'opening' as const, answer: opening },
+  ].map(({ source, answer }) => {
+    const sums = (answer.sums ?? []).map((sum) => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit }));
+    const { rows, loading } = computeTrialBalance(
+      {},
+      cards,
+      { ok: answer.ok, error: answer.error, sums },
+      null,
+    );
+    return {
+      loading,
+      amounts: rows.map((row): BookedAmounts & typeof row => ({ ...row, source, isBefore })),
+    };
+  });
   return {
     currencyName: baseCurrencyName,
-    loading: balances.loading || documents.loading,
-    rows: {
-      period: joinPeriodRows(balances.rows, derived),
-      balances: mergeFinalAccountRows([
-        ...balances.rows,
-        ...buildOpeningStockCredits(balances.rows, derived),
-      ]),
-      endingStock: derived.find(({ id }) => id === 'derived-ending-inventory')?.credit ?? 0,
-    },
+    loading: results.some(({ loading }) => loading),
+    amounts: results.flatMap(({ amounts }) => amounts),
   };
 }
 
@@ -72,12 +92,12 @@ function inBase<Document extends PricedDocument>(document: Document): Document {
   return { ...document, rows };
 }
 
-/** What the documents themselves add to the trading account. Throws what the user reads. */
+/** What the documents themselves say of trade and stock. Throws what the user reads. */
 export async function loadDocumentTradingRows(
   period: Period,
-): Promise<{ rows: FinalAccountRow[]; loading: boolean }> {
+): Promise<{ rows: FinalAccountRow[]; stock: StockValues }> {
   const whole = { force: true };
-  const [beginning, purchases, sales, returnPurchases, returnSales, transfers, journal, patterns] =
+  const [beginning, purchases, sales, returnPurchases, returnSales, transfers, manufacturing, journal] =
     await Promise.all([
       ask('getBeginningInventory', whole),
       ask('getPurchaseInvoices', whole),
@@ -85,10 +105,19 @@ export async function loadDocumentTradingRows(
       ask('getReturnPurchaseInvoices', whole),
       ask('getReturnSalesInvoices', whole),
       ask('getTransferOperations', whole),
+      ask('getManufacturingOperations', whole),
       ask('getJournalEntries'),
-      ask('getDocumentPatterns'),
     ]);
-  const answers = [beginning, purchases, sales, returnPurchases, returnSales, transfers, journal];
+  const answers = [
+    beginning,
+    purchases,
+    sales,
+    returnPurchases,
+    returnSales,
+    transfers,
+    manufacturing,
+    journal,
+  ];
   const failed = answers.find(({ ok }) => !ok);
   if (failed) throw new Error(describeFailure(failed.error, 'تعذر قراءة الحسابات الختامية'));
 
@@ -99,17 +128,13 @@ export async function loadDocumentTradingRows(
     returnPurchases: (returnPurchases.invoices ?? []).map(inBase),
     returnSales: (returnSales.invoices ?? []).map(inBase),
     transfers: transfers.operations ?? [],
+    manufacturing: manufacturing.operations ?? [],
   };
   const posted = (journal.entries ?? []).map(({ sourceType, sourceId }) =>
     postedInvoiceKey(sourceType, sourceId),
   );
-  const nameOf = (type: 'beginningInventory' | 'endingInventory') =>
-    (patterns.ok && findDocumentPattern(patterns.settings, type)?.nameAr) || undefined;
   return {
-    rows: buildDocumentTradingRows(documents, period, new Set(posted), {
-      beginningInventory: nameOf('beginningInventory'),
-      endingInventory: nameOf('endingInventory'),
-    }),
-    loading: answers.some(({ loading }) => loading),
+    rows: buildDocumentTradingRows(documents, period, new Set(posted)),
+    stock: computeStockValues(documents, period),
   };
 }

@@ -10,6 +10,7 @@ import { Icon } from '../../controls/icon.tsx';
 import { tellUser } from '../../controls/questions.tsx';
 import type { SummaryItem } from '../../controls/report-parts.tsx';
 import { InlineSelect } from '../../controls/selects.tsx';
+import { StatusLine } from '../../controls/status.tsx';
 import { describeFailure } from '../../failures.ts';
 import {
   DEFAULT_PRICING_METHOD,
@@ -101,7 +102,9 @@ export default function FinalAccountPreviewWindow({ onClose }: ScreenProps) {
   useHostEvent('onAccountingDocumentsChanged', report.follow);
   useEffect(() => void (shown.current = report.result));
   const statement = report.result?.statement;
+  // Without the engine the stock of all warehouses counts, at its average.
   const isUnvalued = statement?.engineFailure !== undefined;
+  const shownPolicy = isUnvalued ? DEFAULT_PRICING_METHOD : policy;
   return (
     <ReportWindow
       {...form}
@@ -110,10 +113,13 @@ export default function FinalAccountPreviewWindow({ onClose }: ScreenProps) {
       backdrop="final-account"
       totals={() => (statement ? summaryOf(statement) : [])}
       lead={
-        <p className="chip" data-tone={tone}>
-          <Icon name={icon} />
-          الحساب الختامي: {accountType}
-        </p>
+        <>
+          <p className="chip" data-tone={tone}>
+            <Icon name={icon} />
+            الحساب الختامي: {accountType}
+          </p>
+          {statement?.engineFailure && <StatusLine state="error" message={statement.engineFailure} />}
+        </>
       }
       facts={[
         { label: 'المستودع', value: warehouseLabel(isUnvalued ? '' : warehouseName) },
@@ -122,14 +128,15 @@ export default function FinalAccountPreviewWindow({ onClose }: ScreenProps) {
       printedFacts={[
         {
           label: 'سياسة تحديد سعر البضاعة',
-          value: pricingMethodLabel(isUnvalued ? DEFAULT_PRICING_METHOD : policy),
+          value: pricingMethodLabel(shownPolicy),
         },
       ]}
       onClose={onClose}
     >
       <Field label="سياسة تحديد سعر البضاعة" inline width={330}>
         <InlineSelect
-          value={policy}
+          value={shownPolicy}
+          disabled={isUnvalued}
           options={INVENTORY_PRICING_METHODS}
           optionLabel={pricingMethodLabel}
           onChange={setPolicy}

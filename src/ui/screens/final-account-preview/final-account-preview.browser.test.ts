@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { ReliableFinalAccounts } from '../../../contract/engine-reports.ts';
+import type { JournalEntry } from '../../../contract/journal-records.ts';
 import type { AccountCard } from '../../../contract/records.ts';
 
 const card = (accountNumber: string, accountName: string, finalAccountName = '') =>
@@ -99,4 +100,54 @@ test('Another policy is read at once; a failed refresh is told and leaves the st
   await page.getByRole('alertdialog').getByText('انقطع الاتصال بالخادم').waitFor();
   expect(await page.getByText('41 - المبيعات').count()).toBe(1);
   expect(reads()).toHaveLength(3);
+});
+
+test('Where the engine refuses, the window works the balance sheet out, and says why', async () => {
+  const sum = (id: number, debit: number, credit: number) => ({
+    ...{ accountId: id, account: '', currencyName: 'EUR', debit: debit / 2, credit: credit / 2 },
+    ...{ baseDebit: debit, baseCredit: credit },
+  });
+  const list = { ok: true as const, count: 0 };
+  const line = (item: string, quantity: number, cost: number) => ({ item, quantity, cost, price: cost });
+  const invoice = {
+    warehouseName: 'الرئيسي',
+    invoiceDate: '2026-05-01',
+    equivalentRate: 0.5,
+    exchangeRate: 2,
+  };
+  const { page } = await openPage(of('الميزانية'), {
+    listAccountCards: {
+      ...listAccountCards,
+      accounts: accounts.map((account, index) => ({ ...account, id: index + 1 })),
+    },
+    getReliableFinalAccounts: { ok: false, error: 'لا يوجد سعر صرف تاريخي للعملة EUR' },
+    getActiveDatabase: { name: '', file: '', database: 'x', provider: '', currencyName: 'USD' },
+    // Sold for 250 and bought for 100 in cash.
+    getJournalEntries: (options) =>
+      options && 'as' in options
+        ? { ...list, entries: [], sums: [sum(1, 0, 250), sum(2, 100, 0), sum(5, 250, 100)] }
+        : { ...list, entries: [{ sourceType: 'sales_invoice', sourceId: 1 }] as JournalEntry[] },
+    getOpeningEntries: { ...list, entries: [], sums: [sum(5, 1000, 0), sum(6, 0, 1000)] },
+    getBeginningInventory: {
+      ...list,
+      entries: [{ ...invoice, entryDate: '2026-01-01', rows: [line('شاي', 20, 5)] }] as never,
+    },
+    getPurchaseInvoices: { ...list, invoices: [] },
+    getSalesInvoices: { ...list, invoices: [{ ...invoice, id: 1, rows: [line('شاي', 5, 25)] }] as never },
+    getReturnPurchaseInvoices: { ...list, invoices: [] },
+    getReturnSalesInvoices: { ...list, invoices: [] },
+    getTransferOperations: { ...list, operations: [] },
+    getManufacturingOperations: { ...list, operations: [] },
+  });
+  await page.getByText('لا يوجد سعر صرف تاريخي للعملة EUR').waitFor();
+  expect((await page.getByRole('row').allTextContents()).slice(1)).toEqual([
+    'الأصول',
+    '131 - الصندوق1,150.000.00أصل',
+    '1241 - المخزون150.000.00محسوبة من حركة المخزون',
+    'المطاليب وحقوق الملكية',
+    '211 - رأس المال0.001,000.00مطاليب/حقوق',
+    '21199 - مقابل بضاعة أول المدة0.00200.00محسوبة من حركة المخزون',
+    'صافي الربح0.00100.00يرحل إلى حقوق الملكية',
+  ]);
+  expect(await page.locator('.commandbar').textContent()).toContain('العملة USD');
 });

@@ -12,6 +12,7 @@ import {
 } from '../../../shared/accounts/final-accounts.ts';
 import { FINAL_ACCOUNT_NAMES, type FinalAccountName } from '../../../shared/accounts/trial-balance.ts';
 import { ask } from '../../bridge.ts';
+import { describeFailure } from '../../failures.ts';
 import { loadCompatibilityRows } from './compatibility-rows.ts';
 
 export interface FinalAccountPreviewRequest {
@@ -28,26 +29,19 @@ export interface ShownFinalAccount extends FinalAccountStatement {
   loading: boolean;
   accountingEngine?: 'unified';
   inventoryReconciliation?: ReliableFinalAccounts['inventory'] | null;
-  /** Why the engine couldn't answer. Its valuation of stock is missing then. */
+  /** Why the engine couldn't answer: its valuation of stock and the revaluation of foreign money are missing then. */
   engineFailure?: string;
-}
-
-interface StatementRows {
-  period: readonly FinalAccountRow[];
-  /** Of the balance sheet, where they differ. */
-  balances?: readonly FinalAccountRow[];
-  endingStock?: number;
 }
 
 function buildStatement(
   accountType: FinalAccountName,
-  { period, balances = period, endingStock }: StatementRows,
+  rows: readonly FinalAccountRow[],
 ): FinalAccountStatement {
-  const trading = buildTradingStatement(period);
+  const trading = buildTradingStatement(rows);
   if (accountType === FINAL_ACCOUNT_NAMES.trading) return trading;
-  const profitLoss = buildProfitLossStatement(period, trading);
+  const profitLoss = buildProfitLossStatement(rows, trading);
   if (accountType === FINAL_ACCOUNT_NAMES.profitLoss) return profitLoss;
-  return buildBalanceSheetStatement(balances, profitLoss, endingStock);
+  return buildBalanceSheetStatement(rows, profitLoss);
 }
 
 /** Throws what the user reads. */
@@ -66,16 +60,19 @@ export async function loadFinalAccountStatement(
   ]);
   if (answer.ok && cards.ok) {
     const { baseCurrencyName, trialBalance, inventory } = answer.report;
-    const period = withFinalAccountOfCard(trialBalance.accounts, cards.accounts ?? []).map((account) =>
+    const rows = withFinalAccountOfCard(trialBalance.accounts, cards.accounts ?? []).map((account) =>
       normalizeFinalAccountRow({ ...account, sourceNote: 'المحرك المحاسبي الموحد' }),
     );
     return {
-      ...buildStatement(accountType, { period }),
+      ...buildStatement(accountType, rows),
       ...{ currencyName: baseCurrencyName, loading: false },
       ...{ accountingEngine: 'unified', inventoryReconciliation: inventory },
     };
   }
   const { rows, currencyName, loading } = await loadCompatibilityRows({ fromDate, toDate });
-  const engineFailure = (answer.ok ? cards.error : answer.error) ?? '';
+  const engineFailure = describeFailure(
+    answer.ok ? cards.error : answer.error,
+    'تعذر إعداد الحسابات الختامية',
+  );
   return { ...buildStatement(accountType, rows), currencyName, loading, engineFailure };
 }

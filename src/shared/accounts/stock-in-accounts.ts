@@ -1,0 +1,85 @@
+/**
+ * Opening and closing stock in the final accounts. Purchases and sales are posted at their prices, so the trading account
+ * needs what was in stock before and after; the balance sheet shows the second as an asset.
+ */
+import { EPSILON } from '../documents/posting-rules.ts';
+import { round } from '../values.ts';
+
+export interface StockValues {
+  /** Whether any stock has moved by the end of the period. */
+  available: boolean;
+  opening: number;
+  closing: number;
+  /** Entered as beginning inventory within the period. */
+  beginning: number;
+}
+
+interface AccountAmounts {
+  accountNumber: string;
+  accountName: string;
+  debit: number;
+  credit: number;
+}
+
+/** What an account moved before the period or in it. */
+export interface BookedAmounts extends AccountAmounts {
+  source: 'auto' | 'journal' | 'opening';
+  isBefore: boolean;
+}
+
+const accountNames = {
+  '71': 'بضاعة أول المدة',
+  '72': 'بضاعة آخر المدة',
+  '1241': 'المخزون',
+  '21199': 'مقابل بضاعة أول المدة',
+} as const;
+
+type StockAccount = keyof typeof accountNames;
+
+/** What the owners have in the stock stands in the final accounts alone: no entry is ever posted there. */
+export const isStockCounterpart = ({ accountNumber, accountName }: AccountAmounts): boolean =>
+  accountNumber === '21199' && accountName === accountNames['21199'];
+
+function move(amount: number, debited: StockAccount, credited: StockAccount): AccountAmounts[] {
+  const value = round(Math.abs(amount));
+  if (value <= EPSILON) return [];
+  const [debit, credit] = amount > 0 ? [debited, credited] : [credited, debited];
+  return [
+    { accountNumber: debit, accountName: accountNames[debit], debit: value, credit: 0 },
+    { accountNumber: credit, accountName: accountNames[credit], debit: 0, credit: value },
+  ];
+}
+
+export const buildInventoryPeriodRows = (openingValue: number, closingValue: number): AccountAmounts[] => [
+  ...move(openingValue, '71', '1241'),
+  ...move(closingValue, '1241', '72'),
+];
+
+const balanceOf = (movements: readonly BookedAmounts[], ...accountNumbers: string[]): number =>
+  movements
+    .filter(({ accountNumber }) => accountNumbers.includes(accountNumber))
+    .reduce((sum, { debit, credit }) => sum + debit - credit, 0);
+
+/** Raw materials and finished goods: manufacturing posts there what it consumes and spends. */
+const heldIn = (movements: readonly BookedAmounts[]): number => balanceOf(movements, '12401', '12402');
+
+/** All movements up to the end of the period. What entries have brought into the stock accounts isn't brought in again. */
+export function buildInventoryRows(
+  { available, opening, closing, beginning }: StockValues,
+  movements: readonly BookedAmounts[],
+): AccountAmounts[] {
+  if (!available) return [];
+  const entries = movements.filter(({ source, isBefore }) => source !== 'auto' && !isBefore);
+  const heldFromStart = heldIn(entries.filter(({ source }) => source === 'opening'));
+  const unposted = Math.max(beginning - Math.max(balanceOf(entries, '71'), 0), 0) - heldFromStart;
+  const posted = Math.max(Math.min(unposted, balanceOf(entries, '1241')), 0);
+  return [
+    ...buildInventoryPeriodRows(
+      opening - heldIn(movements.filter(({ isBefore }) => isBefore)),
+      closing - heldIn(movements),
+    ),
+    // Stock that no entry has brought in belongs to the owners, as the rest of what they began with.
+    ...move(posted, '71', '1241'),
+    ...move(unposted - posted, '71', '21199'),
+  ];
+}
