@@ -67,6 +67,17 @@ test.each([
     ],
   },
   {
+    name: 'a card may say where its account closes',
+    rows: [
+      { ...account(1, '901', 100, 0), final_account_name: 'الميزانية' },
+      { ...account(2, '129', 0, 100), final_account_name: 'الأرباح والخسائر' },
+    ],
+    opening: [
+      ['901', 100, 0],
+      ['21199', 0, 100],
+    ],
+  },
+  {
     name: 'two rows of one account are one balance, and a crumb is none',
     rows: [account(1, '1241', 70, 0), account(1, '1241', 30, 0), account(2, '131', 0.0001, 0)],
     opening: [
@@ -91,4 +102,11 @@ test('an opening row is converted into the currency of its account', () => {
   });
   expect(buildRolloverCurrencyLine({ ...row, currencyName: 'usd' }, 'USD', 9).debit).toBe(1150);
   expect(() => buildRolloverCurrencyLine(row, 'USD', 0)).toThrow('Missing rollover exchange rate for EUR');
+});
+
+test('balances in a weak currency lose their last digits, and are balanced all the same', () => {
+  const rows = Array.from({ length: 2000 }, (_, index) =>
+    account(index + 10, `121${1000 + index}`, 6_543_210_987.6543 * (index + 1), 0),
+  );
+  expect(summarizeOpeningRows(buildOpeningBalanceRows(rows, retained)).isBalanced).toBe(true);
 });
