@@ -76,8 +76,8 @@ const ReadOnly = ({ label, value }: { label: string; value: string }) => (
 
 const SHOWN_ROWS = 12;
 
-const More = ({ count, children }: { count: number; children: (rest: number) => string }) =>
-  count > SHOWN_ROWS && <p className="soft">{children(count - SHOWN_ROWS)}</p>;
+const More = ({ count, children }: { count: number; children: (rest: string) => string }) =>
+  count > SHOWN_ROWS && <p className="soft">{children(formatFixedEnUs(count - SHOWN_ROWS, 0))}</p>;
 
 // ── the steps ────────────────────────────────────────────────────────────────────────────────────────────────
 
