@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
-import { withCompanyTransaction } from '../data/clients.ts';
+import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { clearCompanySchemaState } from '../data/prepared.ts';
 import { deleteSqlServerDocument } from '../data/saving/save-path.ts';
 import { closeCompanyPool } from '../data/server/runtime.ts';
@@ -352,7 +352,15 @@ UPDATE beginning_inventory_lines SET quantity = 5, stock_quantity = 5 WHERE mate
   {
     id: 'audit-previous-year-item-prices',
     fault: async () => {
-      await company.server.restore(backup.file, backup.source, 'MorDb000');
+      const ended = `UPDATE fiscal_years SET date_from = '2025-01-01', date_to = '2025-12-31'`;
+      const ofOthers = `${ended}; UPDATE materials SET created_at = SYSUTCDATETIME()`;
+      for (const [name, change] of [
+        ['MorDb000', ended],
+        ['MorDb0005', ofOthers],
+      ] as const) {
+        await company.server.restore(backup.file, backup.source, name);
+        await withCompanyClient(name, (client) => client.query(change));
+      }
       await saveMaterial({ materialNumber: 'M3', materialName: 'بن' });
     },
     result: {

@@ -1,6 +1,6 @@
 /** What materials cost: corrected in the lines of sales, averaged on their cards, checked, and taken from the year before. */
 import { carryTableVersions } from '../accounting/proven-parts.ts';
-import type { SqlServerPool } from '../data/server/client.ts';
+import type { SqlServerClient, SqlServerPool } from '../data/server/client.ts';
 import { cleanNumber, storedNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 import { addMissingStructure, materialCosts } from './added-structure.ts';
@@ -95,9 +95,28 @@ export const auditItemBalances = (pool: Pool, rebuild?: RebuildAccounting) =>
 
 // ── the year before ──────────────────────────────────────────────────────────────────────────────────────────
 
-/** Each year has a company file of its own, and they are numbered in their order. */
-const PREVIOUS_FILE = `SELECT TOP (1) name FROM sys.databases
+/** Each year has a company file of its own. They are numbered in their order, but so are those of other firms. */
+const PRECEDING_FILES = `SELECT name FROM sys.databases
 WHERE name LIKE N'MorDb%' AND state_desc = N'ONLINE' AND name < $1 ORDER BY name DESC`;
+
+const IS_EARLIER = (file: string): string =>
+  `SELECT (
+  SELECT COUNT(*) FROM dbo.materials AS m INNER JOIN ${file}.materials AS p ON p.id = m.id AND p.created_at = m.created_at
+) AS shared_cards FROM ${file}.fiscal_years HAVING MAX(date_to) < (SELECT MIN(date_from) FROM dbo.fiscal_years)`;
+
+/** Cards that went along into the new year still say when they were made. Without any, the nearest earlier file counts. */
+async function findPreviousFile(client: SqlServerClient): Promise<string> {
+  const { rows } = await client.query(PRECEDING_FILES, [await currentDatabaseName(client)]);
+  let nearest = '';
+  for (const name of rows.map((row) => String(row.name))) {
+    // One that is damaged, unfinished or somebody else's can't be read.
+    const earlier = await client.query(IS_EARLIER(`${quote(name)}.dbo`)).catch(() => null);
+    if (!earlier?.rows[0]) continue;
+    if (numberFromResult(earlier, 'shared_cards') > 0) return name;
+    nearest ||= name;
+  }
+  return nearest;
+}
 
 const averagesOf = (databaseName: string): string => {
   const file = `${quote(databaseName)}.dbo`;
@@ -108,14 +127,13 @@ const averagesOf = (databaseName: string): string => {
   ) AS p ON p.material_number = m.material_number`;
 };
 
-export const auditPreviousYearPrices = (pool: Pool) =>
-  changeBooks(pool, async (client) => {
-    const { rows } = await client.query(PREVIOUS_FILE, [await currentDatabaseName(client)]);
-    const previousDatabaseName = cleanText(rows[0]?.name);
-    if (!previousDatabaseName) {
-      const details = ['لا توجد قاعدة شركة سابقة متاحة للمقارنة.'];
-      return { previousDatabaseName, updatedMaterialCount: 0, issueCount: 0, details };
-    }
+export async function auditPreviousYearPrices(pool: Pool) {
+  const previousDatabaseName = await withCompanyClient(pool, findPreviousFile);
+  if (!previousDatabaseName) {
+    const details = ['لا توجد قاعدة شركة سابقة متاحة للمقارنة.'];
+    return { previousDatabaseName, updatedMaterialCount: 0, issueCount: 0, details };
+  }
+  return changeBooks(pool, async (client) => {
     await addMissingStructure(client, materialCosts);
     const { rowCount } = await client.query(
       writeCosts('previous_year_cost', averagesOf(previousDatabaseName)),
@@ -127,3 +145,4 @@ export const auditPreviousYearPrices = (pool: Pool) =>
     const details = issueCount ? [`${issueCount} مادة لا يوجد لها سعر في الملف السابق.`] : [];
     return { previousDatabaseName, updatedMaterialCount: rowCount, issueCount, details };
   });
+}
