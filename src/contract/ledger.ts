@@ -30,6 +30,8 @@ export interface LedgerEntries {
 }
 
 export interface LedgerRows {
+  /** In place of rows: an account with others below it shows what these come to, unless one customer's movements are wanted. */
+  hasAccountsBelow?: true;
   /** The newest first. */
   rows?: ShownLedgerRow[];
   /** Debit less credit of all rows. */

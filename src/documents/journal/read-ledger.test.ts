@@ -67,6 +67,12 @@ test('A ledger has the newest row first, with the balance after it, and says how
   ]);
 });
 
+test('An account with others below it has no rows to show, unless one customer is asked for', async () => {
+  const parent = { accountNumber: '132', as: 'rows' } as const;
+  expect(await read(parent)).toMatchObject({ hasAccountsBelow: true });
+  expect(await read({ ...parent, customerId: ids['1219001'] })).toMatchObject({ rows: [] });
+});
+
 test('Finished rows say what whole entries say', async () => {
   const request = { accountId: ids['131'], toDate: '2026-02-28' };
   const { journalEntries, openingEntries } = await read(request);

@@ -1,6 +1,7 @@
 /** What accounts come to in a period, for every report that shows balances. */
 
 import { computeSummedBalances, type SummedBalances } from '../../../shared/accounts/summed-balances.ts';
+import type { AccountCard } from '../../../contract/records.ts';
 import type { TrialBalanceFilter } from '../../../shared/accounts/trial-balance.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { ask, bridge } from '../../bridge.ts';
@@ -22,13 +23,14 @@ export async function readAccountSums({ fromDate, toDate }: BalancesRequest, { f
   return { accounts, journal, opening, baseCurrencyName: normalizeCurrencyCode(company?.currencyName) };
 }
 
-/** Throws what the user reads. */
+/** With the chart that they come from. Throws what the user reads. */
 export async function loadLedgerSourceRows(
   request: BalancesRequest,
   how: { force: boolean },
-): Promise<SummedBalances> {
+): Promise<SummedBalances & { accounts: readonly AccountCard[] }> {
   const { accounts, journal, opening, baseCurrencyName } = await readAccountSums(request, how);
   const { ok, error } = accounts;
   const cards = { ok, error, accounts: accounts.accounts ?? [] };
-  return computeSummedBalances(request, cards, [journal, opening], baseCurrencyName);
+  const balances = computeSummedBalances(request, cards, [journal, opening], baseCurrencyName);
+  return { ...balances, accounts: cards.accounts };
 }

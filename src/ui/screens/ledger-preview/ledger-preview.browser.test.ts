@@ -36,7 +36,7 @@ const accounts = [
 const listAccountCards = { ok: true as const, count: accounts.length, accounts };
 
 test('The keyboard leads from the search to a row and its document; totals count all rows', async () => {
-  const { page, requests } = await openPage(ofBank, { listAccountCards, getLedgerEntries: ledger });
+  const { page, requests } = await openPage(ofBank, { getLedgerEntries: ledger });
   const shown = page.getByRole('row').filter({ hasText: /JE|PV/ });
   await expect.poll(() => shown.count()).toBe(3);
   expect(await findAccessibilityFaults(page)).toEqual([]);
@@ -58,7 +58,6 @@ test('The keyboard leads from the search to a row and its document; totals count
 test('A notice reads again behind the shown rows, and the button lets the host look through its figures', async () => {
   let answer: typeof ledger | { ok: false; error: string } = ledger;
   const { page, requests, emit } = await openPage(ofBank, {
-    listAccountCards,
     getLedgerEntries: () => answer,
     refreshLedgerEntries: () => ledger,
   });
@@ -82,7 +81,6 @@ test('A failed PDF is told, a canceled one is not', async () => {
     { ok: false as const, error: 'الملف مفتوح في برنامج آخر' },
   ];
   const { page, requests } = await openPage(ofBank, {
-    listAccountCards,
     getLedgerEntries: ledger,
     printLedgerPreview: () => answers.shift()!,
   });
@@ -106,7 +104,7 @@ test('An account with others below it shows what these come to, in the base curr
   const none = { ok: true as const, count: 0, entries: [] };
   const { page, requests } = await openPage('ledger-preview&accountId=1&accountNumber=13', {
     listAccountCards,
-    getLedgerEntries: { ...ledger, rows: [] },
+    getLedgerEntries: { ...ledger, rows: [], hasAccountsBelow: true },
     getJournalEntries: { ...none, sums: [sum(2, 'EUR', 100, 125), sum(3, 'USD', 40, 40)] },
     getOpeningEntries: { ...none, sums: [sum(3, 'USD', 10, 10)] },
     getActiveDatabase: { name: '', file: '', database: 'x', provider: '', currencyName: 'USD' },
@@ -130,7 +128,6 @@ test('An account with others below it shows what these come to, in the base curr
 test('Below an invoice stands what it sold, and is searched too', async () => {
   const details = [{ item: 'زيت زيتون', unit: 'كرتونة', quantity: 12, price: 5, total: 60 }];
   const { page } = await openPage(`${ofBank}&showInvoiceDetails=1`, {
-    listAccountCards,
     getLedgerEntries: { ...ledger, rows: [{ ...rows[0]!, details }, rows[1]!] },
   });
   const detail = 'زيت زيتون: 12 كرتونة × 5.00 = 60.00';

@@ -44,23 +44,18 @@ export type LedgerPreview = { currencyName: string; loading?: boolean } & (
   | { mode: 'hierarchy'; rows: readonly HierarchyBalanceRow[] }
 );
 
-/** An account with others below it shows what these come to, unless one customer's movements are wanted. */
+/** The rows of one account, or what those below it come to. */
 export async function loadLedgerPreviewRows(
   request: LedgerPreviewRequest,
   { force }: { force: boolean },
 ): Promise<LedgerPreview> {
-  const isOfCustomer = Boolean(request.customerId || request.customerNumber || request.customerName);
-  // Most accounts have none below them: their rows don't wait for the list of accounts.
-  const reading = ask(force ? 'refreshLedgerEntries' : 'getLedgerEntries', { ...request, as: 'rows' });
-  const accounts = isOfCustomer ? null : await ask('listAccountCards');
-  if (accounts && !accounts.ok) throw new Error(describeFailure(accounts.error, 'تعذر قراءة دليل الحسابات'));
-  if (accounts && rollUpAccountHierarchy(accounts.accounts, [], request).isHierarchy) {
+  const answer = await ask(force ? 'refreshLedgerEntries' : 'getLedgerEntries', { ...request, as: 'rows' });
+  if (!answer.ok) throw new Error(describeFailure(answer.error, 'تعذر قراءة حركات دفتر الأستاذ'));
+  if (answer.hasAccountsBelow) {
     const balances = await loadLedgerSourceRows(request, { force });
-    const { rows } = rollUpAccountHierarchy(accounts.accounts, balances.rows, request);
+    const { rows } = rollUpAccountHierarchy(balances.accounts, balances.rows, request);
     return { mode: 'hierarchy', rows, currencyName: balances.currencyName, loading: balances.loading };
   }
-  const answer = await reading;
-  if (!answer.ok) throw new Error(describeFailure(answer.error, 'تعذر قراءة حركات دفتر الأستاذ'));
   const { rows = [], currencyName = request.currencyName, loading } = answer;
   return {
     mode: 'detail',
