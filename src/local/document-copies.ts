@@ -75,6 +75,40 @@ export function getLocalDocumentRows(databaseName = '', documentType = ''): Loca
   );
 }
 
+export interface LocalPlacement {
+  /** Null: it isn't among them. */
+  record: StoredRecord | null;
+  count: number;
+  position: number;
+}
+
+/** A document, by any of its ids, among those of its kind that aren't deleted. */
+export function findLocalDocument(
+  databaseName: string,
+  documentType: DocumentKind,
+  ids: readonly unknown[],
+): LocalPlacement {
+  const store = getLocalPrimaryDatabase();
+  const live = 'database_name = @databaseName AND document_type = @documentType AND deleted = 0';
+  const place = 'first_saved_local_at, storage_key';
+  const kind = { databaseName, documentType, ids: JSON.stringify(ids.map(cleanText).filter(Boolean)) };
+  const found = store
+    .prepare(
+      `SELECT record_json AS record, first_saved_local_at AS firstSaved, storage_key AS storageKey
+       FROM local_documents WHERE ${live}
+         AND EXISTS (SELECT 1 FROM json_each(@ids) WHERE value IN (storage_key, local_id, remote_id))
+       ORDER BY ${place}`,
+    )
+    .get(kind) as { record: string; firstSaved: string; storageKey: string } | undefined;
+  const { count, position } = store
+    .prepare(
+      `SELECT COUNT(*) AS count, COUNT(*) FILTER (WHERE (${place}) <= (@firstSaved, @storageKey)) AS position
+       FROM local_documents WHERE ${live}`,
+    )
+    .get({ firstSaved: '', storageKey: '', ...found, ...kind }) as { count: number; position: number };
+  return { record: found ? storedRecord(found.record) : null, count, position };
+}
+
 export interface CopyDetails {
   /** The server's answer: its id, revision and number are taken over. */
   response?: StoredRecord;

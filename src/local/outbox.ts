@@ -11,10 +11,19 @@ import { isLocalPlaceReady, parseStoredJson } from './protected-storage.ts';
 import { getLocalPrimaryDatabase } from './store.ts';
 import { writeTogether, type LocalDatabase } from './tables.ts';
 
-export function readOfflineOutbox(): OfflineOutbox {
-  if (!isLocalPlaceReady()) return getEmptyOfflineOutbox();
+/** The work goes on with an empty outbox where the store can't be read. */
+function readSafely<Result>(empty: Result, read: (store: LocalDatabase) => Result): Result {
+  if (!isLocalPlaceReady()) return empty;
   try {
-    const store = getLocalPrimaryDatabase();
+    return read(getLocalPrimaryDatabase());
+  } catch (error) {
+    console.error('Could not read the local SQLite sync queue:', error);
+    return empty;
+  }
+}
+
+export const readOfflineOutbox = (): OfflineOutbox =>
+  readSafely(getEmptyOfflineOutbox(), (store) => {
     const idMappings = Object.fromEntries(
       readMappingRows(store).map(({ key, json }) => [key, parseStoredJson(json, {}) as OfflineIdMapping]),
     );
@@ -32,29 +41,77 @@ export function readOfflineOutbox(): OfflineOutbox {
       idMappings,
       operations: deduplicateCurrencyOutboxOperations(operations),
     };
-  } catch (error) {
-    console.error('Could not read the local SQLite sync queue:', error);
-    return getEmptyOfflineOutbox();
-  }
-}
+  });
 
+export type UnreadableOperation = Pick<
+  OfflineOutboxOperation,
+  'id' | 'databaseName' | 'documentType' | 'localId' | 'createdAt'
+>;
+
+/** They stay, and the user has to know of them: somebody typed what is in them. */
+export const listUnreadableOperations = (): UnreadableOperation[] =>
+  readSafely([], (store) => {
+    const rows = store
+      .prepare(
+        `SELECT id, database_name AS databaseName, document_type AS documentType, local_id AS localId,
+           created_at AS createdAt, operation_json AS json FROM local_sync_operations`,
+      )
+      .all() as (UnreadableOperation & { json: string })[];
+    return rows
+      .filter(({ json }) => parseStoredJson(json, null) === null)
+      .map(({ json: _, ...operation }) => operation);
+  });
+
+/** Without opening any of them. An empty company means all. */
+export const countOfflineOperations = (databaseName = ''): { pendingCount: number; failedCount: number } =>
+  readSafely(
+    { pendingCount: 0, failedCount: 0 },
+    (store) =>
+      store
+        .prepare(
+          `SELECT COUNT(*) FILTER (WHERE status NOT IN ('failed', 'conflict')) AS pendingCount,
+             COUNT(*) FILTER (WHERE status IN ('failed', 'conflict')) AS failedCount
+           FROM local_sync_operations WHERE ? IN ('', database_name)`,
+        )
+        .get(databaseName.trim()) as { pendingCount: number; failedCount: number },
+  );
+
+/** The outbox is as given afterwards; only rows that differ are written. */
 export function writeOfflineOutbox(outbox: OfflineOutbox): void {
   if (!isLocalPlaceReady()) return;
   const store = getLocalPrimaryDatabase();
+  const operations = deduplicateCurrencyOutboxOperations(outbox.operations);
   writeTogether(store, () => {
-    // What can't be read now may be readable again later, so only what the caller saw is replaced.
     const deleteOperation = store.prepare('DELETE FROM local_sync_operations WHERE id = ?');
-    for (const { key, json } of readOperationRows(store)) {
-      if (parseStoredJson(json, null) !== null) deleteOperation.run(key);
-    }
-    const idMappings = { ...outbox.idMappings };
     const deleteMapping = store.prepare('DELETE FROM local_id_mappings WHERE mapping_key = ?');
-    for (const { key, json } of readMappingRows(store)) {
-      if (parseStoredJson(json, null) === null) delete idMappings[key];
-      else deleteMapping.run(key);
-    }
-    insertOutboxRows(store, { ...outbox, idMappings });
+    const named = operations.map((operation) => [operation.id, operation] as const);
+    const changedOperations = removeOutdated(readOperationRows(store), named, deleteOperation);
+    const mappings = Object.entries(outbox.idMappings);
+    insertOutboxRows(store, {
+      ...outbox,
+      operations: changedOperations.map(([, operation]) => operation),
+      idMappings: Object.fromEntries(removeOutdated(readMappingRows(store), mappings, deleteMapping)),
+    });
   });
+}
+
+/** Answers what isn't stored yet as it is wanted. What can't be read now may be readable again later, so it stays. */
+function removeOutdated<Value>(
+  rows: readonly JsonRow[],
+  wanted: readonly (readonly [key: string, value: Value])[],
+  remove: { run: (key: string) => unknown },
+): (readonly [key: string, value: Value])[] {
+  const missing = [...wanted];
+  for (const { key, json } of rows) {
+    const stored = parseStoredJson(json, null);
+    const text = JSON.stringify(stored);
+    const place = missing.findIndex(
+      ([name, value]) => name === key && (stored === null || JSON.stringify(value) === text),
+    );
+    if (place >= 0) missing.splice(place, 1);
+    else if (stored !== null) remove.run(key);
+  }
+  return missing;
 }
 
 interface JsonRow {

@@ -1,9 +1,9 @@
 /** Saves and deletes that are answered at once from this desktop, and wait in the outbox for the server. */
 import { randomUUID } from 'node:crypto';
 import {
+  findLocalDocument,
   getLocalDocumentRows,
   persistLocalDocumentOperation,
-  type LocalDocumentRow,
 } from '../../local/document-copies.ts';
 import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
 import {
@@ -40,12 +40,6 @@ export type QueuedAnswer = Record<string, unknown> & { queued: true; offline: bo
 
 // ── where a document stands among those of its kind ──────────────────────────────────────────────────────────
 
-const liveRows = (databaseName: string, kind: DocumentKind): LocalDocumentRow[] =>
-  getLocalDocumentRows(databaseName, kind).filter(({ deleted }) => !deleted);
-
-const isRowOf = ({ localId, remoteId, record }: LocalDocumentRow, ids: readonly unknown[]): boolean =>
-  [localId, remoteId, record.id].some((id) => cleanText(id) && ids.map(cleanText).includes(cleanText(id)));
-
 export function applyOfflineDocumentRecord(
   databaseName: string,
   kind: DocumentKind,
@@ -53,9 +47,8 @@ export function applyOfflineDocumentRecord(
   localId: unknown = record.id,
 ): { descriptor: OfflineDocumentDescriptor; count: number; position: number } {
   const descriptor = getOfflineDocumentDescriptor(kind, record);
-  const rows = liveRows(databaseName, kind);
-  const index = rows.findIndex((row) => isRowOf(row, [record.id, localId]));
-  return { descriptor, count: rows.length, position: index < 0 ? Math.max(rows.length, 1) : index + 1 };
+  const { count, position } = findLocalDocument(databaseName, kind, [record.id, localId]);
+  return { descriptor, count, position: position || Math.max(count, 1) };
 }
 
 export function removeOfflineDocumentRecord(
@@ -65,9 +58,8 @@ export function removeOfflineDocumentRecord(
   payload: StoredRecord = {},
 ): { descriptor: OfflineDocumentDescriptor; record: StoredRecord | null; count: number } {
   const descriptor = getOfflineDocumentDescriptor(kind, payload);
-  const rows = liveRows(databaseName, kind);
-  const found = rows.find((row) => isRowOf(row, [id]));
-  return { descriptor, record: found?.record ?? null, count: rows.length - (found ? 1 : 0) };
+  const { record, count } = findLocalDocument(databaseName, kind, [id]);
+  return { descriptor, record, count: count - (record ? 1 : 0) };
 }
 
 // ── the queue ────────────────────────────────────────────────────────────────────────────────────────────────
@@ -99,7 +91,9 @@ function putInQueue(outbox: OfflineOutbox, operation: OfflineOutboxOperation): v
 
 function findCurrency(databaseName: string, payload: StoredRecord): string {
   const keyOf = ({ currencyName }: StoredRecord) => normalizeCurrencyCode(currencyName, '').toUpperCase();
-  const named = liveRows(databaseName, 'currency').find(({ record }) => keyOf(record) === keyOf(payload));
+  const named = getLocalDocumentRows(databaseName, 'currency').find(
+    ({ deleted, record }) => !deleted && keyOf(record) === keyOf(payload),
+  );
   return cleanText(named?.record.id);
 }
 
@@ -147,7 +141,7 @@ export function queueOfflineDocumentSave(kind: DocumentKind, form: object): Queu
     record,
     rollbackRecord: earlier
       ? (earlier.rollbackRecord ?? null)
-      : (liveRows(databaseName, kind).find((row) => isRowOf(row, [recordId, localId]))?.record ?? null),
+      : findLocalDocument(databaseName, kind, [recordId, localId]).record,
     baseRevision: isNew
       ? 0
       : earlier?.baseRevision || getStoredBaseRevision(databaseName, kind, serverId) || 1,

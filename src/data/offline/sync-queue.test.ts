@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { getLocalDocumentRows, persistLocalDocumentOperation } from '../../local/document-copies.ts';
 import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
 import { getEmptyOfflineOutbox, type OfflineOutboxOperation } from '../../local/outbox-records.ts';
+import { getLocalPrimaryDatabase } from '../../local/store.ts';
 import { useTemporaryLocalPlace } from '../../local/testing.ts';
 import { setEventSender } from '../notices.ts';
 import { session } from '../session.ts';
@@ -102,6 +103,18 @@ describe('rows of the queue window', () => {
       pendingCount: 2,
     });
   });
+});
+
+test('what this user of Windows cannot open is shown all the same', () => {
+  queue(operation(), operation({ id: 'other' }));
+  getLocalPrimaryDatabase().exec(
+    "UPDATE local_sync_operations SET operation_json = 'morvane-dpapi-v1:AAAA' WHERE id = 'op'",
+  );
+  expect(listOfflineSyncOperations(DATABASE)).toMatchObject([
+    { id: 'other', status: 'pending' },
+    { id: 'op', status: 'failed', reference: '7', canCancel: false },
+  ]);
+  expect(getOfflineSyncStatus(DATABASE)).toMatchObject({ pendingCount: 2 });
 });
 
 test('a cancelled edit puts the document back as it was; a cancelled conflict forgets the copy', () => {

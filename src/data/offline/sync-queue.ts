@@ -5,9 +5,15 @@ import {
   safelyPersistLocalDocumentOperation,
   showLastQueuedChange,
 } from '../../local/document-copies.ts';
-import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
+import {
+  listUnreadableOperations,
+  readOfflineOutbox,
+  writeOfflineOutbox,
+  type UnreadableOperation,
+} from '../../local/outbox.ts';
 import {
   findOperationsOfDocument,
+  isOfflineLocalId,
   setStateBefore,
   type OfflineOutboxOperation,
   type StoredRecord,
@@ -21,7 +27,7 @@ import {
   isStockDocument,
 } from '../../shared/documents/document-kinds.ts';
 import { storedNumber } from '../../shared/numbers.ts';
-import { cleanText, isRecord } from '../../shared/values.ts';
+import { cleanText, compareTexts, isRecord } from '../../shared/values.ts';
 import {
   notifyCurrencyRatesChanged,
   notifyJournalEntriesChanged,
@@ -40,6 +46,7 @@ import {
 
 const BEING_SENT = 'لا يمكن إلغاء الحركة أثناء إرسالها.';
 const MAY_HAVE_ARRIVED = 'انقطع الاتصال أثناء إرسال الحركة وقد تكون حُفظت. تُعرف نتيجتها عند عودة الاتصال.';
+const UNREADABLE = 'لا يمكن فتح هذه الحركة بحساب Windows الحالي. تبقى محفوظة على هذا الجهاز ولا تُرسل.';
 const NO_SAFE_COPY = 'هذه حركة قديمة ولا تتوفر نسخة آمنة لاستعادة البيانات قبل التعديل.';
 
 const firstText = (record: StoredRecord, keys: readonly string[]): string =>
@@ -133,13 +140,33 @@ function describeOperation(operation: OfflineOutboxOperation): OfflineSyncQueueR
   };
 }
 
+function describeUnreadable(operation: UnreadableOperation): OfflineSyncQueueRow {
+  const { localId, documentType } = operation;
+  return {
+    ...operation,
+    documentLabel: documentLabel(documentType),
+    kind: 'save',
+    actionLabel: '—',
+    status: 'failed',
+    reference: isOfflineLocalId(localId) ? '' : localId,
+    name: '',
+    documentDate: operation.createdAt,
+    updatedAt: '',
+    lastError: UNREADABLE,
+    canCancel: false,
+    canRetry: false,
+    cancelBlockedReason: UNREADABLE,
+  };
+}
+
 /** Newest first. */
 export const listOfflineSyncOperations = (databaseName = getActiveDatabaseName()): OfflineSyncQueueRow[] =>
-  operationsOf(databaseName)
-    .map(describeOperation)
-    .sort((left, right) =>
-      left.createdAt < right.createdAt ? 1 : left.createdAt > right.createdAt ? -1 : 0,
-    );
+  [
+    ...operationsOf(databaseName).map(describeOperation),
+    ...listUnreadableOperations()
+      .filter((operation) => !databaseName.trim() || operation.databaseName === databaseName.trim())
+      .map(describeUnreadable),
+  ].sort((left, right) => compareTexts(right.createdAt, left.createdAt));
 
 /** The answer and the state both follow from what is queued now. */
 function settledAnswer(databaseName: string): OfflineQueueAnswer {

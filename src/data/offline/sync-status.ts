@@ -1,6 +1,6 @@
 /** How this desktop stands with the server, as the main window shows it. */
 import type { OfflineSyncStatus } from '../../contract/events.ts';
-import { readOfflineOutbox } from '../../local/outbox.ts';
+import { countOfflineOperations, readOfflineOutbox } from '../../local/outbox.ts';
 import type { OfflineOutboxOperation } from '../../local/outbox-records.ts';
 import { cleanText } from '../../shared/values.ts';
 import { sendEvent } from '../notices.ts';
@@ -32,18 +32,13 @@ export const operationsOf = (databaseName: string): OfflineOutboxOperation[] =>
 export const hasFailed = ({ status }: OfflineOutboxOperation): boolean =>
   status === 'failed' || status === 'conflict';
 
-export function getOfflineSyncStatus(databaseName = getActiveDatabaseName()): OfflineSyncStatus {
-  const operations = operationsOf(databaseName);
-  const failedCount = operations.filter(hasFailed).length;
-  return {
-    ...offlineSyncState,
-    ...(session.localReadOnlyMode && { state: 'offline' }),
-    readOnly: false,
-    localMode: session.localReadOnlyMode,
-    pendingCount: operations.length - failedCount,
-    failedCount,
-  };
-}
+export const getOfflineSyncStatus = (databaseName = getActiveDatabaseName()): OfflineSyncStatus => ({
+  ...offlineSyncState,
+  ...(session.localReadOnlyMode && { state: 'offline' }),
+  readOnly: false,
+  localMode: session.localReadOnlyMode,
+  ...countOfflineOperations(databaseName),
+});
 
 export const sendOfflineSyncStatus = (): void => sendEvent('onOfflineSyncStatus', getOfflineSyncStatus());
 
