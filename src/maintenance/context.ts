@@ -30,7 +30,7 @@ export interface FileMaintenanceContext {
   companyPool?: SqlServerPool;
   localDatabase?: LocalDatabase;
   rebuildAccounting?: RebuildAccounting;
-  /** Opens none. */
+  /** Opens no transaction of its own. */
   ensureCompleteSchema?: (client: SqlServerClient, databaseName: string) => Promise<void>;
   createCleanFile?: () => Promise<FileMaintenanceResult>;
 }
