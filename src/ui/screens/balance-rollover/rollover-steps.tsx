@@ -294,6 +294,15 @@ const Accounts = ({ form, preview, onChange, onPickAccount }: StepProps) => {
   );
 };
 
+/** What is typed in the old file after the year's end has to be typed again: nobody shall learn that too late. */
+const LaterDocuments = ({ preview: { laterDocuments } }: Pick<StepProps, 'preview'>) =>
+  laterDocuments > 0 && (
+    <Notice
+      tone="warning"
+      text={`مستندات مؤرخة بعد نهاية السنة: ${formatFixedEnUs(laterDocuments, 0)}. تبقى في الملف الحالي ولا تنتقل إلى الملف الجديد.`}
+    />
+  );
+
 const Audit = ({ form, preview, problems, onChange }: StepProps) => {
   const { negativeRows } = preview.inventory;
   return (
@@ -319,12 +328,7 @@ const Audit = ({ form, preview, problems, onChange }: StepProps) => {
         tone={problems.length ? 'warning' : 'success'}
         text={problems.join(' ') || 'البيانات جاهزة للتدوير.'}
       />
-      {preview.laterDocuments > 0 && (
-        <Notice
-          tone="warning"
-          text={`مستندات مؤرخة بعد نهاية السنة: ${preview.laterDocuments}. تبقى في الملف الحالي ولا تنتقل إلى الملف الجديد.`}
-        />
-      )}
+      <LaterDocuments preview={preview} />
     </>
   );
 };
@@ -361,6 +365,7 @@ const Summary = ({ form, preview }: StepProps) => {
         tone="warning"
         text={`بعد نجاح إنشاء قاعدة البيانات الجديدة ستُغلق سنة ${preview.sourceYear.code} ويُفتح ملف ${preview.targetYear.code} الجديد.`}
       />
+      <LaterDocuments preview={preview} />
     </>
   );
 };
