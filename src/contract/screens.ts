@@ -16,7 +16,7 @@ const windows = {
   'user-management': 'ready',
   'active-users': 'ready',
   'backup-action': 'ready',
-  'offline-sync-queue': 'planned',
+  'offline-sync-queue': 'ready',
   'file-maintenance': 'ready',
 
   'account-card': 'ready',

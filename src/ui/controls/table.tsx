@@ -8,6 +8,7 @@ import {
   useLayoutEffect,
   useRef,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
 } from 'react';
 
@@ -61,6 +62,8 @@ interface TableProps<Row> {
   onOpen?: (row: Row) => void;
   /** A single click opens too. */
   opensOnClick?: boolean;
+  /** The right button, or the menu key on the chosen row. */
+  onMenu?: (row: Row, at: { x: number; y: number }) => void;
   /** For lists that are read again by themselves: rows that come or go above leave those in view where they are. */
   keepsPlace?: boolean;
   /** Those that are drawn now, for whoever reads more about them: of ten thousand rows nobody needs all. */
@@ -173,6 +176,7 @@ export function Table<Row>(props: TableProps<Row>) {
     onSelect,
     onOpen,
     opensOnClick = false,
+    onMenu,
     keepsPlace = false,
     onDraw,
     children,
@@ -250,6 +254,18 @@ export function Table<Row>(props: TableProps<Row>) {
     event.preventDefault();
   };
 
+  const askForMenu = (event: MouseEvent) => {
+    if (!onMenu) return;
+    event.preventDefault();
+    const under = (event.target as Element).closest('tbody > tr');
+    const element = under ?? document.getElementById(`${id}-${selectedIndex}`);
+    const row = rows[Number(element?.getAttribute('aria-rowindex')) - 2];
+    if (!element || !row) return;
+    onSelect?.(row);
+    const { right, bottom } = element.getBoundingClientRect();
+    onMenu(row, under ? { x: event.clientX, y: event.clientY } : { x: right, y: bottom });
+  };
+
   useEffect(() => {
     if (table.current) table.current.printedRows = () => rowsForPaper(props);
   });
@@ -273,6 +289,7 @@ export function Table<Row>(props: TableProps<Row>) {
         tabIndex={0}
         style={{ minInlineSize: leastWidth }}
         onKeyDown={handleKey}
+        onContextMenu={askForMenu}
       >
         <colgroup>
           {columns.map(({ id, width }) => (

@@ -10,6 +10,8 @@ export interface Point {
 interface MenuEntry {
   label: string;
   disabled?: boolean;
+  /** Why it can't be chosen. */
+  hint?: string;
   isDanger?: boolean;
   onChoose: () => void;
 }
@@ -74,6 +76,7 @@ export function ContextMenu({ label, at, entries, onClose }: ContextMenuProps) {
             role="menuitem"
             className={`menu__row ${entry.isDanger ? 'menu__row--danger' : ''}`}
             disabled={entry.disabled}
+            title={entry.hint}
             onClick={() => {
               onClose();
               entry.onChoose();

@@ -10,6 +10,7 @@ import { CompanyWorkspace } from './company-workspace.tsx';
 import { useActiveCompany, useCustomPatterns, useSessionHeartbeat } from './company.ts';
 import { MenuBar, useMenuBar } from './menu-bar.tsx';
 import { MinimizedWindowDock, useMinimizedWindows } from './minimized-window-dock.tsx';
+import { SyncBadge } from './sync-badge.tsx';
 import { UpdateBadge } from './update-badge.tsx';
 
 function useUpdateStatus(): UpdateStatus | null {
@@ -41,6 +42,7 @@ export function MainDesktopShell() {
         <WindowControls />
         <MenuBar menus={menus} />
         <div className="titlebar__end">
+          {isUsable && <SyncBadge key={database} />}
           <UpdateBadge status={updateStatus} />
           <Brand isHidden={!isUsable} />
         </div>

@@ -83,6 +83,29 @@ test('a window of an unknown name is the main one, and stands still while nothin
   }
 });
 
+test('operations that wait on this desktop are told of, and shown with a click', async () => {
+  const { page, requests, emit } = await openPage(
+    'main',
+    { ...open, openOfflineSyncQueueWindow: true },
+    size,
+  );
+  await page.getByRole('main', { name: 'لوحة الشركة' }).waitFor();
+  const badge = page.getByRole('button', { name: 'عمليات المزامنة' });
+  expect(await badge.count()).toBe(0);
+  const status = {
+    state: 'pending',
+    lastError: '',
+    lastSyncedAt: '',
+    readOnly: false,
+    localMode: false,
+  } as const;
+  await emit('onOfflineSyncStatus', { ...status, pendingCount: 2, failedCount: 1 });
+  expect(await badge.innerText()).toBe('عمليات المزامنة: 3');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/shell.png` });
+  await badge.click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('openOfflineSyncQueueWindow');
+});
+
 test('a session that was ended elsewhere closes the company, once', async () => {
   const { requests, emit } = await openPage('main', {
     ...open,
