@@ -1,4 +1,4 @@
-/** What one purchase and one sale look like in every report on materials, from the menu to the figures. */
+/** What one purchase and one sale look like in every report on materials and in the final accounts, from the menu to the figures. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { todayIsoDate } from '../src/shared/dates.ts';
 import { snapshotInvoicePattern } from '../src/shared/documents/pattern-snapshots.ts';
@@ -70,4 +70,21 @@ test.each(reports)('%s', async (reportType, row) => {
   await expect.poll(() => report.getByRole('row').last().textContent()).toBe(row);
   await shot(`program-${reportType}`);
   await report.getByRole('button', { name: 'إغلاق' }).click();
+});
+
+test('the final accounts come to the same profit, and to the same stock', async () => {
+  await program.ask('openFinalAccountSelectorWindow', { accountType: 'المتاجرة' });
+  const selector = await program.window('final-account-selector');
+  await selector.getByRole('radio', { name: 'المتاجرة' }).press('Enter');
+  const trading = await program.window('final-account-preview');
+  await expect
+    .poll(() => trading.getByRole('group', { name: 'ملخص المتاجرة' }).textContent())
+    .toBe('مدين 72.00دائن 72.00مجمل الربح 12.00');
+  await shot('program-trading');
+  await trading.getByRole('button', { name: 'إغلاق' }).click();
+
+  await program.ask('openFinalAccountPreviewWindow', {});
+  const balanceSheet = await program.window('final-account-preview');
+  await balanceSheet.getByRole('row', { name: '1241 - المخزون 36.00' }).waitFor();
+  await shot('program-balance-sheet');
 });
