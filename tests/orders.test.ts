@@ -56,3 +56,34 @@ test('an approved order becomes an invoice, and is rejected together with it', a
   });
   expect(await program.ask('getPurchaseInvoices')).toMatchObject({ count: 0 });
 });
+
+test('a typed order shows that its invoice was deleted, and offers another one', async () => {
+  const { keyboard } = program.surface;
+  await program.ask('openSalesOrderInboxWindow');
+  const center = await program.window('sales-order-inbox');
+  const press = (name: string) => center.getByRole('button', { name, exact: true }).click();
+  await press('طلب جديد');
+  for (const text of ['شركة الغذاء', 'SYP', '', 'أرز بسمتي', 'كيس', '4', '9', '1']) {
+    await keyboard.type(text);
+    await keyboard.press('Enter');
+  }
+  await keyboard.press('Control+s');
+  await press('مراجعة واعتماد');
+  await press('فتح الفاتورة واعتماد الطلب');
+  const invoice = await typeIn(program, 'purchase-invoice', 'مواد الفاتورة');
+  await expect.poll(() => invoice.cell('الكمية').inputValue()).toBe('4');
+  await invoice.find('المستودع', 'الرئيسي');
+  await invoice.save(/PI-/);
+  expect(await readOrder()).toMatchObject({ total: 4 * 9 - 1, lines: [{ quantity: 4, discount: 1 }] });
+
+  await program.ask('openSalesOrderInboxWindow');
+  await press('فتح فاتورة المشتريات');
+  await expect.poll(() => invoice.cell('الكمية').inputValue()).toBe('4.00');
+  await keyboard.press('Enter'); // the message of the save, which the opened invoice outlasts
+  expect(await invoice.cell('الكمية').inputValue()).toBe('4.00');
+  await invoice.page.getByRole('button', { name: 'حذف', exact: true }).click();
+  await invoice.page.getByRole('button', { name: 'تأكيد الحذف' }).click();
+  await expect.poll(async () => (await readOrder())?.invoiceState).toBe('deleted');
+  await program.ask('openSalesOrderInboxWindow');
+  await center.getByRole('button', { name: 'إنشاء فاتورة بديلة' }).waitFor();
+});

@@ -386,6 +386,8 @@ export function useDocument<Item, Form extends object>(
     const { staysOnSaved } = given.current;
     const stays = staysOnSaved === 'always' || (staysOnSaved === 'edited' && isStored);
     if (!isStored) await notifyDocumentSaved(done);
+    // Another window may have called for a record while the message was read.
+    if (latest.current.shown !== shown) return;
     if (stays) return update({ working: null });
     place(null, saved.count + 1, saved.count, isStored ? status : {});
   };

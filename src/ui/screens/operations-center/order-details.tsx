@@ -40,38 +40,7 @@ export const OrderDetails = ({ kind, order, review }: OrderDetailsProps) => (
           <OrderStatusBadge order={order} /> <InvoiceStateChip order={order} />
         </p>
       </div>
-      <div className="sum">
-        <p className="sum__row sum__row--total">
-          إجمالي الطلب <Money amount={order.total} currency={order.currency} />
-        </p>
-      </div>
-      <Facts order={order} />
-      <section>
-        <h3>الأصناف</h3>
-        {order.lines.map((line, index) => (
-          <p className="order-line" key={index}>
-            {line.itemName}
-            <small>
-              {parseOrderNumber(line.quantity)} {line.unit} ×{' '}
-              <Money amount={line.unitPrice} currency={order.currency} />
-            </small>
-            <Money amount={orderLineAmount(line)} />
-          </p>
-        ))}
-      </section>
-      {order.notes && (
-        <section>
-          <h3>ملاحظات</h3>
-          <p className="order-details__text">{order.notes}</p>
-        </section>
-      )}
-      {order.hasPhoto && <OrderPhoto kind={kind} id={order.id} />}
-      {order.status === 'rejected' && order.rejectionReason && (
-        <section>
-          <h3>سبب الرفض</h3>
-          <p className="order-details__text">{order.rejectionReason}</p>
-        </section>
-      )}
+      {!order.isUnreadable && <Content kind={kind} order={order} />}
     </div>
     {order.isUnreadable ? (
       <footer className="panel__foot">
@@ -83,6 +52,43 @@ export const OrderDetails = ({ kind, order, review }: OrderDetailsProps) => (
       <Actions kind={kind} order={order} review={review} />
     )}
   </aside>
+);
+
+const Content = ({ kind, order }: Omit<OrderDetailsProps, 'review'>) => (
+  <>
+    <div className="sum">
+      <p className="sum__row sum__row--total">
+        إجمالي الطلب <Money amount={order.total} currency={order.currency} />
+      </p>
+    </div>
+    <Facts order={order} />
+    <section>
+      <h3>الأصناف</h3>
+      {order.lines.map((line, index) => (
+        <p className="order-line" key={index}>
+          {line.itemName}
+          <small>
+            {parseOrderNumber(line.quantity)} {line.unit} ×{' '}
+            <Money amount={line.unitPrice} currency={order.currency} />
+          </small>
+          <Money amount={orderLineAmount(line)} />
+        </p>
+      ))}
+    </section>
+    {order.notes && (
+      <section>
+        <h3>ملاحظات</h3>
+        <p className="order-details__text">{order.notes}</p>
+      </section>
+    )}
+    {order.hasPhoto && <OrderPhoto kind={kind} id={order.id} />}
+    {order.status === 'rejected' && order.rejectionReason && (
+      <section>
+        <h3>سبب الرفض</h3>
+        <p className="order-details__text">{order.rejectionReason}</p>
+      </section>
+    )}
+  </>
 );
 
 function Facts({ order }: { order: OrderInboxRecord }) {

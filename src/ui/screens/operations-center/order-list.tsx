@@ -38,7 +38,8 @@ const columnsOf = (kind: OrderInboxKind): Column<OrderInboxRecord>[] => [
     label: 'الإجمالي',
     kind: 'num',
     width: 136,
-    value: ({ total, isBrief }) => (isBrief ? '…' : formatOrderAmount(total)),
+    value: ({ total, isBrief, isUnreadable }) =>
+      isBrief ? '…' : isUnreadable ? '—' : formatOrderAmount(total),
     note: ({ currency }) => currency,
   },
   {

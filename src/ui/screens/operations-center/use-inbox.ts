@@ -29,20 +29,27 @@ const RELOAD_MS = 30_000;
 /** While the host still reads what has come. */
 const BRIEF_RELOAD_MS = 2_000;
 
-const isSameList = (before: Orders | undefined, now: Orders): boolean =>
-  before?.length === now.length &&
-  now.every(({ id, status, updatedAt, isBrief }, index) => {
-    const known = before[index]!;
-    return (
-      known.id === id && known.updatedAt === updatedAt && known.status === status && known.isBrief === isBrief
-    );
+const isSameOrder = (known: OrderInboxRecord | undefined, now: OrderInboxRecord): boolean =>
+  known?.id === now.id && known.updatedAt === now.updatedAt && known.status === now.status;
+
+/** The new list, or the known one where it says the same. An order that was read whole isn't brief again. */
+function mergeOrders(known: Orders, answered: Orders): Orders {
+  const knownById = new Map(known.map((order) => [order.id, order]));
+  const merged = answered.map((order) => {
+    const before = knownById.get(order.id);
+    return before && isSameOrder(before, order) && (order.isBrief || !before.isBrief) ? before : order;
   });
+  const isSame = merged.length === known.length && merged.every((order, index) => order === known[index]);
+  return isSame ? known : merged;
+}
 
 interface Inbox {
   /** Why the last read failed. What was listed before stays. */
   failure: string;
   forgetFailure: () => void;
   read: () => Promise<void>;
+  /** One of which the list has said little so far. */
+  readWhole: (id: number) => Promise<void>;
 }
 
 /** `isPaused`: somebody decides about an order or types one, and needs no other list meanwhile. */
@@ -55,8 +62,17 @@ export function useInbox(
   const [failure, setFailure] = useState('');
   const reads = useRef(0);
   const take = useLatest((answered: Orders) => {
-    if (!isSameList(orders, answered)) onOrders(answered);
+    const merged = orders ? mergeOrders(orders, answered) : answered;
+    if (merged !== orders) onOrders(merged);
   });
+  const takeOne = useLatest((whole: OrderInboxRecord) =>
+    onOrders((orders ?? []).map((order) => (order.id === whole.id ? whole : order))),
+  );
+  const readWhole = async (id: number) => {
+    const answer = await ask(inboxRequests[kind].lists, { id, withoutPhotos: true });
+    const whole = answer.ok && answer.orders.find((order) => order.id === id);
+    if (whole) takeOne(whole);
+  };
   const read = async () => {
     const own = (reads.current += 1);
     await windowIsShown;
@@ -74,5 +90,5 @@ export function useInbox(
     const timer = setInterval(() => !document.hidden && void readAgain(), pause);
     return () => clearInterval(timer);
   }, [isPaused, isIncomplete]);
-  return { failure, forgetFailure: () => setFailure(''), read };
+  return { failure, forgetFailure: () => setFailure(''), read, readWhole };
 }

@@ -1,6 +1,6 @@
 /** What an accountant does with the orders of one inbox: chooses, decides, types, and leads them to their invoices. */
 
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
 import type {
   OrderForm,
@@ -58,6 +58,12 @@ export function useReview(
   const isDeciding = question !== null && question.about !== 'link';
   const inbox = useInbox(kind, orders, onOrders, draft !== null || isDeciding);
   const find = (id: number | undefined | null) => orders?.find((order) => order.id === id);
+  const selected = find(selectedId);
+  const briefId = selected?.isBrief ? selected.id : null;
+  const readWhole = useEffectEvent((id: number) => void inbox.readWhole(id));
+  useEffect(() => {
+    if (briefId !== null) readWhole(briefId);
+  }, [briefId]);
 
   /**
    * `act` answers why it failed, if it did. Either way the list then shows how things stand: another desktop may have
@@ -176,7 +182,7 @@ export function useReview(
     read: inbox.read,
     hasFailed: inbox.failure !== '',
 
-    selected: find(selectedId),
+    selected,
     select: setSelectedId,
 
     /** The order that is asked about stays in sight, whatever a new list says. */
