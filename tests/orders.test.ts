@@ -59,6 +59,9 @@ test('an approved order becomes an invoice, and is rejected together with it', a
 
 test('a typed order shows that its invoice was deleted, and offers another one', async () => {
   const { keyboard } = program.surface;
+  const message = program.surface.getByRole('alertdialog');
+  await program.ask('openPurchaseInvoiceWindow');
+  await message.getByRole('button', { name: 'موافق' }).click(); // of the invoice before
   await program.ask('openSalesOrderInboxWindow');
   const center = await program.window('sales-order-inbox');
   const press = (name: string) => center.getByRole('button', { name, exact: true }).click();
@@ -79,7 +82,7 @@ test('a typed order shows that its invoice was deleted, and offers another one',
   await program.ask('openSalesOrderInboxWindow');
   await press('فتح فاتورة المشتريات');
   await expect.poll(() => invoice.cell('الكمية').inputValue()).toBe('4.00');
-  await keyboard.press('Enter'); // the message of the save, which the opened invoice outlasts
+  await message.getByRole('button', { name: 'موافق' }).click(); // the opened invoice outlasts it
   expect(await invoice.cell('الكمية').inputValue()).toBe('4.00');
   await invoice.page.getByRole('button', { name: 'حذف', exact: true }).click();
   await invoice.page.getByRole('button', { name: 'تأكيد الحذف' }).click();
