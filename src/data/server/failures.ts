@@ -51,6 +51,10 @@ export function isOfflineNetworkError(error: unknown): boolean {
   return networkWords.test(String(message ?? error).toLowerCase());
 }
 
+/** The connection stood, and the answer took too long: mostly the server waits for somebody else's long work. */
+export const isSlowAnswer = (error: unknown): boolean =>
+  error instanceof Error && error.name === 'RequestError' && fieldsOf(error).code === 'ETIMEOUT';
+
 /** Some failures of a lost connection don't speak of a connection at all. */
 export function nameLostConnection(error: unknown): void {
   if (!(error instanceof Error) || isServerError(error)) return;

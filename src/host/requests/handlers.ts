@@ -13,7 +13,7 @@ import type {
   SaveForm,
 } from '../../contract/saved-documents.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
-import { explainServerError, isOfflineNetworkError } from '../../data/server/failures.ts';
+import { explainServerError, isOfflineNetworkError, isSlowAnswer } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { logFault } from './faults.ts';
 
@@ -55,6 +55,9 @@ function describeFailure(error: unknown, fallback: string): string {
   const message = error instanceof Error ? error.message : String(error);
   const isForUser = /\p{Script=Arabic}/u.test(message);
   const isFromDriver = error instanceof Error && 'code' in error && !isForUser;
+  if (isFromDriver && isSlowAnswer(error)) {
+    return `${fallback}: الخادم مشغول بعملية طويلة. أعد المحاولة بعد قليل.`;
+  }
   if (isFromDriver && isOfflineNetworkError(error)) return `${fallback}: تعذر الاتصال بالخادم`;
   if (isFromDriver && fullDisk.has(error.code)) {
     return `${fallback}: امتلأ قرص هذا الجهاز. أفرغ مساحة عليه ثم أعد المحاولة.`;

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import sql from 'mssql';
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { session } from '../../data/session.ts';
 import { warehouseCard } from '../../ui/testing.ts';
@@ -41,6 +42,7 @@ test('a fault of the program is logged with its request, and never shown', async
 
 const refuse = (message: string) => () => Promise.reject(new Error(message));
 const lostServer = Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' });
+const slowServer = new sql.RequestError('Timeout: Request failed to complete in 120000ms', 'ETIMEOUT');
 const read = { count: 1, warehouses: [{ id: 7 }] };
 
 test.each([
@@ -54,6 +56,16 @@ test.each([
     'a list whose server is gone',
     listRecords('warehouses', () => Promise.reject(lostServer), 'تعذر قراءة المستودعات'),
     { ok: false, error: 'تعذر قراءة المستودعات: تعذر الاتصال بالخادم', count: 0, warehouses: [] },
+  ],
+  [
+    'a list whose server works on something else',
+    listRecords('warehouses', () => Promise.reject(slowServer), 'تعذر قراءة المستودعات'),
+    {
+      ok: false,
+      error: 'تعذر قراءة المستودعات: الخادم مشغول بعملية طويلة. أعد المحاولة بعد قليل.',
+      count: 0,
+      warehouses: [],
+    },
   ],
   [
     'a file that another program shows',
