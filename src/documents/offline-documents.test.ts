@@ -14,7 +14,12 @@ import { readOfflineOutbox, writeOfflineOutbox } from '../local/outbox.ts';
 import { getEmptyOfflineOutbox } from '../local/outbox-records.ts';
 import { getLocalPrimaryDatabase } from '../local/store.ts';
 import { syncSettings } from '../local/sync-settings.ts';
-import { registerDocumentServices } from '../data/saving/document-services.ts';
+import {
+  getMutationResultResponse,
+  registerDocumentServices,
+  type DocumentOperation,
+} from '../data/saving/document-services.ts';
+import { executeOfflineDocumentSave } from '../data/saving/save-path.ts';
 import { services } from '../host/services.ts';
 import {
   DOCUMENT_TYPES,
@@ -160,13 +165,22 @@ describe('one invoice each, whatever happens on the way', () => {
     expect(await readStored()).toMatchObject([{ notes: 'ثانية' }]);
   });
 
-  test('two desktops work on copies of the same files', async () => {
-    saveOffline();
-    const copied = readOfflineOutbox();
-    await flushOfflineOutbox();
-    writeOfflineOutbox(copied);
-    await flushOfflineOutbox();
-    expect(await readStored()).toHaveLength(1);
+  test('two desktops that work on copies of the same files send it at one moment', async () => {
+    const operation: DocumentOperation = {
+      id: 'copied',
+      databaseName: company.databaseName,
+      documentType: 'journal-entry',
+      kind: 'save',
+      localId: 'offline:copied',
+      isNew: true,
+      payload: { ...entryForm({ description: 'منسوخ' }) },
+      queuedAtRevision: 0,
+    };
+    const answers = await Promise.all([0, 1].map(() => executeOfflineDocumentSave(operation)));
+    const stored = await company.query("SELECT id FROM journal_entries WHERE description = N'منسوخ'");
+    expect(stored).toHaveLength(1);
+    const ids = answers.map((answer) => String(getMutationResultResponse(answer).id));
+    expect(ids).toEqual([stored[0]!.id, stored[0]!.id].map(String));
   });
 });
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { getLocalDocumentRows, persistLocalDocumentOperation } from '../../local/document-copies.ts';
 import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
+import { getOfflineMappingKey } from '../../local/outbox-records.ts';
 import { getLocalPrimaryDatabase } from '../../local/store.ts';
 import { useTemporaryLocalPlace } from '../../local/testing.ts';
 import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
@@ -145,6 +146,15 @@ describe('deleting', () => {
     writeOfflineOutbox(outbox);
     remove(id);
     expect(queued()).toMatchObject([{ status: 'failed' }, { kind: 'delete', localId: id }]);
+  });
+
+  test('one whose first version has arrived is deleted there, not only here', () => {
+    const { id } = save();
+    const outbox = readOfflineOutbox();
+    outbox.idMappings[getOfflineMappingKey(DATABASE, 'sales-invoice', id)] = { id: 57, revision: 1 };
+    writeOfflineOutbox(outbox);
+    remove(id);
+    expect(queued()).toMatchObject([{ kind: 'delete', targetId: '57' }]);
   });
 
   test('taken back, a stored one is as the server has it, not as it was typed since', () => {

@@ -12,6 +12,7 @@ import {
   getQueuedDocumentMapping,
   identityOnServer,
   isOfflineLocalId,
+  type OfflineIdMapping,
   type OfflineOutbox,
   type OfflineOutboxOperation,
   type StoredRecord,
@@ -97,35 +98,38 @@ function findCurrency(databaseName: string, payload: StoredRecord): string {
   return cleanText(named?.record.id);
 }
 
+/** As the server shall get it. The number under which a window was shown the copy means nothing there. */
+function describeForServer(
+  kind: DocumentKind,
+  payload: StoredRecord,
+  { id, localId, isNew }: { id: unknown; localId: string; isNew: boolean },
+  mapping: OfflineIdMapping | null,
+): StoredRecord {
+  const { numberKey, prefix, preserveNumberOnCreate } = getOfflineDocumentDescriptor(kind, payload);
+  const sent: StoredRecord = { ...payload, id };
+  if (isNew) delete sent.id;
+  const isProvisional = cleanText(sent[numberKey]) === createOfflineDocumentNumber(prefix, localId);
+  if (isProvisional || (isNew && !preserveNumberOnCreate)) delete sent[numberKey];
+  return mapping?.id ? { ...sent, ...identityOnServer(kind, payload, mapping) } : sent;
+}
+
 export function queueOfflineDocumentSave(kind: DocumentKind, form: object): QueuedAnswer {
   const payload: StoredRecord = { ...normalizeCurrencyRatesForStorage<object>(kind, form) };
   const databaseName = getActiveDatabaseName();
   if (!databaseName) throw new Error('لا يوجد ملف مفتوح للحفظ');
   const offline = isKnownToBeOffline();
   const outbox = readOfflineOutbox();
-  const descriptor = getOfflineDocumentDescriptor(kind, payload);
-  const { responseKey, numberKey, prefix, preserveNumberOnCreate } = descriptor;
+  const { responseKey, numberKey, prefix } = getOfflineDocumentDescriptor(kind, payload);
 
   const requestedId =
     getRequestedId(payload) || (kind === 'currency' ? findCurrency(databaseName, payload) : '');
   const mapping = getQueuedDocumentMapping(outbox, databaseName, kind, requestedId);
   const localId = requestedId || `offline:${randomUUID()}`;
   const isNew = !requestedId || (isOfflineLocalId(requestedId) && !mapping?.id);
-  const recordId = mapping?.id ?? payload.id ?? localId;
+  const id = mapping?.id || payload.id || localId;
   const number =
     mapping?.number || cleanText(payload[numberKey]) || createOfflineDocumentNumber(prefix, localId);
-  const record = createOfflineDocumentRecord(kind, payload, recordId || localId, number);
-
-  const toSend = { ...payload };
-  if (mapping?.id) Object.assign(toSend, identityOnServer(kind, payload, mapping));
-  else if (!isNew) toSend.id = payload.id || requestedId;
-  else {
-    delete toSend.id;
-    if (!preserveNumberOnCreate) delete toSend[numberKey];
-  }
-
-  // A window may send back the number under which the copy was shown.
-  if (cleanText(toSend[numberKey]) === createOfflineDocumentNumber(prefix, localId)) delete toSend[numberKey];
+  const record = createOfflineDocumentRecord(kind, payload, id, number);
 
   const document = { databaseName, documentType: kind, localId };
   const last = findOperationsOfDocument(outbox, document).at(-1);
@@ -137,11 +141,11 @@ export function queueOfflineDocumentSave(kind: DocumentKind, form: object): Queu
     id: earlier?.id ?? randomUUID(),
     kind: 'save',
     isNew,
-    payload: toSend,
+    payload: describeForServer(kind, payload, { id, localId, isNew }, mapping),
     record,
     rollbackRecord: earlier
       ? (earlier.rollbackRecord ?? null)
-      : findLocalDocument(databaseName, kind, [recordId, localId]).record,
+      : findLocalDocument(databaseName, kind, [id, localId]).record,
     baseRevision: isNew
       ? 0
       : earlier?.baseRevision || getStoredBaseRevision(databaseName, kind, serverId) || 1,
@@ -176,7 +180,7 @@ export function queueOfflineDocumentDelete(
   // What was never sent need not be deleted; what the server may have is deleted after it has been heard of.
   const unsent = queued.filter((operation) => operation.kind === 'save' && mayStillChange(operation));
   const isUnknownToServer =
-    !mapping?.id && unsent.some(({ isNew }) => isNew) && !queued.some(({ mayHaveArrived }) => mayHaveArrived);
+    !mapping?.id && unsent.some(({ isNew }) => isNew) && unsent.length === queued.length;
   outbox.operations = outbox.operations.filter((operation) => !unsent.includes(operation));
   // As the server has it: the changes that go with the document must not seem to be stored if the delete is cancelled.
   const copy =
