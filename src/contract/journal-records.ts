@@ -129,9 +129,12 @@ export interface JournalEntry extends EntryFields, Partial<PatternFields> {
   /** Made by another document, and changed there. */
   isAutomatic: boolean;
   sourceType: string;
-  sourceId: number | '';
+  /** A text for documents that the server doesn't know yet. */
+  sourceId: number | string;
   sourceNumber: string;
   sourceLabel: string;
+  /** Of what an invoice will make that waits on this desktop for the server. */
+  syncState?: 'pending' | 'conflict';
 }
 
 export interface SavedEntry {

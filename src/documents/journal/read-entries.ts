@@ -6,12 +6,14 @@ import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
+import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, compareTexts } from '../../shared/values.ts';
 import { groupRows } from '../owned-rows.ts';
-import { findShownDocument } from '../shown-document.ts';
+import { findShownDocument, type ShownDocument } from '../shown-document.ts';
 import { readJournalSums, readOpeningSums } from './account-sums.ts';
 import { entryKinds, type EntryKind } from './entry-kinds.ts';
 import { findInJournal, findShownInJournal, type PlaceInJournal } from './journal-order.ts';
+import { mergePendingInvoiceJournalEntries, readPendingInvoices } from './pending-entries.ts';
 import { mapEntryLine, mapJournalEntry, mapOpeningEntry, mapPosting } from './stored-entries.ts';
 
 type EntryList<Entry> = { count: number; entries: Entry[]; sums?: AccountSum[] } & DocumentListExtras;
@@ -25,10 +27,12 @@ export async function readJournal(
   options: EntryListOptions | AccountSumsOptions = {},
 ): Promise<EntryList<JournalEntry>> {
   if (options.force) await refreshActiveJournalPostings();
+  const pending = readPendingInvoices(databaseName);
   return withEntries(databaseName, async (client) => {
-    if ('as' in options) return onlySums(await readJournalSums(client, options));
+    if ('as' in options) return onlySums(await readJournalSums(client, options, pending));
     const { show } = options;
-    if (!show) return listOf(await readWholeJournal(client));
+    if (!show) return listOf(await readWholeJournal(client, databaseName));
+    if (pending) return showOneOf(await readWholeJournal(client, databaseName), show);
     const { found, ...place } = await findShownInJournal(client, show);
     return { ...place, entries: found ? await readFromJournal(client, found) : [] };
   });
@@ -39,9 +43,13 @@ export async function getJournalEntry(
   databaseName: string,
   { entryId, entryNumber }: { entryId?: string | number; entryNumber?: string },
 ): Promise<JournalEntry | null> {
-  if (!cleanText(entryId) && !cleanText(entryNumber)) return null;
+  const [id, number] = [cleanText(entryId), cleanText(entryNumber)];
+  if (!id && !number) return null;
+  if (readPendingInvoices(databaseName)) {
+    return (await readJournal(databaseName, { show: { id, number } })).entries[0] ?? null;
+  }
   return withEntries(databaseName, async (client) => {
-    const found = await findInJournal(client, { id: cleanText(entryId), number: cleanText(entryNumber) });
+    const found = await findInJournal(client, { id, number });
     return found ? ((await readFromJournal(client, found))[0] ?? null) : null;
   });
 }
@@ -149,9 +157,24 @@ const readFromJournal = (
   { isPosting, id }: PlaceInJournal,
 ): Promise<JournalEntry[]> => (isPosting ? readPostings : readEntriesOfJournal)(client, 'id = $1', [id]);
 
-async function readWholeJournal(client: SqlServerClient): Promise<JournalEntry[]> {
+async function readWholeJournal(client: SqlServerClient, databaseName: string): Promise<JournalEntry[]> {
   const entries = await readEntriesOfJournal(client, '1 = 1', []);
-  return sortByCreation([...entries, ...(await readPostings(client, '1 = 1', []))]);
+  const postings = await readPostings(client, '1 = 1', []);
+  return sortByCreation(mergePendingInvoiceJournalEntries(databaseName, [...entries, ...postings]));
+}
+
+/** The server can't tell the place of an entry among those that wait on this desktop. */
+function showOneOf(entries: readonly JournalEntry[], show: ShownDocument): EntryList<JournalEntry> {
+  const [id, number] = [cleanText(show.id), cleanText(show.number)];
+  const index = [
+    entries.findIndex((entry) => String(entry.id) === id),
+    entries.findIndex(({ entryNumber }) => number !== '' && entryNumber === number),
+    wholeNumber(show.position) - 1,
+  ].find((place) => entries[place]);
+  const count = entries.length;
+  return index === undefined
+    ? { count, position: count + 1, entries: [] }
+    : { count, position: index + 1, entries: [entries[index]!] };
 }
 
 export const sortByCreation = (entries: JournalEntry[]): JournalEntry[] =>
