@@ -62,6 +62,16 @@ test('a lost connection ends the run, and all is tried again later', async () =>
   });
 });
 
+test('a refusal that speaks of a connector is no lost connection: the others go on', async () => {
+  save.mockRejectedValueOnce(new Error('Select material from the material card: USB connector'));
+  await flushOfflineOutbox();
+  expect(waiting()).toEqual(['failed']);
+  expect(getOfflineSyncStatus()).toMatchObject({
+    state: 'attention',
+    lastError: expect.stringMatching('USB') as string,
+  });
+});
+
 test('another company may be opened meanwhile: nothing of this one is lost or refused', async () => {
   const { activeDatabase } = session;
   save.mockImplementationOnce(() => {

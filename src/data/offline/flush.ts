@@ -51,7 +51,8 @@ import {
   updateOfflineSyncState,
 } from './sync-status.ts';
 
-const SYNC_FAILED = 'تعذر المزامنة';
+const messageOf = (error: unknown): string =>
+  cleanText(error instanceof Error ? error.message : error) || 'تعذر المزامنة';
 
 let timer: NodeJS.Timeout | undefined;
 let running: Promise<void> | null = null;
@@ -71,8 +72,14 @@ export async function flushOfflineOutbox(): Promise<void> {
 }
 
 async function run(): Promise<void> {
-  if (session.localReadOnlyMode && !(await reconnectLocalMode())) waitForServer();
-  else await sendQueue();
+  if (session.localReadOnlyMode && !(await reconnectLocalMode())) return waitForServer();
+  try {
+    await sendQueue();
+  } catch (error) {
+    // This desktop's own store can't be written. The operation stays, and is tried again.
+    updateOfflineSyncState({ state: 'attention', lastError: messageOf(error) });
+    throw error;
+  }
 }
 
 function waitForServer(): void {
@@ -102,19 +109,16 @@ export async function reconnectLocalMode(): Promise<boolean> {
 
 // ── one run ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Another company may be opened, or the user signed out, while the server is at work. */
-const maySend = (databaseName: string): boolean =>
-  getActiveDatabaseName() === databaseName && session.activeUserName !== '';
-
 async function sendQueue(): Promise<void> {
-  const databaseName = getActiveDatabaseName();
-  if (!databaseName) return updateOfflineSyncState({ state: 'pending' });
-  while (maySend(databaseName)) {
+  // Another company may be opened, or the user signed out, while the server is at work.
+  while (session.activeUserName && getActiveDatabaseName()) {
+    const databaseName = getActiveDatabaseName();
     const outbox = readOfflineOutbox();
     const operation = findNextOperation(databaseName, outbox);
     if (!operation) return settle(databaseName, outbox);
     if (!(await send(operation, outbox))) return;
   }
+  updateOfflineSyncState({ state: 'pending' });
 }
 
 function findNextOperation(databaseName: string, outbox: OfflineOutbox): OfflineOutboxOperation | undefined {
@@ -146,7 +150,7 @@ function settle(databaseName: string, { operations }: OfflineOutbox): void {
 
 // ── one operation ────────────────────────────────────────────────────────────────────────────────────────────
 
-/** False: the run ends here. */
+/** False: the server can't be reached. */
 async function send(queued: OfflineOutboxOperation, outbox: OfflineOutbox): Promise<boolean> {
   const operation = asStoredOnServer(queued, outbox);
   const mutation = describeMutation(operation, outbox);
@@ -278,14 +282,15 @@ export function notifyOfflineRecordSynced(
 const CHANGED_ELSEWHERE = 'عُدّل المستند من مستخدم آخر قبل إرسال هذه الحركة.';
 const DELETED_ELSEWHERE = 'حُذف المستند على جهاز آخر قبل إرسال هذه الحركة.';
 
-/** Answers whether the run goes on. */
+/** Answers whether the server can be reached. */
 function noteFailure(sent: OfflineOutboxOperation, error: unknown): boolean {
   const conflict = parseConflictError(error);
-  const isOffline = isOfflineNetworkError(error);
-  const isInterrupted = isOffline || !maySend(sent.databaseName);
-  const message = cleanText(error instanceof Error ? error.message : error) || SYNC_FAILED;
+  // Refusals of services name what was typed, and a material may be called "USB connector".
+  const isOffline = error instanceof Error && 'code' in error && isOfflineNetworkError(error);
+  const isLeft = !session.activeUserName || getActiveDatabaseName() !== sent.databaseName;
+  const isInterrupted = isOffline || isLeft;
   const conflictMessage = conflict?.remoteDeleted ? DELETED_ELSEWHERE : CHANGED_ELSEWHERE;
-  const lastError = conflict ? conflictMessage : message;
+  const lastError = conflict ? conflictMessage : messageOf(error);
 
   const outbox = readOfflineOutbox();
   const operation = outbox.operations.find(({ id }) => id === sent.id);
@@ -302,5 +307,5 @@ function noteFailure(sent: OfflineOutboxOperation, error: unknown): boolean {
   }
   if (isOffline) waitForServer();
   else if (!isInterrupted) updateOfflineSyncState({ state: 'attention', lastError });
-  return !isInterrupted;
+  return !isOffline;
 }
