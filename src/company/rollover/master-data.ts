@@ -28,6 +28,17 @@ export function assertRolloverDatabaseName(databaseName: string): string {
   return name;
 }
 
+/**
+ * Until the transaction ends nobody changes what the new file takes over. Whoever began to would keep the copy waiting, and
+ * himself wait for this transaction: between the two the server sees no connection, so it would end neither.
+ */
+export const holdRolloverTables = (source: SqlServerClient) =>
+  source.query(
+    [...ROLLOVER_MASTER_TABLES, 'accounting_currency_rates']
+      .map((table) => `SELECT TOP (1) 1 AS held FROM ${tableName(table)} WITH (TABLOCK, HOLDLOCK);`)
+      .join('\n'),
+  );
+
 interface RolloverColumn {
   name: string;
   isIdentity: boolean;

@@ -202,24 +202,36 @@ test('the closing balance sheet opens the new year, and the one after it', async
     rows: [line('شاي', 5, 9)],
   });
   await saveEntry({ entryDate: '2027-06-01', rows: [debit('501', 100), credit('131', 100)] });
-  await endYear('2027-12-31', '2028-01-01');
+  await endYear('2027-12-31', '2028-01-01', meetOthersInTheEnd);
 });
 
-/** After everything was looked at, and before the books are held. */
-function saveCardInLastMoment(): void {
+/** The first time that the program sends such a statement. */
+function onceBefore(part: string, disturb: () => unknown): void {
   const { executeQuery } = SqlServerClient.prototype;
   const spy = vi.spyOn(SqlServerClient.prototype, 'executeQuery').mockImplementation(async function (
     this: SqlServerClient,
     statement,
     values,
   ) {
-    if (statement.includes('morvane-stock-mutations')) {
+    if (statement.includes(part)) {
       spy.mockRestore();
-      await company.query("UPDATE account_cards SET notes = N'x' WHERE account_number = N'131'");
+      await disturb();
     }
     return executeQuery.call(this, statement, values) as never;
   });
 }
+
+/** After everything was looked at, and before the books are held. */
+const saveCardInLastMoment = () =>
+  onceBefore('morvane-stock-mutations', () =>
+    company.query("UPDATE account_cards SET notes = N'x' WHERE account_number = N'131'"),
+  );
+
+/** When the new file has been filled. */
+const meetOthersInTheEnd = () =>
+  onceBefore('INTO dbo.year_closing_runs', () =>
+    Promise.reject(Object.assign(new Error('Deadlock'), { number: 1205 })),
+  );
 
 async function endYear(lastDay: string, firstDay: string, disturb?: () => void) {
   const before = await readBooks(session.activeDatabase!.database, lastDay);

@@ -26,7 +26,7 @@ import { appUsers, companyProfile } from '../../schema/users.ts';
 import { cleanText } from '../../shared/values.ts';
 import { COMPANY_COLUMNS, mapCompanyRow, type CompanyRow } from '../catalog.ts';
 import { makeDatabase } from '../creation.ts';
-import { assertRolloverDatabaseName, copyRolloverMasterData } from './master-data.ts';
+import { assertRolloverDatabaseName, copyRolloverMasterData, holdRolloverTables } from './master-data.ts';
 import {
   configureRolloverTargetFiscalYear,
   createRolloverBeginningInventory,
@@ -88,7 +88,13 @@ interface Rollover {
   targetDescriptiveName: string;
 }
 
-async function fillFile(source: SqlServerClient, state: BalanceRolloverState, rollover: Rollover) {
+/** `closeYear` belongs to it: whatever ends one of the two leaves a new file that can be filled once more. */
+async function fillFile<Result>(
+  source: SqlServerClient,
+  state: BalanceRolloverState,
+  rollover: Rollover,
+  closeYear: () => Promise<Result>,
+) {
   const { company, options, retainedAccount, targetDatabaseName, targetDescriptiveName } = rollover;
   const { baseCurrencyName, fiscalYear, nextFiscalYear } = state;
   return withCompanyTransaction(targetDatabaseName, async (target) => {
@@ -104,7 +110,8 @@ async function fillFile(source: SqlServerClient, state: BalanceRolloverState, ro
       (await createRolloverOpeningEntry(target, state, retainedAccount, { excludeAccountNumbers }));
     const stock = carriesStock(options) ? await createRolloverBeginningInventory(target, state) : [];
     await rebuildAccountingEngine(target, { databaseName: targetDatabaseName, baseCurrencyName });
-    return { copiedMasterData, openingEntry, inventoryEntries: stock.length };
+    const targetCompany = await closeYear();
+    return { targetCompany, copiedMasterData, openingEntry, inventoryEntries: stock.length };
   });
 }
 
@@ -114,6 +121,7 @@ async function fillFile(source: SqlServerClient, state: BalanceRolloverState, ro
 async function holdBooks(client: SqlServerClient): Promise<boolean> {
   await client.query(STOCK_MUTATION_LOCK_SQL);
   const proven = await holdTableVersions(client);
+  await holdRolloverTables(client);
   await client.query('UPDATE dbo.morvane_connector_table_versions SET change_version = change_version');
   return areAllProven(proven);
 }
@@ -147,14 +155,15 @@ const closeYear = (catalog: string, baseCurrencyName: string, rollover: Rollover
     if (!(await holdBooks(client))) return null;
     const state = await loadBalanceRolloverState(client, rollover.company);
     checkRollover(state, rollover.options);
-    const filled = await fillFile(client, state, rollover);
-    await client.query(CLOSE_YEAR, [state.fiscalYear.id, rollover.retainedAccount?.id ?? null]);
+    const filled = await fillFile(client, state, rollover, async () => {
+      await client.query(CLOSE_YEAR, [state.fiscalYear.id, rollover.retainedAccount?.id ?? null]);
+      return listNewFile(client, catalog, rollover, baseCurrencyName);
+    });
     return {
       sourceYear: state.fiscalYear.yearCode,
       targetYear: state.nextFiscalYear.yearCode,
       targetDatabaseName: rollover.targetDatabaseName,
       targetDescriptiveName: rollover.targetDescriptiveName,
-      targetCompany: await listNewFile(client, catalog, rollover, baseCurrencyName),
       retainedAccount: rollover.retainedAccount,
       ...filled,
     };

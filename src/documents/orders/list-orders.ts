@@ -9,7 +9,7 @@ import { isOrderPhoto } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { splitList } from '../../shared/values.ts';
 import { toOrderRecord } from './order-records.ts';
-import { inboxOf, PAYLOAD_WITHOUT_PHOTO } from './stored-orders.ts';
+import { inboxOf, PAYLOAD_WITHOUT_PHOTO, READABLE_PAYLOAD } from './stored-orders.ts';
 
 /** A window waits no longer than that for what has changed: some thousand orders may have come at once. */
 const PATIENCE_MS = 300;
@@ -40,7 +40,7 @@ const columns = [
 function columnsOf(kind: OrderInboxKind, withoutPhotos = false): string {
   const [payload, length] = withoutPhotos
     ? [PAYLOAD_WITHOUT_PHOTO, 'DATALENGTH(order_payload) / 2']
-    : ['order_payload', 'NULL'];
+    : [READABLE_PAYLOAD, 'NULL'];
   const written: Record<string, string> = {
     party: inboxOf(kind).party,
     payload,

@@ -7,7 +7,7 @@ import type {
 } from '../../contract/order-inbox.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { toIsoTimestamp } from '../../shared/dates.ts';
-import { orderTotal, readOrderNumber } from '../../shared/documents/orders.ts';
+import { orderTotal, parseOrderNumber, readOrderNumber } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, isRecord, parseStoredJsonObject } from '../../shared/values.ts';
 import type { OrderPayload } from './stored-orders.ts';
@@ -41,9 +41,13 @@ export function toOrderRecord(row: SqlRow): OrderInboxRecord {
   const photo =
     row.whole_length === null
       ? { photoDataUrl: textIn(payload.photoDataUrl) || null, hasPhoto: undefined }
-      : { hasPhoto: Number(row.whole_length) - String(row.payload).length > SHORTEST_PHOTO };
+      : {
+          hasPhoto: Number(row.whole_length) - String(row.payload).length > SHORTEST_PHOTO,
+          // A source may name it twice, and the server takes out one.
+          photoDataUrl: undefined,
+        };
   const link = toLink(payload, cleanText(row.linked_invoice_id));
-  const total = link.invoiceTotal ?? orderTotal(content);
+  const total = parseOrderNumber(link.invoiceTotal ?? orderTotal(content));
   // Into the payload, which nobody else has: copies of some thousand take longer than all the rest.
   return Object.assign(payload, content, photo, link, own, {
     total,

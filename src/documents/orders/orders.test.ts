@@ -85,8 +85,12 @@ test('what comes from outside stands in for nothing, and hides nothing', async (
   );
   const strange = await receive('{"customerName":{"a":1},"lines":[null,{"quantity":{}}],"notes":[]}');
   const broken = await receive('{"customerName":');
+  const endless = await receive(`{"notes":${'['.repeat(20_000)}${']'.repeat(20_000)}}`);
+  const huge = await receive('{"lines":[{"quantity":1e308,"unitPrice":1e308}]}');
+  const twice = await receive(`{"photoDataUrl":"${photo}","photoDataUrl":"${photo}"}`);
   for (const withoutPhotos of [true, false]) {
-    const orders = new Map((await list('sales', { withoutPhotos })).map((order) => [order.id, order]));
+    const answer = JSON.parse(JSON.stringify(await list('sales', { withoutPhotos }))) as OrderInboxRecord[];
+    const orders = new Map(answer.map((order) => [order.id, order]));
     expect(orders.get(foreign)).toMatchObject({
       ...{ id: foreign, status: 'pending', sourceName: 'auto-1', ofTheSource: 7 },
       ...{ invoiceId: null, total: 80 },
@@ -98,7 +102,11 @@ test('what comes from outside stands in for nothing, and hides nothing', async (
       lines: [{ quantity: '' }],
     });
     expect(orders.get(broken)).toMatchObject({ customerName: 'سامر', isUnreadable: true });
-    expect(orders.get(foreign)?.photoDataUrl).toBe(withoutPhotos ? undefined : photo);
+    expect(orders.get(endless)).toMatchObject({ isUnreadable: true });
+    expect(orders.get(huge)).toMatchObject({ total: 0 });
+    for (const id of [foreign, twice]) {
+      expect(orders.get(id)?.photoDataUrl).toBe(withoutPhotos ? undefined : photo);
+    }
   }
   await expect(setReviewedOrderStatus('sales', { id: broken, status: 'approved' })).rejects.toThrow(
     'غير مقروء',

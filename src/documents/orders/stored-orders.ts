@@ -18,7 +18,10 @@ export function inboxOf(kind: OrderInboxKind): (typeof inboxes)[OrderInboxKind] 
 
 export type OrderPayload = Record<string, unknown>;
 
-/** NULL: the source wrote what nobody can read. */
+/** NULL: the source wrote what nobody can read, or what is nested so deeply that it could be sent to no window. */
+export const READABLE_PAYLOAD = `CASE WHEN ISJSON(order_payload) = 1 THEN order_payload END`;
+
+/** NULL as above. */
 export const PAYLOAD_WITHOUT_PHOTO = `CASE WHEN ISJSON(order_payload) = 1
   THEN JSON_MODIFY(order_payload, '$.photoDataUrl', NULL) END`;
 
