@@ -2,9 +2,9 @@
  * Copies the open company file into a new one, for when something is wrong with the old: by the server's own backup, which
  * is checked before the copy is offered. The open file stays as it is.
  */
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import type { FileMaintenanceResult } from '../contract/file-maintenance.ts';
 import { withClient, withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
@@ -32,7 +32,8 @@ export async function createCleanMaintenanceCompanyFile(): Promise<CleanCopyResu
   return withPatientPool(sourceDatabaseName, (pool) =>
     withClient(pool, async (server) => {
       const files = await readFiles(server, sourceDatabaseName);
-      const backup = backupPathBeside(files[0]!.path);
+      const backup = backupPathBeside(files[0]!.path, sourceDatabaseName);
+      await removeBackup(server, backup);
       try {
         await server.query(
           `BACKUP DATABASE ${quote(sourceDatabaseName)} TO DISK = ${sqlLiteral(backup)} WITH COPY_ONLY, INIT, CHECKSUM`,
@@ -99,9 +100,12 @@ export function placeFiles(files: readonly DatabaseFile[], databaseName: string)
   });
 }
 
-/** On Windows both the server and this program can write and delete in the folder that all users share. */
-function backupPathBeside(dataFile: string): string {
-  const name = `morvane-maintenance-${randomUUID()}.bak`;
+/**
+ * On Windows both the server and this program can write and delete in the folder that all users share. The same name each
+ * time: what a killed copy has left there goes with the next one. No other desktop uses it.
+ */
+export function backupPathBeside(dataFile: string, databaseName: string): string {
+  const name = `morvane-maintenance-${hostname().replace(/[^\w-]/g, '_')}-${databaseName}.bak`;
   if (!dataFile.includes('\\')) return folderOf(dataFile) + name;
   return `${process.env.PUBLIC || 'C:\\Users\\Public'}\\Documents\\${name}`;
 }

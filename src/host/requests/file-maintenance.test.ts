@@ -1,11 +1,13 @@
 /** The maintenance of the open company as its window asks for it, and the copy that it can make. */
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   newCompany,
   startTestDesktop as connect,
   type TestDesktop as Connection,
 } from '../../../tests/desktop.ts';
+import { backupPathBeside } from '../../company/clean-copy.ts';
 import type { RequestName } from '../../contract/bridge.ts';
 import type { CompanyFile } from '../../contract/records.ts';
 import { withCompanyClient } from '../../data/clients.ts';
@@ -90,6 +92,8 @@ const listCompanies = () =>
 const listBackups = () => readdirSync(connection.server.folder).filter((name) => name.endsWith('.bak'));
 
 test('a copy is a company file of its own, with the users of the open one', async () => {
+  // What a killed copy has left.
+  writeFileSync(backupPathBeside(join(connection.server.folder, 'data'), company.database), 'cut off');
   host.choices.push(1);
   const answer = await run('create-clean-file');
   const databaseName = String(answer.databaseName);
