@@ -3,16 +3,11 @@ import type { FinalAccountFilters, ReliableFinalAccounts } from '../contract/eng
 import type { SqlServerClient } from '../data/server/client.ts';
 import { FIRST_DAY } from '../inventory/stock-documents.ts';
 import { LAST_DAY } from '../inventory/valuation.ts';
-import {
-  isBalanced,
-  normalizeDate,
-  totals,
-  type AccountDirectory,
-} from '../shared/documents/posting-rules.ts';
+import { normalizeDate, totals, type AccountDirectory } from '../shared/documents/posting-rules.ts';
 import { cleanText, round } from '../shared/values.ts';
 import { loadAccounts } from './account-directory.ts';
 import { loadBaseLedgerRows, type AccountMovement } from './account-movements.ts';
-import { buildFinalStatements, listTrialBalance } from './final-accounts.ts';
+import { buildFinalStatements, listTrialBalance, summarizeTrialBalance } from './final-accounts.ts';
 import { rebuildUnifiedPostings } from './invoice-postings.ts';
 import { buildInventoryRows } from '../shared/accounts/stock-in-accounts.ts';
 import { getInventoryPeriodValues } from './period-inventory.ts';
@@ -61,7 +56,6 @@ export async function readFinalAccounts(
     ...buildInventoryRows(inventory, movements),
     ...unrealized,
   ]);
-  const { debit, credit } = totals(accounts);
   const differences = totals(
     unrealized.filter(({ accountNumber }) => ['509', '609'].includes(accountNumber)),
   );
@@ -70,13 +64,7 @@ export async function readFinalAccounts(
     fromDate,
     toDate,
     postingResult,
-    trialBalance: {
-      accounts,
-      totalDebit: debit,
-      totalCredit: credit,
-      difference: round(debit - credit),
-      isBalanced: isBalanced(debit, credit),
-    },
+    trialBalance: summarizeTrialBalance(accounts),
     inventory: {
       source: inventory.source,
       policy: inventory.policy,

@@ -40,6 +40,17 @@ export function listTrialBalance(movements: readonly LedgerMovement[]): TrialBal
     .sort(compareAccountsByNumberAndName);
 }
 
+export function summarizeTrialBalance<Account extends TrialBalanceAccount>(accounts: Account[]) {
+  const { debit, credit } = totals(accounts);
+  return {
+    accounts,
+    totalDebit: debit,
+    totalCredit: credit,
+    difference: round(debit - credit),
+    isBalanced: isBalanced(debit, credit),
+  };
+}
+
 // ── statements ───────────────────────────────────────────────────────────────────────────────────────────────
 
 /** The card says where its account closes; the number speaks only where the card doesn't. */
@@ -91,29 +102,37 @@ const carry = (result: number, profit: string, loss: string): FinalAccountStatem
 
 export const PROFIT_LOSS_ACCOUNT_PREFIXES = ['5', '6', '8'];
 
+const RESULT_LABELS = {
+  trading: 'مجمل الربح أو الخسارة',
+  grossProfit: 'مجمل الربح من المتاجرة',
+  grossLoss: 'مجمل الخسارة من المتاجرة',
+  profitLoss: 'صافي الربح أو الخسارة',
+  netProfit: 'صافي الربح',
+  netLoss: 'صافي الخسارة',
+  balanceSheet: 'فرق الميزانية قيد المراجعة',
+};
+
 export function buildFinalStatements(
   accounts: readonly TrialBalanceAccount[],
   directory: Pick<AccountDirectory, 'byNumber'>,
+  labels = RESULT_LABELS,
 ) {
   const rowsOf = (name: string, prefixes: readonly string[]) =>
     statementRowsForFinalAccount(accounts, directory, name, prefixes);
-  const trading = balanceStatementRows(
-    rowsOf(FINAL_ACCOUNT_NAMES.trading, ['3', '4', '7']),
-    'مجمل الربح أو الخسارة',
-  );
+  const trading = balanceStatementRows(rowsOf(FINAL_ACCOUNT_NAMES.trading, ['3', '4', '7']), labels.trading);
   const profitLoss = balanceStatementRows(
     [
       ...rowsOf(FINAL_ACCOUNT_NAMES.profitLoss, PROFIT_LOSS_ACCOUNT_PREFIXES),
-      ...carry(trading.result, 'مجمل الربح من المتاجرة', 'مجمل الخسارة من المتاجرة'),
+      ...carry(trading.result, labels.grossProfit, labels.grossLoss),
     ],
-    'صافي الربح أو الخسارة',
+    labels.profitLoss,
   );
   const balanceSheet = balanceStatementRows(
     [
       ...rowsOf(FINAL_ACCOUNT_NAMES.balanceSheet, ['1', '2']),
-      ...carry(profitLoss.result, 'صافي الربح', 'صافي الخسارة'),
+      ...carry(profitLoss.result, labels.netProfit, labels.netLoss),
     ],
-    'فرق الميزانية قيد المراجعة',
+    labels.balanceSheet,
   );
   return {
     trading: { ...trading, grossProfit: trading.result },

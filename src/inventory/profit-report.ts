@@ -70,7 +70,7 @@ function readProfit(row: SqlRow) {
   return { currencyName: cleanText(row.currency_name), revenue, cost, profit, margin };
 }
 
-const toInvoice = (row: SqlRow): InvoiceProfitRow => ({
+export const toInvoiceProfit = (row: SqlRow): InvoiceProfitRow => ({
   invoiceId: String(row.document_id as string),
   invoiceType: row.document_type as InvoiceProfitRow['invoiceType'],
   invoiceNumber: cleanText(row.invoice_number),
@@ -81,7 +81,7 @@ const toInvoice = (row: SqlRow): InvoiceProfitRow => ({
   ...readProfit(row),
 });
 
-const toMaterial = (row: SqlRow): MaterialProfitRow => ({
+export const toMaterialProfit = (row: SqlRow): MaterialProfitRow => ({
   materialKey:
     row.material_id == null ? cleanText(row.unlinked_key) : `id:${String(row.material_id as string)}`,
   materialId: cleanText(row.material_id),
@@ -101,8 +101,8 @@ export async function getInventoryProfitReport(
   const fromDate = toIsoDate(filters.fromDate) || null;
   const toDate = toIsoDate(filters.toDate) || null;
   const read = async (statement: string) => (await client.query(statement, [fromDate, toDate])).rows;
-  const invoiceRows = filters.as === 'materials' ? [] : (await read(INVOICES)).map(toInvoice);
-  const materialRows = filters.as === 'invoices' ? [] : (await read(MATERIALS)).map(toMaterial);
+  const invoiceRows = filters.as === 'materials' ? [] : (await read(INVOICES)).map(toInvoiceProfit);
+  const materialRows = filters.as === 'invoices' ? [] : (await read(MATERIALS)).map(toMaterialProfit);
   const baseCurrencyName = (invoiceRows[0] ?? materialRows[0])?.currencyName ?? '';
   return { fromDate, toDate, baseCurrencyName, invoiceRows, materialRows };
 }

@@ -18,7 +18,7 @@ import { buildLedgerJournalRows } from '../../shared/accounts/ledger-rows.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../../shared/dates.ts';
-import { DOCUMENT_TYPES, namesOf, type DocumentKind } from '../../shared/documents/document-kinds.ts';
+import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 import {
   DOCUMENTS,
   isCashPayment,
@@ -32,10 +32,7 @@ import { automaticEntryId } from './journal-entry-source-policy.ts';
 
 /** How the four kinds of invoices are posted. */
 export const OFFLINE_INVOICE_JOURNAL_CONFIGS: ReadonlyMap<string, PostedDocumentKind> = new Map(
-  DOCUMENT_TYPES.flatMap((kind) => {
-    const config = DOCUMENTS.find(({ sourceType }) => sourceType === namesOf(kind).posting);
-    return config ? [[kind, config] as const] : [];
-  }),
+  DOCUMENTS.map((config) => [config.kind, config]),
 );
 
 // ── the entry of one invoice ─────────────────────────────────────────────────────────────────────────────────

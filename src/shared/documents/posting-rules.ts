@@ -19,6 +19,7 @@ const invoiceKind = <Kind extends InvoiceKind>(
   sourceAccountNumber: string,
   sourceAccountName: string,
 ) => ({
+  kind,
   tableName: documentKinds[kind].table,
   sourceType: documentKinds[kind].posting,
   numberColumn: 'invoice_number',
