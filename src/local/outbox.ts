@@ -95,6 +95,16 @@ export function writeOfflineOutbox(outbox: OfflineOutbox): void {
   });
 }
 
+/**
+ * Both or none. A list would show a document twice after a crash in between, and a user who reads of a failure saves again
+ * what is queued already.
+ */
+export const writeOutboxAndCopies = (outbox: OfflineOutbox, writeCopies: () => void): void =>
+  writeTogether(getLocalPrimaryDatabase(), () => {
+    writeOfflineOutbox(outbox);
+    writeCopies();
+  });
+
 /** Answers what isn't stored yet as it is wanted. What can't be read now may be readable again later, so it stays. */
 function removeOutdated<Value>(
   rows: readonly JsonRow[],

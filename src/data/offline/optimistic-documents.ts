@@ -5,7 +5,7 @@ import {
   getLocalDocumentRows,
   persistLocalDocumentOperation,
 } from '../../local/document-copies.ts';
-import { readOfflineOutbox, writeOfflineOutbox } from '../../local/outbox.ts';
+import { readOfflineOutbox, writeOutboxAndCopies } from '../../local/outbox.ts';
 import {
   createOfflineDocumentNumber,
   findOperationsOfDocument,
@@ -19,8 +19,6 @@ import {
 } from '../../local/outbox-records.ts';
 import { currentTime } from '../../local/protected-storage.ts';
 import { getStoredBaseRevision, getStoredRemoteRevision } from '../../local/revisions.ts';
-import { getLocalPrimaryDatabase } from '../../local/store.ts';
-import { writeTogether } from '../../local/tables.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/currency-rates.ts';
 import {
@@ -74,14 +72,6 @@ function nextTimeIn({ operations }: OfflineOutbox): string {
   const now = currentTime();
   const latest = operations.reduce((time, { createdAt }) => (createdAt > time ? createdAt : time), '');
   return latest < now ? now : new Date(Date.parse(latest) + 1).toISOString();
-}
-
-/** Both or none: after a failure the user saves again, and must not have the document twice. */
-function store(outbox: OfflineOutbox, write: () => void): void {
-  writeTogether(getLocalPrimaryDatabase(), () => {
-    writeOfflineOutbox(outbox);
-    write();
-  });
 }
 
 function putInQueue(outbox: OfflineOutbox, operation: OfflineOutboxOperation): void {
@@ -156,7 +146,7 @@ export function queueOfflineDocumentSave(kind: DocumentKind, form: object): Queu
     updatedAt: now,
   };
   putInQueue(outbox, operation);
-  store(outbox, () => persistLocalDocumentOperation(operation));
+  writeOutboxAndCopies(outbox, () => persistLocalDocumentOperation(operation));
   const { count, position } = applyOfflineDocumentRecord(databaseName, kind, record, localId);
   announceQueued(operation, 'save');
   return { [responseKey]: { ...record, count, position }, queued: true, offline };
@@ -205,7 +195,9 @@ export function queueOfflineDocumentDelete(
     updatedAt: now,
   };
   if (!isUnknownToServer) putInQueue(outbox, operation);
-  store(outbox, () => persistLocalDocumentOperation(operation, isUnknownToServer ? 'synced' : 'pending'));
+  writeOutboxAndCopies(outbox, () =>
+    persistLocalDocumentOperation(operation, isUnknownToServer ? 'synced' : 'pending'),
+  );
   const { count } = removeOfflineDocumentRecord(databaseName, kind, targetId, payload);
   announceQueued(operation, 'delete');
   return {
