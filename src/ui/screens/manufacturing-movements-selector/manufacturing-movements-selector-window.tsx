@@ -28,6 +28,7 @@ export default function ManufacturingMovementsSelectorWindow({ onClose }: Screen
       hint={refusal}
       message={message}
       action="استعراض الحركات"
+      startsAtButton
       onShow={show}
       onClose={onClose}
     >

@@ -10,7 +10,9 @@ test('a period that ends before it begins is refused, and what the host refuses 
   );
   const show = page.getByRole('button', { name: 'استعراض الحركات' });
   const status = page.getByRole('status');
-  await show.click();
+  // Nobody needs the mouse to see this year's.
+  await expect.poll(() => show.evaluate((button) => button === document.activeElement)).toBe(true);
+  await page.keyboard.press('Enter');
   await expect.poll(() => status.textContent()).toBe('تاريخ البداية يجب أن يسبق تاريخ النهاية');
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/movements-selector.png` });
   await page.getByRole('combobox', { name: 'إلى تاريخ' }).click();

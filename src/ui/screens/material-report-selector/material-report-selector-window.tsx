@@ -55,6 +55,7 @@ export default function MaterialReportSelectorWindow({
       title={title}
       label={`خيارات ${title}`}
       canShow={period.fromDate !== '' && period.toDate !== ''}
+      startsAtButton={!asksForParty(type) && !asksForMaterial(type)}
       onShow={show}
       onClose={onClose}
     >
