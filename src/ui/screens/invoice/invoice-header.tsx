@@ -153,8 +153,16 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
         </Field>
       )}
       <Field label="البيان">
-        <TextInput placeholder="بيان الفاتورة" data-entry-field-role="statement" {...text('notes')} />
+        <TextInput
+          placeholder="بيان الفاتورة"
+          data-entry-field-role="statement"
+          {...text('notes')}
+          value={inOneLine(form.notes)}
+        />
       </Field>
     </section>
   );
 }
+
+/** The notes of orders come in lines. The field would join them without a blank, and keep them so once it is typed in. */
+const inOneLine = (notes: string): string => notes.replace(/\s*\n\s*/g, ' ');

@@ -242,6 +242,7 @@ test('what others save changes neither a blank invoice nor one that is being typ
 test('an order becomes an invoice, which names it when it is saved, and typed work is asked about first', async () => {
   const order = {
     ...{ id: 7, status: 'approved', customerName: 'بقالة الندى', currency: 'USD', discount: 4, total: 80 },
+    ...{ requestedDate: '2026-10-10', notes: 'من الباب الخلفي' },
     lines: [{ itemName: 'أرز بسمتي', unit: 'كيس', quantity: 10, unitPrice: 8.4, discount: 2 }],
   } as unknown as OrderInboxRecord;
   const invoices = [stored(1, 'أ')];
@@ -252,6 +253,8 @@ test('an order becomes an invoice, which names it when it is saved, and typed wo
   await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('أرز بسمتي');
   expect(await status(page)).toBe('طلب البيع #7 جاهز للمراجعة قبل حفظ الفاتورة');
   expect(await cell(page, 'قيمة الحسم').inputValue()).toBe('2');
+  const notes = page.getByRole('textbox', { name: 'البيان' }).first();
+  expect(await notes.inputValue()).toBe('تاريخ التسليم المطلوب: 2026-10-10 من الباب الخلفي');
   const total = page.getByRole('region', { name: 'إجماليات الفاتورة' });
   await total.getByText('78.00').waitFor(); // 10 * 8.4 - 2 - 4
   expect(await page.getByRole('combobox', { name: 'العملة' }).textContent()).toContain('USD');

@@ -28,11 +28,11 @@ const columnsOf = (kind: OrderInboxKind): Column<OrderInboxRecord>[] => [
   {
     id: 'source',
     label: 'المصدر',
-    width: 84,
+    width: 80,
     value: ({ sourceName }) => connectorLabel(sourceName),
     hint: ({ sourceName }) => sourceName,
   },
-  { id: 'updated', label: 'تاريخ التحديث', width: 100, value: ({ updatedAt }) => formatOrderDate(updatedAt) },
+  { id: 'updated', label: 'تاريخ التحديث', width: 124, value: ({ updatedAt }) => formatOrderDate(updatedAt) },
   {
     id: 'total',
     label: 'الإجمالي',

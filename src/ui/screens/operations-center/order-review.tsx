@@ -25,10 +25,10 @@ export function OrderReview({ kind, orders, onOrders }: OrderReviewProps) {
   const { selected, error, question, draft } = review;
   const words = KIND_WORDS[kind];
   const main = useRef<HTMLElement>(null);
-  // A button that was pressed may be gone with what it did: the keys then go to the list.
+  // A button that was pressed may be gone with what it did: the keys then go to the list, or to what begins one.
   useEffect(() => {
     if (document.activeElement === document.body)
-      main.current?.querySelector<HTMLElement>('.report')?.focus({ preventScroll: true });
+      main.current?.querySelector<HTMLElement>('.report, .empty .btn')?.focus({ preventScroll: true });
   });
   return (
     <>
