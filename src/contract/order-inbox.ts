@@ -77,6 +77,15 @@ export interface OrderListOptions {
   withoutPhotos?: boolean;
   /** Only this order. */
   id?: number | string;
+  /** The `state` of the last answer: while it is the same, the orders aren't sent again. */
+  known?: string;
+}
+
+export interface OrderList {
+  orders: OrderInboxRecord[];
+  /** Of a whole list without photos. Another one says that something has changed. */
+  state?: string;
+  isUnchanged?: true;
 }
 
 export interface OrderStatusRequest {
@@ -144,7 +153,7 @@ export interface OrderConnectionState {
   lastReceivedAt: string | null;
 }
 
-const listsOrders = withArgument<OrderListOptions | void, BridgeResult<{ orders: OrderInboxRecord[] }>>();
+const listsOrders = withArgument<OrderListOptions | void, BridgeResult<OrderList>>();
 const savesOrder = withArgument<OrderForm, BridgeResult<{ id: number }>>();
 const reviewsOrder = withArgument<OrderStatusRequest, BridgeResult<{ id: number }>>();
 /** Null: the invoice was made of no order. */

@@ -1,5 +1,11 @@
 /** The orders of an inbox, with their photos or quickly without. */
-import type { OrderInboxKind, OrderInboxRecord, OrderListOptions } from '../../contract/order-inbox.ts';
+import { createHash } from 'node:crypto';
+import type {
+  OrderInboxKind,
+  OrderInboxRecord,
+  OrderList,
+  OrderListOptions,
+} from '../../contract/order-inbox.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.ts';
@@ -29,6 +35,24 @@ export async function listOrders(
     isOne ? [wholeNumber(id)] : [],
   );
   return rows.map(toOrderRecord);
+}
+
+/** For windows that list again and again: mostly nothing has changed, and then nothing is read but ids and times. */
+export async function listChangedOrders(
+  client: SqlServerClient,
+  kind: OrderInboxKind,
+  { known, ...options }: OrderListOptions = {},
+): Promise<OrderList> {
+  if (!options.withoutPhotos || options.id !== undefined) {
+    return { orders: await listOrders(client, kind, options) };
+  }
+  // In no order: the server then finds both in an index, and needn't go through the payloads.
+  const { rows } = await client.query(`SELECT id, updated_at FROM ${inboxOf(kind).table}`);
+  const times = rows.map((row) => `${String(row.id)} ${Number(row.updated_at)}`).sort();
+  const state = createHash('sha256').update(times.join()).digest('base64');
+  if (state === known) return { orders: [], state, isUnchanged: true };
+  const orders = await listOrders(client, kind, options);
+  return orders.some(({ isBrief }) => isBrief) ? { orders } : { orders, state };
 }
 
 const columns = [

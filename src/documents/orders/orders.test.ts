@@ -9,7 +9,7 @@ import type {
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
-import { listOrders, readOrderPhoto } from './list-orders.ts';
+import { listChangedOrders, listOrders, readOrderPhoto } from './list-orders.ts';
 import { linkSavedInvoice, saveOrder, setReviewedOrderStatus } from './review-orders.ts';
 
 let company: TestCompany;
@@ -134,6 +134,17 @@ test('orders that came in thousands are listed before they are read', async () =
     )
     .toBe(1);
   expect(await find(id)).toMatchObject({ total: 80, hasPhoto: true });
+});
+
+test('a list that is asked for again comes only when something has changed', async () => {
+  const id = await save(form());
+  const ask = (known?: string) =>
+    withActiveCompanyClient((client) => listChangedOrders(client, 'sales', { withoutPhotos: true, known }));
+  const { state, orders } = await ask();
+  expect(orders.length).toBeGreaterThan(0);
+  expect(await ask(state)).toEqual({ orders: [], state, isUnchanged: true });
+  await setReviewedOrderStatus('sales', { id, status: 'approved' });
+  expect((await ask(state)).orders.find((order) => order.id === id)).toMatchObject({ status: 'approved' });
 });
 
 test('an order is rejected together with its invoice', async () => {

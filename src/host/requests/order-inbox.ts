@@ -4,12 +4,13 @@ import type {
   OrderInboxKind,
   OrderInvoiceLinkRequest,
   orderInboxRequests,
+  OrderList,
   OrderListOptions,
   OrderStatusRequest,
   SalesOrderConnection,
 } from '../../contract/order-inbox.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
-import { listOrders, readOrderPhoto } from '../../documents/orders/list-orders.ts';
+import { listChangedOrders, readOrderPhoto } from '../../documents/orders/list-orders.ts';
 import {
   getSalesOrderConnection,
   saveSalesOrderConnection,
@@ -20,9 +21,8 @@ import { answer, type Handlers } from './handlers.ts';
 
 const lists = (kind: OrderInboxKind, fallback: string) =>
   answer(
-    async (options: OrderListOptions | void) => ({
-      orders: await withActiveCompanyClient((client) => listOrders(client, kind, options ?? {})),
-    }),
+    (options: OrderListOptions | void): Promise<OrderList> =>
+      withActiveCompanyClient((client) => listChangedOrders(client, kind, options ?? {})),
     fallback,
     { orders: [] },
   );

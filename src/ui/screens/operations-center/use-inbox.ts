@@ -61,6 +61,7 @@ export function useInbox(
 ): Inbox {
   const [failure, setFailure] = useState('');
   const reads = useRef(0);
+  const state = useRef<string>(undefined);
   const take = useLatest((answered: Orders) => {
     const merged = orders ? mergeOrders(orders, answered) : answered;
     if (merged !== orders) onOrders(merged);
@@ -76,10 +77,12 @@ export function useInbox(
   const read = async () => {
     const own = (reads.current += 1);
     await windowIsShown;
-    const answer = await ask(inboxRequests[kind].lists, { withoutPhotos: true });
+    const answer = await ask(inboxRequests[kind].lists, { withoutPhotos: true, known: state.current });
     if (own !== reads.current) return;
     setFailure(answer.ok ? '' : describeFailure(answer.error, 'تعذر تحميل الطلبات'));
-    if (answer.ok) take(answer.orders);
+    if (!answer.ok || answer.isUnchanged) return;
+    state.current = answer.state;
+    take(answer.orders);
   };
   useOnFocus(() => void read());
   const readAgain = useEffectEvent(read);

@@ -73,8 +73,11 @@ export function useReview(
     if (isBusy) return;
     setBusy(true);
     setError('');
-    setError((await act()) ?? '');
-    await inbox.read();
+    const failure = await act();
+    setError(failure ?? '');
+    // After a refusal the user goes on at once; otherwise the old buttons wait for the new list.
+    if (failure) void inbox.read();
+    else await inbox.read();
     setBusy(false);
   };
 
