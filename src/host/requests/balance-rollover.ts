@@ -12,6 +12,7 @@ import type {
 import type { CompanyFile } from '../../contract/records.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../../data/session.ts';
+import { countOfflineOperations } from '../../local/outbox.ts';
 import { getDesktop } from '../state.ts';
 import {
   afterLastWorkWindow,
@@ -58,6 +59,14 @@ const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) =
   // The new file takes the place of this one, and what is typed there now belongs to the old year.
   const blocked = getCompanySwitchBlockedMessage(owner);
   if (blocked) throw new Error(blocked);
+  if (session.localReadOnlyMode) throw new Error('تدوير الأرصدة غير متاح أثناء العمل دون اتصال.');
+  const { pendingCount, failedCount } = countOfflineOperations(company.database);
+  // They belong to the year that ends. Sent afterwards, they would be missing in the new one.
+  if (pendingCount + failedCount > 0) {
+    throw new Error(
+      'على هذا الجهاز تغييرات لم تصل إلى الخادم بعد. أرسلها أو ألغها من «عمليات المزامنة» أولاً.',
+    );
+  }
   // Before the year is closed for good, all that is derived from its documents is looked at, whatever is known of it.
   await Promise.all([
     createSafetyBackupForDatabase(company.database, 'before-rollover'),
