@@ -46,14 +46,18 @@ export async function listChangedOrders(
   if (!options.withoutPhotos || options.id !== undefined) {
     return { orders: await listOrders(client, kind, options) };
   }
-  // In no order: the server then finds both in an index, and needn't go through the payloads.
-  const { rows } = await client.query(`SELECT id, updated_at FROM ${inboxOf(kind).table}`);
-  const times = rows.map((row) => `${String(row.id)} ${Number(row.updated_at)}`).sort();
-  const state = createHash('sha256').update(times.join()).digest('base64');
-  if (state === known) return { orders: [], state, isUnchanged: true };
+  if (known) {
+    const { rows } = await client.query(`SELECT id, updated_at FROM ${inboxOf(kind).table}`);
+    const state = stateOf(rows.map((row) => [Number(row.id), Number(row.updated_at)]));
+    if (state === known) return { orders: [], state, isUnchanged: true };
+  }
   const orders = await listOrders(client, kind, options);
-  return orders.some(({ isBrief }) => isBrief) ? { orders } : { orders, state };
+  if (orders.some(({ isBrief }) => isBrief)) return { orders };
+  return { orders, state: stateOf(orders.map(({ id, updatedAt }) => [id, Date.parse(updatedAt)])) };
 }
+
+const stateOf = (changes: [id: number, time: number][]): string =>
+  createHash('sha256').update(changes.map(String).sort().join(' ')).digest('base64');
 
 const columns = [
   ...['external_order_id', 'source_name', 'status', 'party', 'currency_code', 'linked_invoice_id'],
