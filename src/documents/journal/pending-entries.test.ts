@@ -106,6 +106,10 @@ test('a ledger, its balance and the sums of accounts count them once', async () 
   ]);
   expect(await read({ as: 'balance' })).toMatchObject({ balance: 10 * 1 + 10 * 5 });
   expect(await read({ as: 'balance', toDate: '2026-05-13' })).toMatchObject({ balance: 0 });
+  const read41 = (accountName: string) =>
+    readLedgerEntriesFromDatabase(company.databaseName, { accountName, as: 'balance' });
+  expect(await read41('المبيعات')).toMatchObject({ balance: -(10 * 1 + 10 * 5 + 10 * 7) });
+  expect(await read41('مبيعات')).toMatchObject({ balance: 0 });
   const { sums = [] } = await readJournal(company.databaseName, { as: 'sums' });
   const sales = sums.filter(({ account }) => account.startsWith('41'));
   expect(sales.reduce((sum, { baseCredit }) => sum + baseCredit, 0)).toBe(10 * 1 + 10 * 5 + 10 * 7);

@@ -2,7 +2,7 @@
  * Invoices that wait on this desktop for the server are in the books already, as far as journal and ledger show: the entry
  * that each will make stands there in place of the stored one.
  */
-import type { JournalEntry } from '../../contract/journal-records.ts';
+import type { EntryLine, JournalEntry } from '../../contract/journal-records.ts';
 import type { LedgerRequest } from '../../contract/ledger.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
@@ -14,6 +14,7 @@ import {
   type StoredRecord,
 } from '../../local/outbox-records.ts';
 import { isOutboxInUse } from '../../local/sync-settings.ts';
+import { parseAccountLabel } from '../../shared/accounts/accounts.ts';
 import { buildLedgerJournalRows } from '../../shared/accounts/ledger-rows.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
@@ -25,9 +26,10 @@ import {
   USUAL_CASH_ACCOUNT,
   type PostedDocumentKind,
 } from '../../shared/documents/posting-rules.ts';
+import { normalizeKeyText } from '../../shared/lookup.ts';
 import { cleanNumber } from '../../shared/numbers.ts';
 import { cleanText, compareTexts, isRecord, round } from '../../shared/values.ts';
-import { cellText, rateText } from '../stored-cells.ts';
+import { cellText, idOrEmpty, rateText } from '../stored-cells.ts';
 import { automaticEntryId } from './journal-entry-source-policy.ts';
 
 /** How the four kinds of invoices are posted. */
@@ -62,19 +64,19 @@ export function createOptimisticInvoiceJournalEntry(
     description: cleanText(record.notes),
   };
   const { sourceType, sourceAccountNumber, sourceAccountName, sourceSide } = config;
-  const line = (lineId: number, account: { label: string }, isOnSourceSide: boolean) => {
-    const isDebit = isOnSourceSide === (sourceSide === 'debit');
+  const line = (lineId: number, account: { label: string }, accountId: number | '' = '') => {
+    const isDebit = (lineId === 1) === (sourceSide === 'debit');
     return {
-      ...{ id: lineId, account: account.label, accountId: '' as const },
+      ...{ id: lineId, account: account.label, accountId },
       ...{ counterAccount: '', counterAccountId: '' as const, costCenterId: '' as const, costCenter: '' },
       ...shared,
       debit: isDebit ? amount : '',
       credit: isDebit ? '' : amount,
     };
   };
-  const counterAccount = isCashPayment(record.paymentType)
-    ? getOfflineJournalAccount('', USUAL_CASH_ACCOUNT, 'الصندوق')
-    : getOfflineJournalAccount(record.supplier);
+  const counterLine = isCashPayment(record.paymentType)
+    ? line(2, getOfflineJournalAccount('', USUAL_CASH_ACCOUNT, 'الصندوق'))
+    : line(2, getOfflineJournalAccount(record.supplier), idOrEmpty(record.partyAccountId));
   return {
     id: automaticEntryId(sourceType, id),
     entryNumber: cleanText(record.invoiceNumber) || createOfflineDocumentNumber('AUTO', id),
@@ -90,10 +92,7 @@ export function createOptimisticInvoiceJournalEntry(
     sourceNumber: cleanText(record.invoiceNumber),
     sourceLabel: sourceAccountName,
     syncState,
-    rows: [
-      line(1, getOfflineJournalAccount('', sourceAccountNumber, sourceAccountName), true),
-      line(2, counterAccount, false),
-    ],
+    rows: [line(1, getOfflineJournalAccount('', sourceAccountNumber, sourceAccountName)), counterLine],
   };
 }
 
@@ -176,33 +175,38 @@ export function mergePendingInvoiceJournalEntries(
   return pending ? [...stored.filter((entry) => !pending.replaces(entry)), ...pending.entries] : stored;
 }
 
+/** A line without a card belongs to the account that its label names, not to each whose name is a part of it. */
+function isLineOf({ account, accountId }: EntryLine, { accountNumber, accountName }: LedgerRequest): boolean {
+  const label = parseAccountLabel(account);
+  const names = [account, label?.accountNumber, label?.accountName].map(normalizeKeyText).filter(Boolean);
+  return (
+    accountId !== '' || [accountNumber, accountName].some((name) => names.includes(normalizeKeyText(name)))
+  );
+}
+
 /** The same for the lines of a ledger as the server gives them: in the order of their days. */
 export function mergePendingLedgerLines(
   { replaces, entries }: PendingInvoices,
   stored: readonly SqlRow[],
   request: LedgerRequest,
 ): SqlRow[] {
-  const entryOf = new Map(entries.map((entry) => [entry.id, entry]));
-  const added = buildLedgerJournalRows(entries, request, { label: '', sourceId: '' }).map((row): SqlRow => {
-    const { sourceType, sourceId, equivalentRate, exchangeRate } = entryOf.get(row.entryId)!;
-    return {
-      ...{
+  const added = entries.flatMap((entry) =>
+    buildLedgerJournalRows([entry], request, { label: '', sourceId: '' })
+      .filter(({ sortIndex }) => isLineOf(entry.rows[sortIndex]!, request))
+      .map((row) => ({
         id: 0,
         line_no: row.sortIndex + 1,
         voucher_type: null,
-        source_type: sourceType,
-        source_id: sourceId,
-      },
-      ...{
+        source_type: entry.sourceType,
+        source_id: entry.sourceId,
         number: row.voucher,
         day: row.date,
         statement: row.statement,
         debit: row.debit,
         credit: row.credit,
-      },
-      money: [row.currencyName, equivalentRate, exchangeRate].join('|'),
-    };
-  });
+        money: [row.currencyName, entry.equivalentRate, entry.exchangeRate].join('|'),
+      })),
+  );
   const kept = stored.filter(
     (row) => !replaces({ sourceType: row.source_type, sourceId: row.source_id, sourceNumber: row.number }),
   );
