@@ -74,6 +74,7 @@ const stockLists = {
   returnSales: 'getReturnSalesInvoices',
   beginningInventory: 'getBeginningInventory',
   transfers: 'getTransferOperations',
+  manufacturing: 'getManufacturingOperations',
 } as const satisfies Partial<Record<keyof StockDocuments, RequestName>>;
 
 type StockList = (typeof stockLists)[keyof typeof stockLists];
