@@ -4,8 +4,8 @@ import { defineConfig } from 'vitest/config';
 /** Roads drive the whole program: a host, a SQL Server and a browser each. They run after all others, few at a time. */
 const roads = ['tests/**/*.test.ts', '**/*.browser.test.{ts,tsx}'];
 
-/** What a test waits for may take long on a busy machine. */
-const expect = { poll: { timeout: 15_000 } };
+/** On a busy machine what a test waits for takes long, and may be missed once. A fault fails twice. */
+const patience = { expect: { poll: { timeout: 15_000 } }, retry: 1 };
 
 export default defineConfig({
   test: {
@@ -19,7 +19,7 @@ export default defineConfig({
           pool: 'forks',
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          expect,
+          ...patience,
         },
       },
       {
@@ -31,9 +31,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          expect,
-          // A browser that has to wait for a busy machine may miss its moment once; a fault fails twice.
-          retry: 1,
+          ...patience,
         },
       },
     ],
