@@ -214,11 +214,12 @@ test('an approved order is linked to an invoice that was saved before', async ()
   expect(argumentsOf('updateSalesOrderInboxFromInvoice')).toEqual([{ orderId: 1, invoice }]);
 });
 
-test('what others wrote is shown as text, and no address is followed', async () => {
+test.each([
+  ['no address is followed', 'http://127.0.0.1:9/photo.png'],
+  ['a photo that is none says so', 'data:image/png;base64,aGVsbG8='],
+])('what others wrote is shown as text, and %s', async (_name, photoDataUrl) => {
   const orders = [order(1, 'بقالة', { notes: '<img src=x onerror=alert(1)>' })];
-  const { page } = await openCenter(orders, {
-    getOrderPhoto: { ok: true, photoDataUrl: 'http://127.0.0.1:9/photo.png' },
-  });
+  const { page } = await openCenter(orders, { getOrderPhoto: { ok: true, photoDataUrl } });
   await page.getByRole('row', { name: 'طلب #1' }).click();
   await page.getByText('<img src=x').waitFor();
   await page.getByText('تعذر عرض الصورة').waitFor();

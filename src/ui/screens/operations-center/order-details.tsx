@@ -144,7 +144,7 @@ function OrderPhoto({ kind, id }: { kind: OrderInboxKind; id: number }) {
   return (
     <section>
       <h3>صورة الطلب</h3>
-      {photo && <img className="photo" src={photo} alt="صورة مرفقة بالطلب" />}
+      {photo && <img className="photo" src={photo} alt="صورة مرفقة بالطلب" onError={() => setPhoto(null)} />}
       {photo === undefined && <span className="spinner" role="status" aria-label="جارٍ تحميل الصورة" />}
       {photo === null && <p className="soft">تعذر عرض الصورة</p>}
     </section>
