@@ -70,10 +70,13 @@ const linkOf = (inbox: Table): Table =>
           where: 'linked_invoice_id IS NOT NULL',
         },
       },
-      fill: [
+      // Only in files from before the column, which lack its index: since then a payload that names an invoice comes from
+      // outside, and would bring its order into possession of somebody else's.
+      clean: [
         `UPDATE dbo.${inbox.name} SET linked_invoice_id = CASE WHEN ISJSON(order_payload) = 1
   THEN NULLIF(LEFT(JSON_VALUE(order_payload, N'$.invoiceId'), 80), N'') END
-WHERE linked_invoice_id IS NULL AND order_payload LIKE N'%"invoiceId"%';`,
+WHERE order_payload LIKE N'%"invoiceId"%'
+  AND NOT EXISTS (SELECT 1 FROM sys.indexes WHERE name = N'ix_${inbox.name}_invoice');`,
       ],
     },
   );

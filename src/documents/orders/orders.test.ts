@@ -8,6 +8,7 @@ import type {
 } from '../../contract/order-inbox.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
+import { ensureCompleteCompanySchema } from '../../schema/complete.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
 import { listChangedOrders, listOrders, readOrderPhoto } from './list-orders.ts';
 import { linkSavedInvoice, saveOrder, setReviewedOrderStatus } from './review-orders.ts';
@@ -118,6 +119,20 @@ test('what comes from outside stands in for nothing, and hides nothing', async (
     ...payload,
     ...{ invoiceId: '1', invoiceState: 'saved', total: 5, rejectionReason: 'غالٍ' },
   });
+});
+
+test('only in files from before links had a column does a payload say which invoice is linked', async () => {
+  const id = await receive(JSON.stringify({ ...form(), invoiceId: '1' }));
+  const update = async () => {
+    await company.query('DELETE FROM morvane_file_versions');
+    await withActiveCompanyClient((client) => ensureCompleteCompanySchema(client, company.databaseName));
+    return company.query('SELECT linked_invoice_id AS invoice FROM sales_order_inbox WHERE id = $1', [id]);
+  };
+  expect(await update()).toEqual([{ invoice: null }]);
+  await company.query(`DROP INDEX ix_sales_order_inbox_invoice ON sales_order_inbox;
+ALTER TABLE sales_order_inbox DROP COLUMN linked_invoice_id`);
+  expect(await update()).toEqual([{ invoice: '1' }]);
+  await company.query('UPDATE sales_order_inbox SET linked_invoice_id = NULL');
 });
 
 test('orders that came in thousands are listed before they are read', async () => {
