@@ -70,13 +70,15 @@ const linkOf = (inbox: Table): Table =>
           where: 'linked_invoice_id IS NOT NULL',
         },
       },
-      // Only in files from before the column, which lack its index: since then a payload that names an invoice comes from
-      // outside, and would bring its order into possession of somebody else's.
+      // Only for rows from before the column: those of a file without its index, or of a backup that knows no version. Since
+      // then a payload that names an invoice comes from outside, and would bring its order into possession of somebody else's.
       clean: [
         `UPDATE dbo.${inbox.name} SET linked_invoice_id = CASE WHEN ISJSON(order_payload) = 1
   THEN NULLIF(LEFT(JSON_VALUE(order_payload, N'$.invoiceId'), 80), N'') END
-WHERE order_payload LIKE N'%"invoiceId"%'
-  AND NOT EXISTS (SELECT 1 FROM sys.indexes WHERE name = N'ix_${inbox.name}_invoice');`,
+WHERE linked_invoice_id IS NULL AND order_payload LIKE N'%"invoiceId"%' AND (
+  NOT EXISTS (SELECT 1 FROM sys.indexes WHERE name = N'ix_${inbox.name}_invoice')
+  OR NOT EXISTS (SELECT 1 FROM dbo.morvane_file_versions)
+);`,
       ],
     },
   );

@@ -121,17 +121,20 @@ test('what comes from outside stands in for nothing, and hides nothing', async (
   });
 });
 
-test('only in files from before links had a column does a payload say which invoice is linked', async () => {
+test('only in rows from before links had a column does a payload say which invoice is linked', async () => {
   const id = await receive(JSON.stringify({ ...form(), invoiceId: '1' }));
-  const update = async () => {
-    await company.query('DELETE FROM morvane_file_versions');
+  const update = async (knownVersions: string) => {
+    await company.query(
+      `UPDATE sales_order_inbox SET linked_invoice_id = NULL;
+DELETE FROM morvane_file_versions; INSERT INTO morvane_file_versions (fingerprint) SELECT value FROM OPENJSON($1) WITH (value NVARCHAR(64) '$')`,
+      [knownVersions],
+    );
     await withActiveCompanyClient((client) => ensureCompleteCompanySchema(client, company.databaseName));
     return company.query('SELECT linked_invoice_id AS invoice FROM sales_order_inbox WHERE id = $1', [id]);
   };
-  expect(await update()).toEqual([{ invoice: null }]);
-  await company.query(`DROP INDEX ix_sales_order_inbox_invoice ON sales_order_inbox;
-ALTER TABLE sales_order_inbox DROP COLUMN linked_invoice_id`);
-  expect(await update()).toEqual([{ invoice: '1' }]);
+  expect(await update('["0.0.1 older"]')).toEqual([{ invoice: null }]);
+  // As a backup from before leaves it.
+  expect(await update('[]')).toEqual([{ invoice: '1' }]);
   await company.query('UPDATE sales_order_inbox SET linked_invoice_id = NULL');
 });
 
