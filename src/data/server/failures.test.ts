@@ -72,6 +72,11 @@ const explained: { name: string; error: unknown; text: RegExp | null }[] = [
     error: { message: 'x', originalError: { number: 1105, message: 'the disk is full' } },
     text: /^امتلأ القرص.*\nthe disk is full$/,
   },
+  {
+    name: 'an amount that its column has no room for',
+    error: { number: 8115, message: 'Arithmetic overflow' },
+    text: /^أحد الأرقام أكبر من المسموح به/,
+  },
   { name: 'a mistake in a statement', error: { number: 207, message: 'Invalid column name' }, text: null },
 ];
 test.each(explained)('$name is told in the words of the user', ({ error, text }) => {

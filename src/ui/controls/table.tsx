@@ -13,6 +13,7 @@ import {
 } from 'react';
 
 import { Button } from './button.tsx';
+import { useFigureWidths } from './figure-widths.ts';
 import { Icon, type IconName } from './icon.tsx';
 import { Num } from './number.tsx';
 
@@ -62,6 +63,8 @@ interface TableProps<Row> {
   onOpen?: (row: Row) => void;
   /** A single click opens too. */
   opensOnClick?: boolean;
+  /** The keys begin in the first rows that come. */
+  autoFocus?: boolean;
   /** The right button, or the menu key on the chosen row. */
   onMenu?: (row: Row, at: { x: number; y: number }) => void;
   /** For lists that are read again by themselves: rows that come or go above leave those in view where they are. */
@@ -176,6 +179,7 @@ export function Table<Row>(props: TableProps<Row>) {
     onSelect,
     onOpen,
     opensOnClick = false,
+    autoFocus = false,
     onMenu,
     keepsPlace = false,
     onDraw,
@@ -197,6 +201,7 @@ export function Table<Row>(props: TableProps<Row>) {
   const inView = virtualizer.getVirtualItems();
   const start = inView[0]?.index ?? 0;
   const end = (inView.at(-1)?.index ?? -1) + 1;
+  const figureWidths = useFigureWidths(columns, rows.slice(start, end));
   // A list that is put together anew holds the same rows: telling them again would draw it again, without an end.
   const told = useRef<readonly Row[]>([]);
   const tellDrawn = useEffectEvent(() => {
@@ -266,12 +271,17 @@ export function Table<Row>(props: TableProps<Row>) {
     onMenu(row, under ? { x: event.clientX, y: event.clientY } : { x: right, y: bottom });
   };
 
+  const hasRows = rows.length > 0;
+  useEffect(() => {
+    if (autoFocus && hasRows) table.current?.focus();
+  }, [autoFocus, hasRows]);
+
   useEffect(() => {
     if (table.current) table.current.printedRows = () => rowsForPaper(props);
   });
 
   const leastWidth = columns.reduce(
-    (sum, { width }) => sum + (typeof width === 'number' ? width : LEAST_WIDTH),
+    (sum, { id, width }) => sum + (figureWidths[id] ?? (typeof width === 'number' ? width : LEAST_WIDTH)),
     0,
   );
   if (rows.length === 0 && children) return children;
@@ -296,7 +306,7 @@ export function Table<Row>(props: TableProps<Row>) {
             <col
               key={id}
               className={width === 'amount' ? 'col-amount' : undefined}
-              style={{ inlineSize: width === 'amount' ? undefined : width }}
+              style={{ inlineSize: width === 'amount' ? undefined : (figureWidths[id] ?? width) }}
             />
           ))}
         </colgroup>

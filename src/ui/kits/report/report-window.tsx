@@ -1,14 +1,6 @@
 /** The window of a report: its period and tools, the rows, what they come to, and the same on paper. */
 
-import {
-  useDeferredValue,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  type CSSProperties,
-  type ReactNode,
-} from 'react';
+import { useDeferredValue, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import type { BridgeResult } from '../../../contract/forms.ts';
 import { foldText } from '../../../shared/lookup.ts';
 import { Button } from '../../controls/button.tsx';
@@ -85,13 +77,6 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
 
   const amountWidth = useMemo(() => fitAmounts(rows, columns, summary), [rows, columns, summary]);
 
-  // Without a search field the keys begin in the rows.
-  const hasRows = rows.length > 0;
-  const startsInRows = !search;
-  useEffect(() => {
-    if (hasRows && startsInRows) panel.current?.querySelector('table')?.focus();
-  }, [hasRows, startsInRows]);
-
   const isLoading = report.status === 'loading';
   const nothing = rows.length > 0 ? texts.notFound : report.message || texts.nothing;
   return (
@@ -150,6 +135,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             selectedKey={selectedKey}
             onSelect={(row) => setSelectedKey(rowKey(row))}
             onOpen={onOpen}
+            autoFocus={!search}
           >
             <Empty icon={icon ?? 'report'} loading={isLoading && rows.length === 0}>
               {isLoading && rows.length === 0 ? texts.loading : (nothing ?? texts.nothing)}

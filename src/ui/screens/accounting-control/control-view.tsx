@@ -22,7 +22,13 @@ export interface ControlViewProps extends ScreenProps {
 export interface ControlView<Row> {
   title: string;
   figures: readonly { label: string; value: string }[];
-  table: { title: string; count: string; columns: readonly Column<Row>[]; rowKey: (row: Row) => string };
+  table: {
+    title: string;
+    count: string;
+    columns: readonly Column<Row>[];
+    rowKey: (row: Row) => string;
+    nothing: string;
+  };
 }
 
 interface ControlWindowProps<Row> extends ControlView<Row> {
@@ -56,7 +62,9 @@ export function ControlWindow<Row>({ title, figures, table, report, onClose }: C
               <h2 className="panel__title">{table.title}</h2>
               <span className="panel__aside">{table.count}</span>
             </header>
-            <Table label={table.title} columns={table.columns} rows={rows} rowKey={table.rowKey} />
+            <Table label={table.title} columns={table.columns} rows={rows} rowKey={table.rowKey} autoFocus>
+              {!report.message && <Empty icon="report">{table.nothing}</Empty>}
+            </Table>
           </section>
         </>
       )}

@@ -49,6 +49,7 @@ export function InventoryView({ title, onClose }: ScreenProps & { title: string 
         count: `${count} رصيد`,
         columns,
         rowKey: ({ warehouseKey, materialKey }) => `${warehouseKey} ${materialKey}`,
+        nothing: 'لا توجد مواد في المستودعات',
       }}
       report={report}
       onClose={onClose}

@@ -1,6 +1,6 @@
 /** How manufacturing went in a period: its indicators beside those of the period before, its days, and the operations behind them. */
 
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ManufacturingVarianceRow } from '../../../contract/variance-records.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { cardLabel } from '../../../shared/lookup.ts';
@@ -84,16 +84,13 @@ interface OperationsProps {
   onClear: () => void;
 }
 
-/** The keys begin in its rows. */
 function Operations({ rows, selectedMetricKey, onClear }: OperationsProps) {
   const [selectedId, setSelectedId] = useState<number | null>(null);
-  const panel = useRef<HTMLElement>(null);
-  useEffect(() => panel.current?.querySelector('table')?.focus(), []);
   const title = selectedMetricKey
     ? `العمليات المكوّنة لـ ${MANUFACTURING_METRICS[selectedMetricKey].label}`
     : 'أحدث عمليات التصنيع';
   return (
-    <section className="panel" aria-label={title} ref={panel}>
+    <section className="panel" aria-label={title}>
       <header className="panel__head">
         <h2 className="panel__title">{title}</h2>
         {selectedMetricKey && (
@@ -110,6 +107,7 @@ function Operations({ rows, selectedMetricKey, onClear }: OperationsProps) {
         selectedKey={selectedId}
         onSelect={({ id }) => setSelectedId(id)}
         onOpen={openOperation}
+        autoFocus
       >
         <Empty icon="factory">لا توجد عمليات ضمن الفترة المحددة</Empty>
       </Table>

@@ -42,7 +42,7 @@ const columns: Column<InvoiceBalanceRow>[] = [
     ...{ id: 'date', label: 'التاريخ', kind: 'code', width: 112 },
     value: ({ invoice_date }) => invoice_date.slice(0, 10),
   },
-  { id: 'currency', label: 'العملة', kind: 'code', width: 70, value: ({ currency_name }) => currency_name },
+  { id: 'currency', label: 'العملة', width: 96, value: ({ currency_name }) => currency_name },
   amount('total', 'الإجمالي', ({ total_foreign }) => total_foreign),
   amount('paid', 'المسدد', ({ paid_foreign }) => paid_foreign),
   amount('remaining', 'المتبقي', ({ remaining_foreign }) => remaining_foreign),
@@ -76,6 +76,7 @@ export function SettlementsView({ title, onClose }: ScreenProps & { title: strin
         count: `${report.result?.rows.length ?? 0} سجل`,
         columns,
         rowKey: ({ invoice_type, invoice_id }) => `${invoice_type} ${invoice_id}`,
+        nothing: 'لا توجد فواتير',
       }}
       report={report}
       onClose={onClose}

@@ -6,7 +6,6 @@ import type { UserSession } from '../../../contract/company.ts';
 import { formatDateTimeShort } from '../../../shared/dates.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
-import { Code } from '../../controls/number.tsx';
 import { Empty, StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
@@ -95,7 +94,7 @@ export default function ActiveUsersWindow({ onClose }: ScreenProps) {
                         <span className="badge" aria-hidden="true">
                           {[...session.displayName][0]}
                         </span>{' '}
-                        {session.displayName} <Code className="soft">@{session.username}</Code>{' '}
+                        {session.displayName} <bdi className="soft">@{session.username}</bdi>{' '}
                         {session.isCurrent && <span className="badge badge--success">هذه الجلسة</span>}
                       </td>
                       <td className={session.computerName && 'code'} title={session.computerName}>

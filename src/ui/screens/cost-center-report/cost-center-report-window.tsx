@@ -146,7 +146,7 @@ export default function CostCenterReportWindow({ onClose }: ScreenProps) {
   return (
     <Window title={title} onClose={onClose}>
       <div className="commandbar">
-        <Button kind="primary" icon="report" busy={isReading} onClick={() => void preview()}>
+        <Button kind="primary" icon="report" autoFocus busy={isReading} onClick={() => void preview()}>
           {isReading ? 'جاري القراءة' : 'معاينة'}
         </Button>
         <Button icon="print" disabled={lines.length === 0} onClick={() => print()}>

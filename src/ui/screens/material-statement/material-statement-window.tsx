@@ -44,9 +44,12 @@ const columns: Column<Row>[] = [
     ? [{ id: 'warehouse', label: 'المستودع', width: 150, value: (row: Row) => row.warehouseName || '-' }]
     : []),
   ...(showUnit ? [{ id: 'unit', label: 'الوحدة', width: 80, value: (row: Row) => row.unit || '-' }] : []),
-  amount('price', 'السعر', ({ price }) => (price === null ? '-' : formatAmount(price))),
-  amount('cost', 'متوسط التكلفة', ({ averageCost }) =>
-    averageCost === null ? '-' : formatAmount4(averageCost),
+  amount('price', 'السعر', ({ price }) => (price === null ? '-' : formatAmount(price)), 110),
+  amount(
+    'cost',
+    'متوسط التكلفة',
+    ({ averageCost }) => (averageCost === null ? '-' : formatAmount4(averageCost)),
+    110,
   ),
   amount('in', 'داخل', ({ quantityIn }) => formatAmount(quantityIn)),
   amount('out', 'خارج', ({ quantityOut }) => formatAmount(-quantityOut)),

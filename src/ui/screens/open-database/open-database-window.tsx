@@ -105,11 +105,12 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
               {({ name, database, provider }) => (
                 <>
                   <Icon name="database" />
-                  <span className="list__main cut" title={name}>
+                  <span className="list__main">
                     {name}
+                    <small className="soft">
+                      <Code>{database}</Code> · <Code>{provider}</Code>
+                    </small>
                   </span>
-                  <Code>{database}</Code>
-                  <Code className="quiet">{provider}</Code>
                 </>
               )}
             </ChoiceList>

@@ -28,12 +28,12 @@ const UserRow = ({ user, isSelf }: { user: AppUser; isSelf: boolean }) => (
     <span className="badge users__initial" aria-hidden="true">
       {[...user.displayName][0]}
     </span>
-    <span className="list__main users__names">
+    <span className="list__main">
       <span className="cut" title={user.displayName}>
         {user.displayName} {isSelf && <span className="badge">أنت</span>}
       </span>
       <span className="cut soft">
-        <Code>@{user.username}</Code> {user.isAdmin ? 'مدير' : 'مستخدم'}
+        <bdi>@{user.username}</bdi> {user.isAdmin ? 'مدير' : 'مستخدم'}
       </span>
     </span>
     <UserStatusBadge isActive={user.isActive} />
