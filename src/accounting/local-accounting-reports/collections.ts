@@ -45,8 +45,10 @@ export const linesOf = (record: LocalRecord, list = 'rows'): LocalRecord[] => {
 };
 
 /** The first field that is there at all, be it empty. */
-export const firstPresent = (record: LocalRecord, ...names: string[]): unknown =>
-  names.map((name) => record[name]).find((value) => value != null);
+export function firstPresent(record: LocalRecord, ...names: string[]): unknown {
+  for (const name of names) if (record[name] != null) return record[name];
+  return undefined;
+}
 
 export const firstText = (...values: unknown[]): string => values.map(cleanText).find(Boolean) ?? '';
 

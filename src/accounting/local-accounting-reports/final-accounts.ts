@@ -124,6 +124,11 @@ function revalue(
   cards: Cards,
 ): LocalMovement[] {
   const { rows } = localSettlementData(collections, { baseCurrencyName });
+  // A few currencies among thousands of invoices.
+  const names = new Set(rows.map((row) => row.currency_name));
+  const rates = new Map(
+    [...names].map((name) => [name, localRateAt(collections, name, baseCurrencyName, toDate)]),
+  );
   return rows
     .filter(
       (row) =>
@@ -131,7 +136,7 @@ function revalue(
         normalizeKeyText(row.currency_name) !== normalizeKeyText(baseCurrencyName),
     )
     .flatMap((row) => {
-      const closingRate = localRateAt(collections, row.currency_name, baseCurrencyName, toDate);
+      const closingRate = rates.get(row.currency_name) ?? 0;
       if (closingRate <= 0) return [];
       const sign = row.direction === 'payable' ? -1 : 1;
       const card = cards.get(cleanText(row.party_account_id));

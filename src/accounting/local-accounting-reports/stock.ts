@@ -68,75 +68,92 @@ export const extraCostsOf = (operation: LocalRecord): number =>
     0,
   );
 
-interface StockLine {
-  kind: (typeof STOCK_KINDS)[number];
-  sourceType: StockCostSourceType;
-  document: LocalRecord;
-  line: LocalRecord;
-  lineNo: number;
-}
+type StockKind = (typeof STOCK_KINDS)[number];
 
-function makeInventoryEvent(stockLine: StockLine, catalog: MaterialCatalog): StockCostEvent {
-  const { kind, sourceType, document, line, lineNo } = stockLine;
-  const { direction, priority, subOrder } = STOCK_SOURCE_TYPES[sourceType];
+/** There are ten times as many lines as documents: what they share is read once. */
+function makeInventoryEvents(
+  kind: StockKind,
+  sourceType: StockCostSourceType,
+  document: LocalRecord,
+  lines: readonly LocalRecord[],
+  catalog: MaterialCatalog,
+): StockCostEvent[] {
+  const { direction, priority: sourcePriority, subOrder } = STOCK_SOURCE_TYPES[sourceType];
   const { date, number } = getLineSource(kind);
   const documentId = cleanText(document.id);
-  const sourceLineId = firstText(firstPresent(line, 'id', 'lineId')) || String(lineNo);
+  const sourceNumber = cleanText(readField(document, number));
+  const postingDate = isoDate(readField(document, date));
+  const createdAt = cleanText(document.createdAt);
   const side = warehouseSides[sourceType] ?? '';
-  const material = normalizeMaterialQuantity(line, catalog);
+  const { warehouseId, warehouseName, warehouseKey } = getWarehouseIdentity({
+    warehouse_id: readField(document, `${side}warehouse_id`) ?? document.warehouseId,
+    warehouse_name: readField(document, `${side}warehouse_name`) ?? document.warehouseName,
+  });
+  const currencyName = cleanText(document.currencyName);
   const exchangeRate = storedRate(document);
-  const enteredCost = explicitLineCost(line);
-  const unitCostBase = roundNumber((enteredCost * exchangeRate) / material.conversionFactor);
+  const hasExplicitUnitCost = hasOwnCost(sourceType);
+  const explicitCostSource = hasExplicitUnitCost ? `${sourceType}-document-cost` : '';
   const isManufacturing = kind === 'manufacturing-operation';
-  return {
-    movementKey: [sourceType, documentId, sourceLineId, subOrder].join(':'),
-    sourceType,
-    sourceId: documentId,
-    documentId,
-    sourceLineId,
-    sourceNumber: cleanText(readField(document, number)),
-    postingDate: isoDate(readField(document, date)),
-    createdAt: cleanText(document.createdAt),
-    sourcePriority: priority,
-    subOrder,
-    lineNo,
-    direction,
-    ...material,
-    ...getWarehouseIdentity({
-      warehouseId: readField(document, `${side}warehouse_id`) ?? document.warehouseId,
-      warehouseName: readField(document, `${side}warehouse_name`) ?? document.warehouseName,
-    }),
-    currencyName: cleanText(document.currencyName),
-    exchangeRate,
-    hasExplicitUnitCost: hasOwnCost(sourceType),
-    explicitUnitCostBase: unitCostBase,
-    explicitCostSource: hasOwnCost(sourceType) ? `${sourceType}-document-cost` : '',
-    fallbackUnitCostBase: unitCostBase,
-    sourceCostKey: [sourceType, documentId, sourceLineId].join(':'),
-    originalCostKey: '',
-    originalSourceLineId: null,
-    sourceUnitPrice: enteredCost,
-    sourceLineTotal:
-      readAmount(firstPresent(line, 'lineTotal', 'total')) ?? material.enteredQuantity * enteredCost,
-    transferGroupKey: kind === 'transfer-operation' ? `transfer:${documentId}:${sourceLineId}` : '',
-    manufacturingGroupKey: isManufacturing ? `manufacturing:${documentId}` : '',
-    allocationPercent: 0,
-    extraCostBase: isManufacturing ? extraCostsOf(document) : 0,
-  };
+  const manufacturingGroupKey = isManufacturing ? `manufacturing:${documentId}` : '';
+  const extraCostBase = isManufacturing ? extraCostsOf(document) : 0;
+
+  return lines.map((line, index) => {
+    const sourceLineId = firstText(firstPresent(line, 'id', 'lineId')) || String(index + 1);
+    const sourceCostKey = `${sourceType}:${documentId}:${sourceLineId}`;
+    const material = normalizeMaterialQuantity(line, catalog);
+    const enteredCost = explicitLineCost(line);
+    const unitCostBase = roundNumber((enteredCost * exchangeRate) / material.conversionFactor);
+    // Spread into so many fields, the material would take longer than all the rest.
+    return {
+      movementKey: `${sourceCostKey}:${subOrder}`,
+      sourceType,
+      sourceId: documentId,
+      documentId,
+      sourceLineId,
+      sourceNumber,
+      postingDate,
+      createdAt,
+      sourcePriority,
+      subOrder,
+      lineNo: index + 1,
+      direction,
+      materialId: material.materialId,
+      materialKey: material.materialKey,
+      itemName: material.itemName,
+      enteredUnitName: material.enteredUnitName,
+      baseUnitName: material.baseUnitName,
+      conversionFactor: material.conversionFactor,
+      enteredQuantity: material.enteredQuantity,
+      baseQuantity: material.baseQuantity,
+      conversionSource: material.conversionSource,
+      warehouseId,
+      warehouseName,
+      warehouseKey,
+      currencyName,
+      exchangeRate,
+      hasExplicitUnitCost,
+      explicitUnitCostBase: unitCostBase,
+      explicitCostSource,
+      fallbackUnitCostBase: unitCostBase,
+      sourceCostKey,
+      originalCostKey: '',
+      originalSourceLineId: null,
+      sourceUnitPrice: enteredCost,
+      sourceLineTotal:
+        readAmount(firstPresent(line, 'lineTotal', 'total')) ?? material.enteredQuantity * enteredCost,
+      transferGroupKey: kind === 'transfer-operation' ? `transfer:${documentId}:${sourceLineId}` : '',
+      manufacturingGroupKey,
+      allocationPercent: 0,
+      extraCostBase,
+    };
+  });
 }
 
-function linesOfKind(kind: StockLine['kind'], document: LocalRecord): StockLine[] {
-  const lines = (list: string, sourceTypes: readonly StockCostSourceType[]) =>
-    linesOf(document, list).flatMap((line, index) =>
-      sourceTypes.map((sourceType) => ({ kind, sourceType, document, line, lineNo: index + 1 })),
-    );
-  return kind === 'manufacturing-operation'
-    ? [
-        ...lines('consumedItems', ['manufacturing_input']),
-        ...lines('producedItems', ['manufacturing_output']),
-      ]
-    : lines('rows', documentKinds[kind].movements);
-}
+/** Operations hold what they consume and what they produce in lists of their own. */
+const lists: Partial<Record<StockCostSourceType, string>> = {
+  manufacturing_input: 'consumedItems',
+  manufacturing_output: 'producedItems',
+};
 
 export interface LocalStockReplay extends StockReplay {
   baseCurrencyName: string;
@@ -148,8 +165,13 @@ export function buildLocalInventoryReplay(
 ): LocalStockReplay {
   const catalog = buildMaterialCatalog(recordRows(collections['material-card']));
   const events = STOCK_KINDS.flatMap((kind) =>
-    recordRows(collections[kind]).flatMap((document) => linesOfKind(kind, document)),
-  ).map((line) => makeInventoryEvent(line, catalog));
+    recordRows(collections[kind]).flatMap((document) =>
+      documentKinds[kind].movements.flatMap((sourceType: StockCostSourceType) => {
+        const lines = linesOf(document, lists[sourceType]);
+        return makeInventoryEvents(kind, sourceType, document, lines, catalog);
+      }),
+    ),
+  );
   return {
     ...replayMovingWeightedAverage(events),
     baseCurrencyName: baseCurrencyOf(options),
