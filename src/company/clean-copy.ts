@@ -111,8 +111,14 @@ export function backupPathBeside(dataFile: string, databaseName: string): string
 }
 
 async function removeBackup(server: SqlServerClient, path: string): Promise<void> {
-  if (existsSync(path)) return rm(path, { force: true });
-  // Not on this computer: only the server itself can reach it, and may refuse.
+  const isRemoved =
+    existsSync(path) &&
+    (await rm(path).then(
+      () => true,
+      () => false,
+    ));
+  if (isRemoved) return;
+  // On another computer, or not ours to delete: then the server alone can, and may refuse. The copy stands all the same.
   await server.query(`EXEC master.dbo.xp_delete_file 0, ${sqlLiteral(path)}`).catch(() => undefined);
 }
 
