@@ -237,7 +237,10 @@ async function endYear(lastDay: string, firstDay: string, disturb?: () => void) 
   const before = await readBooks(session.activeDatabase!.database, lastDay);
   expect(before.profit).not.toBe(0);
   disturb?.();
-  const result = await run();
+  // Two desktops at once.
+  const ends = await Promise.allSettled([run(), run()]);
+  expect(ends.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+  const result = ends.find((end) => end.status === 'fulfilled')!.value;
   expect(await readBooks(result.targetDatabaseName, firstDay)).toEqual({ ...before, profit: 0 });
   return result;
 }
