@@ -60,4 +60,9 @@ test('goods are bought, sold and taken back', async () => {
     totalForeign: 9,
     rows: [{ unitCost: 6 }],
   });
+  await program.surface.getByRole('alertdialog').getByText('RSI-0001').waitFor();
+  await program.surface.keyboard.press('Enter');
+  await back.page.getByRole('button', { name: 'السابق', exact: true }).click();
+  const source = back.page.getByRole('textbox', { name: 'رقم المستند الأصلي' });
+  await expect.poll(() => source.inputValue()).toBe('1');
 });

@@ -23,6 +23,7 @@ interface DropdownProps {
   /** Needed outside a `Field`. */
   ariaLabel?: string;
   className?: string;
+  autoFocus?: boolean;
   /** Offers a search box; the field itself then shows the id alone. */
   search?: { placeholder: string; nothingFound: string };
   /** For long lists without a search box: what typed letters lead to. The arrows then go round. */
@@ -48,6 +49,7 @@ export function BasicDropdown(props: DropdownProps) {
     disabled,
     ariaLabel,
     className = '',
+    autoFocus,
     search,
     findTyped,
   } = props;
@@ -148,6 +150,7 @@ export function BasicDropdown(props: DropdownProps) {
         aria-label={ariaLabel}
         title={selected?.label}
         disabled={disabled}
+        autoFocus={autoFocus}
         ref={field}
         onClick={() => (isOpen ? close() : open())}
         {...attributes}

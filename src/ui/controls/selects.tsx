@@ -11,6 +11,7 @@ interface AppSelectProps {
   className?: string;
   ariaLabel?: string;
   placeholder?: string;
+  autoFocus?: boolean;
 }
 
 const textOf = (content: ReactNode): string => Children.toArray(content).join('');

@@ -18,7 +18,7 @@ interface RateFieldsProps {
 }
 
 export function RateFields({ rates, onRates, isReadOnly, isInForm }: RateFieldsProps) {
-  const width = isInForm ? undefined : 100;
+  const width = isInForm ? undefined : 110;
   const { equivalentRate, exchangeRate } = rates;
   return (
     <>

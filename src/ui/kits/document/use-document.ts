@@ -204,7 +204,6 @@ export function useDocument<Item, Form extends object>(
 
   const place = (item: Item | null, position: number, count: number, status: StatusLineProps = {}) => {
     const { identify, toForm, blank, describe } = given.current;
-    given.current.onShown?.(item);
     const form = item ? toForm(item) : blank();
     const { id, number } = item ? identify(item) : { id: null, number: '' };
     untouched.current = form;
@@ -218,6 +217,7 @@ export function useDocument<Item, Form extends object>(
       problem: null,
       status: status.message ? status : { message },
     });
+    given.current.onShown?.(item);
   };
 
   const reads = useRef(0);

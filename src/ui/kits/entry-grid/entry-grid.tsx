@@ -11,6 +11,7 @@ import {
   useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
   type FocusEvent,
@@ -88,6 +89,8 @@ interface EntryGridProps<Row extends EntryRow> {
   /** Rows can be removed, by their button too. Elsewhere they are only emptied. */
   removesRows: boolean;
   isReadOnly?: boolean;
+  /** The column in which the cursor stands once the lines are shown, where nothing else has it. */
+  startsAt?: string;
   /** The cell at fault gets the cursor, and is marked until the lines change. */
   problem?: CellPlace | null;
   ref?: Ref<EntryGridHandle>;
@@ -101,6 +104,9 @@ const NEAR_THE_END = 120;
 const LEAST_WIDTH = 120;
 const NUMBER_WIDTH = 36;
 const DELETE_WIDTH = 30;
+const DIGIT_WIDTH = 8.4;
+const CELL_PADDING = 18;
+const UNIT_WIDTH = 36;
 
 interface Typed extends CellPlace {
   text: string;
@@ -202,6 +208,33 @@ function cellOf(target: EventTarget): Cell | null {
 
 const isPlain = ({ altKey, ctrlKey, metaKey, shiftKey, nativeEvent }: KeyboardEvent): boolean =>
   !(altKey || ctrlKey || metaKey || shiftKey || nativeEvent.isComposing);
+
+/** A number is never cut: its column grows with the longest one. Each line is measured once, since none ever changes. */
+function useRoomForNumbers<Row extends EntryRow>(
+  columns: readonly EntryColumn<Row>[],
+  rows: readonly Row[],
+): readonly EntryColumn<Row>[] {
+  const measured = useMemo(() => ({ columns, lengths: new WeakMap<Row, readonly number[]>() }), [columns]);
+  const lengthsOf = (row: Row) => {
+    const known = measured.lengths.get(row);
+    if (known) return known;
+    const lengths = measured.columns.map(({ kind, text }) => (kind === 'num' ? text(row).length : 0));
+    measured.lengths.set(row, lengths);
+    return lengths;
+  };
+  const longest = columns.map(() => 0);
+  for (const row of rows) {
+    const lengths = lengthsOf(row);
+    for (let index = 0; index < longest.length; index += 1)
+      if (lengths[index]! > longest[index]!) longest[index] = lengths[index]!;
+  }
+  return columns.map((column, index) => {
+    if (column.width === undefined || !longest[index]) return column;
+    const needed = Math.ceil(longest[index] * DIGIT_WIDTH) + CELL_PADDING + (column.unit ? UNIT_WIDTH : 0);
+    if (needed <= column.width) return column;
+    return { ...column, width: needed, widest: column.widest && Math.max(column.widest, needed) };
+  });
+}
 
 /** Columns without a width share what the others leave, measured at the scrolled frame. */
 function widthOf<Row>(column: EntryColumn<Row>, columns: readonly EntryColumn<Row>[], others: number) {
@@ -336,6 +369,15 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     return () => clearTimeout(timer);
   }, [problem]);
 
+  const start = useEffectEvent(() => {
+    const column = columns.find(({ id }) => id === props.startsAt);
+    if (!column || document.activeElement !== document.body) return;
+    const index = isReadOnly ? 0 : rows.findIndex((row) => !isCellReadOnly(column, row));
+    focusCell({ index, columnId: column.id });
+  });
+  // The rows are drawn once the table knows its size, still within this task.
+  useLayoutEffect(() => queueMicrotask(() => start()), []);
+
   useImperativeHandle(ref, () => ({
     focus: focusPlace,
     settle: async () => {
@@ -467,8 +509,9 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
       });
   };
 
+  const sized = useRoomForNumbers(columns, rows);
   const others = NUMBER_WIDTH + (removesRows ? DELETE_WIDTH : 0);
-  const leastWidth = columns.reduce(
+  const leastWidth = sized.reduce(
     (sum, { width, leastWidth = LEAST_WIDTH }) => sum + (width ?? leastWidth),
     others,
   );
@@ -507,8 +550,8 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
       >
         <colgroup>
           <col style={{ inlineSize: NUMBER_WIDTH }} />
-          {columns.map((column) => (
-            <col key={column.id} style={{ inlineSize: widthOf(column, columns, others) }} />
+          {sized.map((column) => (
+            <col key={column.id} style={{ inlineSize: widthOf(column, sized, others) }} />
           ))}
           {removesRows && <col style={{ inlineSize: DELETE_WIDTH }} />}
         </colgroup>

@@ -160,7 +160,7 @@ export default function CostCenterReportWindow({ onClose }: ScreenProps) {
       <div className="window__body">
         <section className="fields" aria-label="شروط التقرير">
           <Field label="مركز الكلفة">
-            <AppSelect {...choose('costCenterId')}>
+            <AppSelect autoFocus {...choose('costCenterId')}>
               <option value="">كل المراكز</option>
               {options.centers.map((item) => (
                 <option key={item.id} value={item.id}>

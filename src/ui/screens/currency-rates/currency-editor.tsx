@@ -91,6 +91,7 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
               label="اختر العملة"
               items={offered}
               selectedId={code}
+              autoFocus
               onChoose={({ id }) => choose(id)}
               search={{ placeholder: 'ابحث بالرمز أو اسم العملة', nothingFound: 'لا توجد عملة مطابقة' }}
             />

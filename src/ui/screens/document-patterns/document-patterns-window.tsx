@@ -231,6 +231,7 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
                     items={shown}
                     itemKey={(pattern) => pattern.id}
                     selectedKey={current?.id}
+                    autoFocus
                     onSelect={show}
                   >
                     {({ nameAr, nameEn }) => (

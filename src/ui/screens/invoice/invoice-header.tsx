@@ -59,7 +59,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
   return (
     <section className="fields" aria-label="بيانات الفاتورة">
       {traits.source && (
-        <Field label="رقم المستند الأصلي" width={128}>
+        <Field label="رقم المستند الأصلي" width={142}>
           <LookupInput
             value={form.sourceNumber}
             placeholder="مثال: 5"

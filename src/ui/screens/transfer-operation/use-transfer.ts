@@ -83,7 +83,7 @@ export function useTransfer(): TransferWork {
       staysOnSaved: 'edited',
       onShown: (transfer) => {
         // Those of a stored transfer stay.
-        if (!transfer) queueMicrotask(() => void readRates());
+        if (!transfer) void readRates();
       },
     },
     toDocumentTarget(request),

@@ -88,6 +88,7 @@ export default function VoucherEntryWindow({
           deletes="cell"
           removesRows
           isReadOnly={isReadOnly}
+          startsAt="account"
           problem={problem?.grid === 'lines' ? problem.cell : null}
         />
       </section>

@@ -170,11 +170,23 @@ test('a journal entry that does not balance is refused, and Ctrl+= balances it',
 test('walking through a stored entry changes nothing, and it is saved as it was', async () => {
   const { page, saved } = await openEntries('journal-entry&entryId=1', [stored(1)]);
   await expect.poll(() => cell(page, 'مدين').inputValue()).toBe('100.00');
-  await cell(page, 'الحساب').click();
+  await expect
+    .poll(() => cell(page, 'الحساب').evaluate((first) => first === document.activeElement))
+    .toBe(true);
   for (let step = 0; step < 8; step += 1) await page.keyboard.press('Tab');
   await save(page, 'تأكيد التعديل');
   await expect.poll(() => status(page)).toBe('تم التعديل N-0001');
   expect(saved()).toMatchObject({ id: '1', rows: [{ debit: '100' }, { credit: '100', costCenterId: '5' }] });
+});
+
+test('no digit of a long amount is cut off, stored or typed', async () => {
+  const long = stored(1);
+  const rows = long.rows.map((row) => ({ ...row, debit: row.debit && '1234567890123.45' }));
+  const { page } = await openEntries('journal-entry&entryId=1', [{ ...long, rows }]);
+  await expect.poll(() => cell(page, 'مدين').inputValue()).toBe('1234567890123.45');
+  await cell(page, 'دائن', 1).fill('1234567890123.45');
+  for (const amount of [cell(page, 'مدين'), cell(page, 'دائن', 1)])
+    expect(await amount.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 });
 
 test('the journal begins with the opening entries, which are changed elsewhere', async () => {
