@@ -95,6 +95,8 @@ export interface OrderStatusRequest {
   rejectionReason?: string;
   /** The user knows that the rejection deletes the order's saved invoice. */
   confirmInvoiceDeletion?: boolean;
+  /** On which the decision rests: another one that was taken meanwhile stays. */
+  expectedStatus?: OrderInboxStatus;
 }
 
 /** What an order takes over from its invoice. Numbers may be texts. */

@@ -231,6 +231,17 @@ test('an invoice that somebody deleted meanwhile neither stops a rejection nor i
   await expect(linkSavedInvoice('sales', { orderId: other, invoice })).rejects.toThrow('هذه الفاتورة حُذفت');
 });
 
+test('of two decisions at once the first one stays', async () => {
+  const id = await save(form());
+  const expectedStatus = 'pending';
+  const ends = await Promise.allSettled([
+    setReviewedOrderStatus('sales', { id, status: 'approved', expectedStatus }),
+    setReviewedOrderStatus('sales', { id, status: 'rejected', rejectionReason: 'نفد', expectedStatus }),
+  ]);
+  const decisions = ['approved', 'rejected'].filter((_, index) => ends[index]!.status === 'fulfilled');
+  expect(decisions).toEqual([(await find(id)).status]);
+});
+
 test('whoever decides at once with others never parts an order from its invoice', async () => {
   for (let round = 0; round < 8; round += 1) {
     const id = await save(form());

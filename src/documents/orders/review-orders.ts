@@ -68,14 +68,17 @@ const MAX_REASON = 2000;
 async function setOrderStatus(
   client: SqlServerClient,
   kind: OrderInboxKind,
-  { id, status, rejectionReason }: OrderStatusRequest,
+  { id, status, rejectionReason, expectedStatus }: OrderStatusRequest,
 ): Promise<number> {
   const orderId = wholeNumber(id);
   if (orderId <= 0 || !statuses.includes(status)) throw new Error('حالة الطلب غير صحيحة');
   const isRejected = status === 'rejected';
   const reason = isRejected ? cutText(rejectionReason, MAX_REASON) : null;
   return inTransaction(client, async () => {
-    const { invoiceId } = await lockNamedOrder(client, kind, orderId);
+    const { invoiceId, status: current } = await lockNamedOrder(client, kind, orderId);
+    if (expectedStatus && current !== expectedStatus) {
+      throw new Error('اتُّخذ قرار آخر في هذا الطلب. راجع حالته الآن.');
+    }
     if (reason === '') throw new Error('سبب الرفض مطلوب');
     if (isRejected && invoiceId) throw new Error('يجب حذف الفاتورة المرتبطة قبل رفض الطلب');
     // NULL takes a member away in one mode and empties it in the other, which needs one to be there.

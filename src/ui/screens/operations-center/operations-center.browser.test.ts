@@ -177,7 +177,8 @@ test('an order is approved with its invoice, and rejected only by who knows of t
   await button('تأكيد الرفض ومعالجة الفاتورة').click();
   await page.getByRole('complementary').getByText('غير متوفر').waitFor();
   expect(argumentsOf('setSalesOrderInboxStatus').at(-1)).toEqual({
-    ...{ id: 1, status: 'rejected', rejectionReason: 'غير متوفر', confirmInvoiceDeletion: true },
+    ...{ id: 1, status: 'rejected', expectedStatus: 'pending' },
+    ...{ rejectionReason: 'غير متوفر', confirmInvoiceDeletion: true },
   });
 });
 

@@ -104,7 +104,7 @@ export function useReview(
   const openNew = ({ id }: OrderInboxRecord) =>
     openInvoice(kind === 'sales' ? { salesOrderId: String(id) } : { purchaseOrderId: String(id) });
 
-  /** The list is some seconds old: another desktop may have decided since. */
+  /** The list is some seconds old: another desktop may have decided since, and then no invoice is opened. */
   const findOtherDecision = async ({ id }: OrderInboxRecord) => {
     const answer = await ask(requests.lists, { id, withoutPhotos: true });
     const now = answer.ok && answer.orders.find((order) => order.id === id);
@@ -117,16 +117,17 @@ export function useReview(
       const failure =
         (await findOtherDecision(order)) ??
         (await (hasInvoice(order) ? openSaved(order) : openNew(order))) ??
-        (await setStatus({ id: order.id, status: 'approved' }, 'تعذر اعتماد الطلب'));
+        (await setStatus(
+          { id: order.id, status: 'approved', expectedStatus: 'pending' },
+          'تعذر اعتماد الطلب',
+        ));
       if (!failure) tell(`تم اعتماد الطلب وفتح فاتورة ${words.invoice} للمراجعة`);
       return failure;
     });
 
   const changeOrderStatus = (order: OrderInboxRecord, change: Omit<OrderStatusRequest, 'id'>) =>
     work(async () => {
-      const failure =
-        (change.status === 'rejected' ? await findOtherDecision(order) : undefined) ??
-        (await setStatus({ id: order.id, ...change }, 'تعذر تحديث حالة الطلب'));
+      const failure = await setStatus({ id: order.id, ...change }, 'تعذر تحديث حالة الطلب');
       if (failure) return failure;
       tell(DONE[change.status]);
       setQuestion(null);
@@ -202,6 +203,7 @@ export function useReview(
     reject: (order: OrderInboxRecord, rejectionReason: string) =>
       changeOrderStatus(order, {
         status: 'rejected',
+        expectedStatus: 'pending',
         rejectionReason,
         confirmInvoiceDeletion: hasInvoice(order),
       }),
