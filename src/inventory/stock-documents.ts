@@ -59,9 +59,9 @@ interface EventContext {
   currencies: CurrencyContext;
 }
 
-/** Of a document (d) that follows a pattern. */
-export const POSTED = `COALESCE(NULLIF(d.inventory_mode, N''), N'automatic') IN (N'automatic', N'manual')
-  AND COALESCE(NULLIF(d.document_status, N''), N'posted') = N'posted'`;
+/** Of a document (d) that follows a pattern; nothing or an empty text stands for the usual. */
+export const POSTED = `(d.inventory_mode IS NULL OR d.inventory_mode IN (N'', N'automatic', N'manual'))
+  AND (d.document_status IS NULL OR d.document_status IN (N'', N'posted'))`;
 
 const pricedFields = [
   'l.warehouse_id AS line_warehouse_id',

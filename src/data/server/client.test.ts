@@ -59,6 +59,7 @@ test('a statement tells how many rows it returned or changed', async () => {
     expect(await client.query('SELECT 1 AS a; SELECT 2 AS b')).toMatchObject({
       recordsets: [[{ a: 1 }], [{ b: 2 }]],
     });
+    expect((await client.query('SELECT 1 AS a, 2 AS b, 3 AS a')).rows).toEqual([{ a: [1, 3], b: 2 }]);
   });
 });
 

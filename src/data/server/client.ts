@@ -10,6 +10,7 @@ import {
 import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { bindValue, driverConfiguration, loadDriver, openInTime, type Driver } from './driver.ts';
 import { describeFailedCommit, nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
+import { nameColumns, type ListedRows } from './named-rows.ts';
 
 export type SqlRow = Record<string, unknown>;
 
@@ -116,6 +117,7 @@ export class SqlServerClient {
     if (control?.[3]) return this.#rollback();
 
     const request = this.#transaction?.request() ?? this.#pool.request();
+    request.arrayRowMode = true;
     let bound = 0;
     const prepared = prepareSqlServerStatement(
       {
@@ -132,7 +134,7 @@ export class SqlServerClient {
     try {
       // A statement with parameters runs as a procedure of its own, with which its SET options end.
       const answer = bound ? await request.query(text) : await request.batch(text);
-      const result = normalizeSqlServerResult<Row>(answer);
+      const result = readAnswer<Row>(answer);
       if (isLock) assertLockGranted(result.rows[0] as SqlRow | undefined);
       return result;
     } catch (error) {
@@ -232,19 +234,15 @@ export function createSqlServerRequestQueue(): RequestQueue {
   let last: Promise<unknown> = Promise.resolve();
   return (task) => {
     const result = last.then(task);
-    last = result.catch(() => undefined);
+    // What it answers may be large, and isn't held until the next one.
+    const forget = (): void => undefined;
+    last = result.then(forget, forget);
     return result;
   };
 }
 
-export function normalizeSqlServerResult<Row = SqlRow>({
-  recordsets,
-  rowsAffected,
-}: {
-  recordsets: unknown;
-  rowsAffected: readonly number[];
-}): QueryResult<Row> {
-  const sets = recordsets as SqlRow[][];
+function readAnswer<Row>({ recordsets, rowsAffected }: sql.IResult<unknown>): QueryResult<Row> {
+  const sets = (recordsets as unknown as ListedRows[]).map(nameColumns);
   const rows = sets[0];
   return { rows: (rows ?? []) as Row[], rowCount: rows?.length ?? rowsAffected[0] ?? 0, recordsets: sets };
 }
