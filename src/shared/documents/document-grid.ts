@@ -2,6 +2,9 @@
 
 import { cleanText } from '../values.ts';
 
+export const blankRows = <Row>(count: number, blank: (id: number) => Row): readonly Row[] =>
+  Array.from({ length: count }, (_, index) => blank(index + 1));
+
 /** A grid keeps its number of rows: saved lines first, blank ones after them. */
 export function mergeWithBlankRows<Row extends { id: number | string }>(
   saved: readonly Row[],

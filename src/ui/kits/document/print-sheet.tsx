@@ -1,6 +1,7 @@
 /** Documents on paper: everything arrives as text, and what is shown on the screen plays no part. */
 
 import type { ReactNode } from 'react';
+import type { EntryColumn } from '../entry-grid/entry-grid.tsx';
 
 type Cell = string | number | null | undefined;
 
@@ -9,6 +10,13 @@ export interface PrintedColumn {
   /** As in tables; `short` texts stay in one line. */
   kind?: 'num' | 'code' | 'short';
 }
+
+/** The columns of a grid, as its document prints them. */
+export const printedColumns = <Line,>(columns: readonly EntryColumn<Line>[]): PrintedColumn[] =>
+  columns.map(({ id, label, kind }) => ({
+    label,
+    kind: id === 'unit' ? 'short' : kind === 'statement' ? undefined : kind,
+  }));
 
 export interface PrintedSection {
   title?: string;

@@ -53,5 +53,8 @@ export const blankMaterialLine = (id: number): MaterialLine => ({
   materialId: '',
 });
 
+export const isMaterialBegun = ({ item, unit, quantity }: MaterialLine): boolean =>
+  [item, unit, quantity].some((text) => cleanText(text) !== '');
+
 export const isFilled = ({ item, quantity }: Pick<MaterialLine, 'item' | 'quantity'>): boolean =>
   cleanText(item) !== '' && cleanNumber(quantity) > 0;

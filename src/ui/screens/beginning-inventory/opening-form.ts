@@ -6,7 +6,7 @@ import type {
   BeginningInventoryLine,
 } from '../../../contract/stock-document-records.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
-import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
+import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import { inventoryDocumentFormSignature } from '../../../shared/documents/form-signatures.ts';
 import {
@@ -57,9 +57,7 @@ export const blankLine = (id: number): OpeningLine => ({
   total: '',
 });
 
-const blankLines: readonly OpeningLine[] = Array.from({ length: OPENING_ROW_LIMIT }, (_, index) =>
-  blankLine(index + 1),
-);
+const blankLines = blankRows(OPENING_ROW_LIMIT, blankLine);
 
 export const isBegun = ({ item, unit, quantity, cost, total }: OpeningLine): boolean =>
   [item, unit, quantity, cost, total].some((text) => cleanText(text) !== '');

@@ -1,7 +1,7 @@
 /** Opening stock on paper. */
 
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
-import { AccountingPrintSheet, type PrintedColumn } from '../../kits/document/print-sheet.tsx';
+import { AccountingPrintSheet, printedColumns } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { hasProperty, isFilled } from '../../kits/stock-lines/stock-line.ts';
 import type { OpeningLine, OpeningState, OpeningTotals } from './opening-form.ts';
@@ -12,9 +12,6 @@ interface OpeningSheetProps {
   columns: readonly EntryColumn<OpeningLine>[];
   totals: OpeningTotals;
 }
-
-const kindOf = ({ id, kind }: EntryColumn<OpeningLine>): PrintedColumn['kind'] =>
-  id === 'unit' ? 'short' : kind === 'statement' ? undefined : kind;
 
 export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProps) {
   const { pattern, currencyName } = form;
@@ -36,7 +33,7 @@ export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProp
       ]}
       sections={[
         {
-          columns: columns.map((column) => ({ label: column.label, kind: kindOf(column) })),
+          columns: printedColumns(columns),
           rows: form.lines.filter(isFilled).map((line) => columns.map((column) => cell(column, line))),
         },
       ]}

@@ -7,7 +7,7 @@ import type {
   InvoiceLine,
   InvoiceRecord,
 } from '../../../contract/invoice-records.ts';
-import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
+import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import { invoiceFormSignature } from '../../../shared/documents/form-signatures.ts';
 import {
@@ -100,9 +100,7 @@ export const blankLine = (id: number): GridLine => ({
   sourceLineId: '',
 });
 
-const blankLines: readonly GridLine[] = Array.from({ length: INVOICE_GRID_ROW_LIMIT }, (_, index) =>
-  blankLine(index + 1),
-);
+const blankLines = blankRows(INVOICE_GRID_ROW_LIMIT, blankLine);
 
 const gridLine = (line: InvoiceLine): GridLine => ({
   ...detailTexts(line),

@@ -2,7 +2,7 @@
 
 import { formatAmountFixed2, formatRate5Text } from '../../../shared/formats.ts';
 import type { InvoiceTotals } from '../../../shared/documents/invoice-calculation.ts';
-import { PrintSheet, type PrintedColumn } from '../../kits/document/print-sheet.tsx';
+import { PrintSheet, printedColumns } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { isComplete, type GridLine, type InvoiceState } from './invoice-form.ts';
@@ -15,9 +15,6 @@ interface InvoiceSheetProps {
   columns: readonly EntryColumn<GridLine>[];
   totals: InvoiceTotals<GridLine>;
 }
-
-const kindOf = ({ id, kind }: EntryColumn<GridLine>): PrintedColumn['kind'] =>
-  id === 'unit' ? 'short' : kind === 'statement' ? undefined : kind;
 
 export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceSheetProps) {
   const { pattern, currencyName } = form;
@@ -41,7 +38,7 @@ export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceS
       ]}
       sections={[
         {
-          columns: columns.map((column) => ({ label: column.label, kind: kindOf(column) })),
+          columns: printedColumns(columns),
           rows: form.lines.filter(isComplete).map((line) => columns.map((column) => column.text(line))),
         },
       ]}

@@ -9,6 +9,7 @@ import { TextInput } from '../../controls/inputs.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { GridPanel } from '../../kits/document/grid-panel.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
+import { blankCost, costColumns, type CostLine } from '../../kits/stock-lines/cost-lines.ts';
 import {
   formatted,
   pickedItemColumn,
@@ -19,7 +20,7 @@ import { blankProduct, shareColumn } from '../../kits/stock-lines/product-lines.
 import type { MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { pick } from '../../pick.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { blankCost, blankInput, STORED_DECIMALS, type CostLine, type InputLine } from './model-form.ts';
+import { blankInput, STORED_DECIMALS, type InputLine } from './model-form.ts';
 import { useModel } from './use-model.ts';
 
 const materialColumns = <Line extends MaterialLine>(
@@ -54,36 +55,8 @@ async function pickAccount(_: CostLine, search: string) {
   return account && { account: accountLabel(account), accountId: cleanText(toAccountRef(account).accountId) };
 }
 
-const costColumns: readonly EntryColumn<CostLine>[] = [
-  {
-    id: 'account',
-    label: 'الحساب',
-    text: ({ account }) => account,
-    type: (_, account) => ({ account, accountId: '' }),
-    leave: (line, text) => (text.trim() === '' ? undefined : pickAccount(line, text)),
-    open: pickAccount,
-    opensEmpty: true,
-    isStop: true,
-  },
-  {
-    id: 'description',
-    label: 'البيان',
-    kind: 'statement',
-    text: ({ description }) => description,
-    type: (_, description) => ({ description }),
-    isStop: true,
-  },
-  {
-    id: 'amount',
-    label: 'المبلغ',
-    kind: 'num',
-    width: 130,
-    text: ({ amount }) => amount,
-    type: (_, amount) => ({ amount }),
-    leave: formatted('amount', STORED_DECIMALS),
-    isStop: true,
-  },
-];
+const { account, description, amount } = costColumns<CostLine>(pickAccount, pickAccount);
+const extraCostColumns: readonly EntryColumn<CostLine>[] = [account, description, { ...amount, width: 130 }];
 
 export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
   const model = useModel();
@@ -142,7 +115,7 @@ export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
           grid="costs"
           ref={model.grids.costs}
           label={'التكاليف الإضافية'}
-          columns={costColumns}
+          columns={extraCostColumns}
           rows={form.costs}
           blank={blankCost}
         />

@@ -2,12 +2,19 @@
 
 import type { ManufacturingBom, ManufacturingBomForm } from '../../../contract/manufacturing-records.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
-import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
+import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import { formatRateText } from '../../../shared/formats.ts';
 import { cleanNumber, wholeNumber } from '../../../shared/numbers.ts';
 import { WRONG_SHARES } from '../../../shared/stock/cost-shares.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
+import {
+  blankCost,
+  costAmountText,
+  findOpenCost,
+  isCostBegun,
+  type CostLine,
+} from '../../kits/stock-lines/cost-lines.ts';
 import { blankProduct, sharesOf, shareText, type ProductLine } from '../../kits/stock-lines/product-lines.ts';
 import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 
@@ -16,14 +23,6 @@ export const STORED_DECIMALS = 4;
 
 export interface InputLine extends MaterialLine {
   waste: string;
-}
-
-export interface CostLine {
-  id: number;
-  account: string;
-  accountId: string;
-  description: string;
-  amount: string;
 }
 
 export interface ModelState {
@@ -42,17 +41,6 @@ export interface ModelState {
 export type ModelGrid = 'outputs' | 'inputs' | 'costs';
 
 export const blankInput = (id: number): InputLine => ({ ...blankMaterialLine(id), waste: '' });
-export const blankCost = (id: number): CostLine => ({
-  id,
-  account: '',
-  accountId: '',
-  description: '',
-  amount: '',
-});
-
-const blankRows = <Row>(blank: (id: number) => Row): readonly Row[] =>
-  Array.from({ length: ROWS }, (_, index) => blank(index + 1));
-
 export const blankModel = (): ModelState => ({
   bomNumber: '',
   bomName: '',
@@ -60,9 +48,9 @@ export const blankModel = (): ModelState => ({
   version: 1,
   effectiveFrom: todayIsoDate(),
   status: 'active',
-  outputs: blankRows(blankProduct),
-  inputs: blankRows(blankInput),
-  costs: blankRows(blankCost),
+  outputs: blankRows(ROWS, blankProduct),
+  inputs: blankRows(ROWS, blankInput),
+  costs: blankRows(ROWS, blankCost),
 });
 
 const numberText = (value: number): string => (value ? formatRateText(value, STORED_DECIMALS) : '');
@@ -113,7 +101,7 @@ export function modelState(model: ManufacturingBom): ModelState {
     account,
     accountId: cleanText(accountId),
     description,
-    amount: numberText(amount),
+    amount: costAmountText(amount),
   }));
   return {
     bomNumber: model.bomNumber,
@@ -158,14 +146,8 @@ export function checkModel(form: ModelState): DocumentProblem | undefined {
     return inLine('أضف مادة أولية واحدة على الأقل', 'inputs', row.id, missingIn(row));
   }
   if (!sharesOf(products)) return inLine(WRONG_SHARES, 'outputs', products[0]!.id, 'share');
-  const cost = costs.find(
-    (row) => isBegun(row) && (row.account.trim() === '' || cleanNumber(row.amount) <= 0),
-  );
-  if (cost) {
-    const columnId = cost.account.trim() === '' ? 'account' : 'amount';
-    const message = 'اختر الحساب وأدخل مبلغاً أكبر من صفر لكل تكلفة إضافية';
-    return inLine(message, 'costs', cost.id, columnId);
-  }
+  const cost = findOpenCost(costs);
+  if (cost) return cost;
   // A recipe that silently lost one of its materials would cost every product too little.
   for (const [grid, rows] of [['outputs', outputs] as const, ['inputs', inputs] as const]) {
     const open = firstOpen(rows);
@@ -202,7 +184,7 @@ export function modelToSave(form: ModelState): ManufacturingBomForm {
       plannedQuantity: cleanNumber(row.quantity),
       wastePercent: cleanNumber(row.waste),
     })),
-    extraCosts: costs.filter(isBegun).map(({ accountId, account, description, amount }) => ({
+    extraCosts: costs.filter(isCostBegun).map(({ accountId, account, description, amount }) => ({
       ...{ accountId: wholeNumber(accountId) || null, account, description },
       amount: cleanNumber(amount),
     })),

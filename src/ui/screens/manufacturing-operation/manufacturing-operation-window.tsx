@@ -15,8 +15,8 @@ import { GridPanel } from '../../kits/document/grid-panel.tsx';
 import { blankProduct } from '../../kits/stock-lines/product-lines.ts';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { blankConsumed, blankCost, summaryOf } from './operation-form.ts';
-import { consumedColumns, costColumns, producedColumns } from './operation-lines.ts';
+import { blankConsumed, blankRatedCost, summaryOf } from './operation-form.ts';
+import { consumedColumns, producedColumns, ratedCostColumns } from './operation-lines.ts';
 import { remainingOf } from './operation-plan.ts';
 import { OperationSheet } from './operation-sheet.tsx';
 import { useOperation, type OperationWork } from './use-operation.ts';
@@ -152,7 +152,7 @@ export default function ManufacturingOperationWindow({ onClose }: ScreenProps) {
     () => ({
       consumed: consumedColumns(materials, () => latest().form.outputWarehouseName),
       produced: producedColumns(materials, () => latest().form.inputWarehouseName),
-      costs: costColumns(extraCosts, baseCurrency),
+      costs: ratedCostColumns(extraCosts, baseCurrency),
     }),
     [materials, baseCurrency], // eslint-disable-line react-hooks/exhaustive-deps
   );
@@ -196,7 +196,7 @@ export default function ManufacturingOperationWindow({ onClose }: ScreenProps) {
           label={'تكاليف إضافية'}
           columns={columns.costs}
           rows={form.costs}
-          blank={blankCost}
+          blank={blankRatedCost}
         />
         <Summary form={form} />
       </div>

@@ -8,7 +8,7 @@ import type {
 } from '../../../contract/manufacturing-records.ts';
 import { rateToBase } from '../../../shared/currencies/currency-rates.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
-import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
+import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import { formatRateText } from '../../../shared/formats.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
@@ -17,23 +17,29 @@ import { WRONG_SHARES } from '../../../shared/stock/cost-shares.ts';
 import { inputWarehouseOf, outputWarehouseOf } from '../../../shared/stock/manufacturing-operations.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
+import {
+  blankCost,
+  costAmountText,
+  findOpenCost,
+  isCostBegun,
+  type CostLine,
+} from '../../kits/stock-lines/cost-lines.ts';
 import { blankProduct, sharesOf, shareText, type ProductLine } from '../../kits/stock-lines/product-lines.ts';
-import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import {
+  blankMaterialLine,
+  isFilled,
+  isMaterialBegun,
+  type MaterialLine,
+} from '../../kits/stock-lines/stock-line.ts';
 
 const ROWS = 50;
-export const AMOUNT_DECIMALS = 4;
 
 export interface ConsumedLine extends MaterialLine {
   /** What it cost when it was stored. Null once its material or quantity is another one. */
   storedValue: number | null;
 }
 
-export interface CostLine {
-  id: number;
-  account: string;
-  accountId: string;
-  description: string;
-  amount: string;
+export interface RatedCostLine extends CostLine {
   /** Empty: that of the company. */
   currencyName: string;
   equivalentRate: string;
@@ -59,7 +65,7 @@ export interface OperationState {
   outputPatternId: string;
   consumed: readonly ConsumedLine[];
   produced: readonly ProductLine[];
-  costs: readonly CostLine[];
+  costs: readonly RatedCostLine[];
 }
 
 export const materialGrids = ['consumed', 'produced'] as const;
@@ -70,17 +76,16 @@ export type OperationGrid = (typeof materialGrids)[number] | 'costs';
 export const NO_RATES = { equivalentRate: '1.00000', exchangeRate: '1.00000' };
 
 export const blankConsumed = (id: number): ConsumedLine => ({ ...blankMaterialLine(id), storedValue: null });
-export const blankCost = (id: number): CostLine => ({
-  ...{ id, account: '', accountId: '', description: '', amount: '', currencyName: '' },
+export const blankRatedCost = (id: number): RatedCostLine => ({
+  ...blankCost(id),
+  currencyName: '',
   ...NO_RATES,
 });
 
-const blankRows = <Row>(blank: (id: number) => Row): readonly Row[] =>
-  Array.from({ length: ROWS }, (_, index) => blank(index + 1));
 const blankLines = {
-  consumed: blankRows(blankConsumed),
-  produced: blankRows(blankProduct),
-  costs: blankRows(blankCost),
+  consumed: blankRows(ROWS, blankConsumed),
+  produced: blankRows(ROWS, blankProduct),
+  costs: blankRows(ROWS, blankRatedCost),
 };
 
 /** These lines first, blank ones after them. */
@@ -92,12 +97,6 @@ export const linesOf = <Grid extends OperationGrid>(
 
 export const quantityText = (quantity: unknown): string =>
   cleanNumber(quantity) ? formatRateText(quantity) : '';
-
-export const isMaterialBegun = ({ item, unit, quantity }: MaterialLine): boolean =>
-  [item, unit, quantity].some((text) => cleanText(text) !== '');
-
-export const isCostBegun = ({ account, description, amount }: CostLine): boolean =>
-  [account, description, amount].some((text) => cleanText(text) !== '');
 
 const isSameAccount = (one: CostLine, other: CostLine): boolean =>
   (one.accountId !== '' && one.accountId === other.accountId) ||
@@ -137,10 +136,10 @@ const materialCells = ({ item, materialId, unit, quantity }: ManufacturingMateri
   quantity: quantityText(quantity),
 });
 
-const costCells = (cost: ManufacturingExtraCost): CostLine => ({
+const costCells = (cost: ManufacturingExtraCost): RatedCostLine => ({
   ...cost,
   accountId: cleanText(cost.accountId),
-  amount: cleanNumber(cost.amount) ? formatRateText(cost.amount, AMOUNT_DECIMALS) : '',
+  amount: costAmountText(cost.amount),
 });
 
 export const operationState = (operation: ManufacturingOperation): OperationState => ({
@@ -183,7 +182,7 @@ export const signatureOf = ({ consumed, produced, costs, ...header }: OperationS
 // ── what it comes to ─────────────────────────────────────────────────────────────────────────────────────────
 
 /** In the currency of the company. */
-export const baseAmount = ({ amount, equivalentRate, exchangeRate }: CostLine): number =>
+export const baseAmount = ({ amount, equivalentRate, exchangeRate }: RatedCostLine): number =>
   cleanNumber(amount) * (rateToBase(parseRate(equivalentRate), parseRate(exchangeRate)) || 1);
 
 type Planned = Pick<OperationState, OperationGrid | 'plannedOutputQuantity' | 'plannedCost'>;
@@ -258,13 +257,7 @@ export function checkOperation(form: OperationState): DocumentProblem | undefine
   if (!sharesOf(products)) return inLine(WRONG_SHARES, 'produced', products[0]!.id, 'share');
   const duplicate = findDuplicateExtraCostAccount(costs);
   if (duplicate) return inLine(duplicateAccount(duplicate.account), 'costs', duplicate.id, 'account');
-  // Wages without an amount would be dropped in silence, and the products would cost too little.
-  const open = costs.find(
-    (cost) => isCostBegun(cost) && (cost.account.trim() === '' || !(cleanNumber(cost.amount) > 0)),
-  );
-  if (!open) return undefined;
-  const message = 'اختر الحساب وأدخل مبلغاً أكبر من صفر لكل تكلفة إضافية';
-  return inLine(message, 'costs', open.id, open.account.trim() === '' ? 'account' : 'amount');
+  return findOpenCost(costs);
 }
 
 export function operationToSave(form: OperationState): ManufacturingOperationForm {

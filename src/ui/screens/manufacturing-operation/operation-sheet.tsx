@@ -3,8 +3,9 @@
 import { formatAmountFixed2, formatQuantityFixed2 } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { AccountingPrintSheet, type PrintedSection } from '../../kits/document/print-sheet.tsx';
+import { isCostBegun } from '../../kits/stock-lines/cost-lines.ts';
 import { isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
-import { baseAmount, isCostBegun, summaryOf, type OperationState } from './operation-form.ts';
+import { baseAmount, summaryOf, type OperationState } from './operation-form.ts';
 
 interface OperationSheetProps {
   number: string;

@@ -15,12 +15,12 @@ import {
   duplicateAccount,
   findDuplicateExtraCostAccount,
   NO_RATES,
-  type CostLine,
+  type RatedCostLine,
   type OperationState,
 } from './operation-form.ts';
 
 type ChosenAccount = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName' | 'currencyName'>;
-type FoundAccount = (line: CostLine, text: string) => Promise<Answered<CostLine>>;
+type FoundAccount = (line: RatedCostLine, text: string) => Promise<Answered<RatedCostLine>>;
 
 export interface ExtraCosts {
   find: FoundAccount;
@@ -52,7 +52,7 @@ export function useExtraCosts(
     };
   };
 
-  const takeAccount = async (line: CostLine, chosen: ChosenAccount) => {
+  const takeAccount = async (line: RatedCostLine, chosen: ChosenAccount) => {
     const account = { account: accountLabel(chosen), accountId: String(chosen.id) };
     const others = latest().form.costs.filter(({ id }) => id !== line.id);
     if (findDuplicateExtraCostAccount([...others, { ...line, ...account }])) {

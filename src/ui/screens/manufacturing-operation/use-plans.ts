@@ -7,8 +7,9 @@ import { ask } from '../../bridge.ts';
 import { askUser } from '../../controls/questions.tsx';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import { useFollowedRead } from '../../kits/followed-read.ts';
+import { isMaterialBegun } from '../../kits/stock-lines/stock-line.ts';
 import { windowIsShown } from '../../page-start.ts';
-import { isMaterialBegun, materialGrids, type OperationState } from './operation-form.ts';
+import { materialGrids, type OperationState } from './operation-form.ts';
 import { applyManufacturingBom, applyProductionOrder } from './operation-plan.ts';
 
 export interface Plans {

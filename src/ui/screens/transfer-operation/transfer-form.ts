@@ -3,12 +3,17 @@
 import type { TransferForm, TransferOperation } from '../../../contract/stock-document-records.ts';
 import { isTypedRatePairReciprocal } from '../../../shared/currencies/currency-rates.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
-import { mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
+import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import { formatInverseRate10, formatRate10, formatRateText } from '../../../shared/formats.ts';
 import { parseRate } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
-import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
+import {
+  blankMaterialLine,
+  isFilled,
+  isMaterialBegun,
+  type MaterialLine,
+} from '../../kits/stock-lines/stock-line.ts';
 
 export const TRANSFER_ROW_LIMIT = 100;
 
@@ -23,12 +28,7 @@ export interface TransferState {
   lines: readonly MaterialLine[];
 }
 
-const blankLines: readonly MaterialLine[] = Array.from({ length: TRANSFER_ROW_LIMIT }, (_, index) =>
-  blankMaterialLine(index + 1),
-);
-
-const isBegun = ({ item, unit, quantity }: MaterialLine): boolean =>
-  [item, unit, quantity].some((text) => cleanText(text) !== '');
+const blankLines = blankRows(TRANSFER_ROW_LIMIT, blankMaterialLine);
 
 export const blankTransfer = (currencyName: string): TransferState => ({
   fromWarehouseName: '',
@@ -71,7 +71,7 @@ export const transferState = (transfer: TransferOperation, currencyName: string)
 });
 
 export const signatureOf = ({ lines, ...header }: TransferState): string =>
-  JSON.stringify({ ...header, lines: lines.filter(isBegun) });
+  JSON.stringify({ ...header, lines: lines.filter(isMaterialBegun) });
 
 /** In the order in which faults are told. */
 export function checkTransfer(form: TransferState): DocumentProblem | undefined {
@@ -83,7 +83,7 @@ export function checkTransfer(form: TransferState): DocumentProblem | undefined 
     grid: 'lines',
     cell: { rowId: id, columnId },
   });
-  const begun = form.lines.filter(isBegun);
+  const begun = form.lines.filter(isMaterialBegun);
   const open = begun.find((line) => !isFilled(line));
   if (open) {
     return inLine('أكمل السطر: المادة والكمية مطلوبة', open, open.item.trim() ? 'quantity' : 'item');

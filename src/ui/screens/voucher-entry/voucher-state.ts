@@ -2,6 +2,7 @@
 
 import type { VoucherLineDetails } from '../../../contract/journal-records.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
+import { blankRows } from '../../../shared/documents/document-grid.ts';
 import { lineHasAmount, roundedDifference } from '../../../shared/documents/journal-lines.ts';
 import type { VoucherPatternSnapshot } from '../../../shared/documents/pattern-snapshots.ts';
 import type { VoucherPropertyId } from '../../../shared/documents/voucher-properties.ts';
@@ -66,9 +67,7 @@ const emptyLine: Omit<VoucherLine, 'id'> = {
 };
 export const blankLine = (id: number): VoucherLine => ({ id, ...emptyLine });
 
-export const blankLines: readonly VoucherLine[] = Array.from({ length: VOUCHER_GRID_ROW_LIMIT }, (_, index) =>
-  blankLine(index + 1),
-);
+export const blankLines = blankRows(VOUCHER_GRID_ROW_LIMIT, blankLine);
 
 type Side = CashTraits['side'] | undefined;
 
