@@ -1,7 +1,7 @@
 /** When the derived rows of the open company are looked at: after saves that don't keep them up themselves, and before reports. */
 import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import { withCompanyClient } from '../data/clients.ts';
-import { broadcastAccountingDocumentChange } from '../data/notices.ts';
+import { notifyDerivedRowsChanged } from '../data/notices.ts';
 import { getActiveDatabaseName, getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
 import { isStockDocument, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { bringEngineUpToDate, readEngineResult, type EngineCompany, type RefreshOptions } from './engine.ts';
@@ -77,12 +77,9 @@ export function scheduleAccountingEngineRefresh(kind: DocumentKind): void {
   const timer = setTimeout(() => {
     if (getActiveDatabaseName() !== database) return;
     ensureActiveAccountingEngine().then(
-      () => isAwaited && tellRefreshed(database),
+      () => isAwaited && notifyDerivedRowsChanged(database),
       (error: unknown) => console.error('Accounting engine refresh failed:', error),
     );
   }, REFRESH_DELAY_MS);
   timer.unref();
 }
-
-const tellRefreshed = (database: string): void =>
-  broadcastAccountingDocumentChange({ documentType: 'accounting-engine', database, action: 'refreshed' });

@@ -17,7 +17,7 @@ import {
 } from '../shared/documents/document-kinds.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
-import { broadcastAccountingDocumentChange } from './notices.ts';
+import { broadcastAccountingDocumentChange, notifyDerivedRowsChanged } from './notices.ts';
 import { applyRemoteDocumentDeletion } from './offline/remote-deletions.ts';
 import { ensureMultiUserDocumentSchema } from './saving/multi-user-tables.ts';
 import type { SqlServerClient } from './server/client.ts';
@@ -167,11 +167,5 @@ function tellForeignChanges(databaseName: string, tables: readonly string[]): vo
     broadcastAccountingDocumentChange({ documentType, database: databaseName, action: 'update' });
   }
   // Entries and costs were mended.
-  if (tables.length && !kinds.length) {
-    broadcastAccountingDocumentChange({
-      documentType: 'accounting-engine',
-      database: databaseName,
-      action: 'refreshed',
-    });
-  }
+  if (tables.length && !kinds.length) notifyDerivedRowsChanged(databaseName);
 }

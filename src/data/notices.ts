@@ -21,6 +21,10 @@ export const sendEvent: EventSender = (name, payload) => send(name, payload);
 export const broadcastAccountingDocumentChange = (notice: AccountingDocumentChangeNotice): void =>
   send('onAccountingDocumentsChanged', notice);
 
+/** Lists and reports on this desktop read again. Those of others learn of it by the counters of the tables. */
+export const notifyDerivedRowsChanged = (database: string): void =>
+  broadcastAccountingDocumentChange({ documentType: 'accounting-engine', database, action: 'refreshed' });
+
 export const notifyWarehouseStockChanged = (databaseName: string, source = 'stock'): void =>
   send('onWarehouseStockChanged', { database: databaseName.trim(), source });
 

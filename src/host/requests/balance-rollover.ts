@@ -11,7 +11,7 @@ import type {
 } from '../../contract/balance-rollover.ts';
 import type { CompanyFile } from '../../contract/records.ts';
 import { sendEvent } from '../../data/notices.ts';
-import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../../data/session.ts';
+import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { countOfflineOperations } from '../../local/outbox.ts';
 import { getDesktop } from '../state.ts';
 import {
@@ -21,10 +21,12 @@ import {
   scheduleWorkspaceWindowPreload,
 } from '../windows/company-guard.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
+import { requireOpenCompany } from './open-company.ts';
+import { confirm } from './questions.ts';
 
 export const balanceRolloverHandlers: Handlers<typeof balanceRolloverRequests> = {
   getBalanceRolloverPreview: answer(
-    async () => ({ preview: await getBalanceRolloverPreview(requireCompany()) }),
+    async () => ({ preview: await getBalanceRolloverPreview(requireOpenCompany()) }),
     'تعذر إعداد معاينة تدوير الأرصدة',
   ),
   async runBalanceRollover(options, from) {
@@ -33,29 +35,16 @@ export const balanceRolloverHandlers: Handlers<typeof balanceRolloverRequests> =
   },
 };
 
-function requireCompany(): CompanyFile {
-  if (!session.activeDatabase) throw new Error('لا يوجد ملف شركة مفتوح');
-  // Whose session was ended elsewhere does nothing to the books any more.
-  requireActiveDatabaseName();
-  return session.activeDatabase;
-}
-
-const BEGIN = 1;
-
-const isRolloverConfirmed = async (owner: Caller): Promise<boolean> =>
-  (await getDesktop().message({
-    kind: 'warning',
+const isRolloverConfirmed = (owner: Caller): Promise<boolean> =>
+  confirm(owner, {
     title: 'تأكيد تدوير الأرصدة',
     message: 'هل تريد بدء تدوير الأرصدة وإغلاق السنة المالية الحالية؟',
     detail: 'سيتم إنشاء نسخة احتياطية تلقائياً أولاً. لا يمكن تنفيذ التدوير مرتين للسنة نفسها.',
-    buttons: ['إلغاء', 'بدء التدوير'],
-    defaultButton: 0,
-    cancelButton: 0,
-    owner,
-  })) === BEGIN;
+    button: 'بدء التدوير',
+  });
 
 const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) => {
-  const company = requireCompany();
+  const company = requireOpenCompany();
   // The new file takes the place of this one, and what is typed there now belongs to the old year.
   const blocked = getCompanySwitchBlockedMessage(owner);
   if (blocked) throw new Error(blocked);

@@ -12,6 +12,7 @@ import { isSystemPatternId } from '../../shared/documents/document-patterns.ts';
 import { cleanText } from '../../shared/values.ts';
 import { getDesktop } from '../state.ts';
 import { answer, readRecord, type Caller, type Handlers } from './handlers.ts';
+import { confirm } from './questions.ts';
 
 export const documentPatternHandlers: Handlers<typeof documentPatternRequests> = {
   getDocumentPatterns: readRecord('settings', getDocumentPatterns, 'تعذر قراءة أنماط المستندات'),
@@ -73,18 +74,4 @@ type Notice = Pick<MessageBox, 'kind' | 'title' | 'message'>;
 /** Nobody is left to read it once the window has closed. */
 async function tell(from: Caller, notice: Notice): Promise<void> {
   if (from && !from.destroyed) await getDesktop().message({ ...notice, buttons: ['إغلاق'], owner: from });
-}
-
-interface Question {
-  title: string;
-  message: string;
-  detail?: string;
-  /** What it is about to do. Whoever just presses Enter changes nothing. */
-  button: string;
-}
-
-async function confirm(owner: Caller, { button, ...question }: Question): Promise<boolean> {
-  const buttons = ['إلغاء', button];
-  const box = { kind: 'warning', ...question, buttons, defaultButton: 0, cancelButton: 0, owner } as const;
-  return (await getDesktop().message(box)) === 1;
 }
