@@ -6,7 +6,7 @@ import type { SettlementSummary } from '../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { accountingInvoiceSettlements } from '../schema/accounting.ts';
 import { writeRows, type Row, type Writing } from '../schema/engine/differing-rows.ts';
-import { jsonRows, listed, rowsFrom } from '../schema/engine/json-rows.ts';
+import { columnsOf, jsonRows, listed, rowsFrom } from '../schema/engine/json-rows.ts';
 import { rateToBaseFromStored } from '../shared/currencies/currency-rates.ts';
 import { readLockedRate } from '../shared/currencies/dated-rates.ts';
 import { toIsoDate } from '../shared/dates.ts';
@@ -59,9 +59,6 @@ export type Parties = readonly number[] | null;
 
 const obligationKinds = DOCUMENTS.filter(({ direction }) => !direction.endsWith('_credit'));
 
-const named = (alias: string, names: readonly string[]): string =>
-  names.map((name) => `${alias}.${name}`).join(', ');
-
 /** Cash invoices without an account are many, and settled by themselves. */
 const ofParties = (column: string, parties: Parties): string =>
   parties ? `${column} IN ${listed('$1')}` : `${column} IS NULL`;
@@ -84,11 +81,11 @@ WHERE ${ofInvoices(parties)};`;
 
 /** Cash invoices may have been settled before they were paid in cash. */
 const readStored = ({ tableName, sourceType }: PostedDocumentKind, parties: Parties): string =>
-  `SELECT ${named('b', balanceColumns)} FROM dbo.accounting_invoice_balances AS b
+  `SELECT ${columnsOf('b', balanceColumns)} FROM dbo.accounting_invoice_balances AS b
 WHERE b.invoice_type = N'${sourceType}' AND b.invoice_id IN (
   SELECT d.id FROM dbo.${tableName} AS d WHERE ${ofInvoices(parties)}
 );
-SELECT s.id, ${named('s', settlementColumns)} FROM dbo.accounting_invoice_settlements AS s
+SELECT s.id, ${columnsOf('s', settlementColumns)} FROM dbo.accounting_invoice_settlements AS s
 WHERE s.invoice_type = N'${sourceType}' AND s.invoice_id IN (
   SELECT d.id FROM dbo.${tableName} AS d WHERE ${ofParties('d.party_account_id', parties)}
 );`;
@@ -247,7 +244,7 @@ async function workOutSettlements(
 
 // ── realised exchange differences ────────────────────────────────────────────────────────────────────────────
 
-const FIND_SETTLEMENTS = `SELECT s.id, ${named('s', settlementKey)} FROM dbo.accounting_invoice_settlements AS s
+const FIND_SETTLEMENTS = `SELECT s.id, ${columnsOf('s', settlementKey)} FROM dbo.accounting_invoice_settlements AS s
 INNER JOIN ${rowsFrom('$1', accountingInvoiceSettlements, settlementKey)} AS r
   ON ${settlementKey.map((name) => `s.${name} = r.${name}`).join(' AND ')}`;
 

@@ -5,7 +5,7 @@
 import { accountingAutoPostingLines, accountingAutoPostings } from '../schema/accounting.ts';
 import type { Table } from '../schema/engine/form.ts';
 import { journalEntries, journalEntryLines, openingEntries, openingEntryLines } from '../schema/journal.ts';
-import { wholeNumber } from '../shared/numbers.ts';
+import { idOrNull } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 
 export interface LedgerReportFilters {
@@ -21,20 +21,15 @@ export interface LedgerReportFilters {
   currencyName: string;
 }
 
-const positiveId = (value: unknown): number | null => {
-  const id = wholeNumber(value);
-  return id > 0 ? id : null;
-};
-
 export const normalizeLedgerReportFilters = (request: object): LedgerReportFilters => {
   const fields = request as Record<string, unknown>;
   return {
     fromDate: cleanText(fields.fromDate) || null,
     toDate: cleanText(fields.toDate) || null,
-    accountId: positiveId(fields.accountId),
+    accountId: idOrNull(fields.accountId),
     accountNumber: cleanText(fields.accountNumber),
     accountName: cleanText(fields.accountName),
-    customerId: positiveId(fields.customerId),
+    customerId: idOrNull(fields.customerId),
     customerNumber: cleanText(fields.customerNumber),
     customerName: cleanText(fields.customerName),
     currencyName: cleanText(fields.currencyName),

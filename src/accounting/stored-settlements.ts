@@ -57,7 +57,7 @@ export const balanceColumns = [
   'status',
 ];
 
-const toBalanceRow = (balance: ObligationBalance) => ({
+export const toBalanceRow = (balance: ObligationBalance) => ({
   invoice_type: balance.invoiceType,
   invoice_id: balance.id,
   invoice_number: balance.invoiceNumber,

@@ -5,7 +5,7 @@ import { POSTED } from '../inventory/stock-documents.ts';
 import { findWarehouse } from '../masters/resolve-references.ts';
 import { listed } from '../schema/engine/json-rows.ts';
 import { normalizeKey } from '../shared/lookup.ts';
-import { storedNumber, wholeNumber } from '../shared/numbers.ts';
+import { idOrNull, storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { normalizeUnitName } from '../shared/stock/units.ts';
 import { cleanText } from '../shared/values.ts';
 
@@ -54,7 +54,7 @@ GROUP BY l.material_id, CASE WHEN l.material_id IS NULL THEN l.item_name END, l.
   );
   const sums = new Map<string, StockSum>();
   for (const row of rows) {
-    const materialId = wholeNumber(row.material_id) || null;
+    const materialId = idOrNull(row.material_id);
     const itemName = cleanText(row.item_name);
     const unit = cleanText(row.unit_name);
     const key = `${materialId ?? normalizeKey(itemName)}::${normalizeUnitName(unit)}`;

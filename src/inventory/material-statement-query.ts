@@ -3,7 +3,7 @@
  * with the quantity that the warehouse holds.
  */
 import { documentKinds, type DocumentKind } from '../shared/documents/document-kinds.ts';
-import { wholeNumber } from '../shared/numbers.ts';
+import { idOrNull, wholeNumber } from '../shared/numbers.ts';
 import {
   MATERIAL_STATEMENT_SOURCES,
   type MaterialStatementSourceId,
@@ -213,7 +213,7 @@ export const getMaterialStatementPeriodValues = (request: object): (string | num
   const fields = request as Record<string, unknown>;
   return [
     cleanText(fields.fromDate).slice(0, 10) || null,
-    wholeNumber(fields.accountId) || null,
+    idOrNull(fields.accountId),
     cleanText(fields.warehouseName),
   ];
 };

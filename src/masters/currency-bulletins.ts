@@ -15,7 +15,7 @@ import {
 } from '../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../shared/dates.ts';
-import { parseRate, storedNumber, wholeNumber } from '../shared/numbers.ts';
+import { idOrNull, parseRate, storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 import { typedRateOfCard } from './currencies.ts';
 
@@ -25,8 +25,8 @@ export function mapCurrencyBulletinRow(row: SqlRow): CurrencyBulletinRow {
   const equivalent = storedNumber(row.equivalent_rate) || 1;
   const exchange = storedNumber(row.exchange_rate) || (equivalent > 0 ? 1 / equivalent : 1);
   return {
-    id: wholeNumber(row.id) || null,
-    currencyId: wholeNumber(row.currency_id) || null,
+    id: idOrNull(row.id),
+    currencyId: idOrNull(row.currency_id),
     currencyName: cleanText(row.currency_name),
     rateDate: formatDatabaseDate(row.rate_date),
     equivalentRate: equivalent.toFixed(RATE_DECIMALS),

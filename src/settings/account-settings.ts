@@ -3,7 +3,7 @@ import type { AccountSetting, AccountSettingForm } from '../contract/master-data
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { accountShortcutKey } from '../shared/accounts/accounts.ts';
-import { wholeNumber } from '../shared/numbers.ts';
+import { idOrNull } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 import { getCompanySetting, saveCompanySetting } from './company-settings.ts';
 
@@ -18,7 +18,7 @@ export const voucherCashAccountSettingKeys = {
 export const WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY = 'workspace_account_shortcuts_v1';
 
 export const normalizeAccountSettingPayload = (payload: AccountSettingForm | null): AccountSetting => ({
-  accountId: wholeNumber(payload?.accountId ?? payload?.id) || null,
+  accountId: idOrNull(payload?.accountId ?? payload?.id),
   accountNumber: cleanText(payload?.accountNumber ?? payload?.code),
   accountName: cleanText(payload?.accountName ?? payload?.label),
   currencyName: cleanText(payload?.currencyName),

@@ -46,3 +46,5 @@ export const parseNumberOrZero = (value: unknown): number => finite(Number.parse
 
 /** The whole number that the value begins with. Ids come as numbers and as texts. */
 export const wholeNumber = (value: unknown): number => Number.parseInt(String(value ?? ''), 10) || 0;
+
+export const idOrNull = (value: unknown): number | null => Math.max(wholeNumber(value), 0) || null;

@@ -15,6 +15,7 @@ import {
   type SettlementObligation,
   type SettlementPayment,
 } from '../settlements.ts';
+import { toBalanceRow } from '../stored-settlements.ts';
 import {
   baseCurrencyOf,
   documentTotal,
@@ -94,23 +95,11 @@ function toVoucherPayments(entry: LocalRecord, baseCurrencyName: string): Settle
 
 // ── the report ───────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Nothing is stored here, and the rate stays as exact as its document has it. */
 const toRow = (balance: ObligationBalance) => ({
-  invoice_type: balance.invoiceType,
-  invoice_id: balance.id,
-  invoice_number: balance.invoiceNumber,
-  invoice_date: balance.date,
-  party_account_id: balance.partyAccountId,
-  party_name: balance.partyName,
-  currency_name: balance.currencyName,
+  ...toBalanceRow(balance),
   exchange_rate: balance.rate,
-  total_foreign: balance.totalForeign,
-  total_base: balance.totalBase,
-  paid_foreign: balance.paidForeign,
-  paid_base: balance.paidBase,
-  remaining_foreign: balance.remainingForeign,
-  remaining_base: balance.remainingBase,
   direction: balance.direction,
-  status: balance.status,
 });
 
 export interface LocalSettlementOptions extends LocalReportOptions {

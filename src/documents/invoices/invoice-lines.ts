@@ -3,7 +3,7 @@ import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { resolveRequiredWarehouse } from '../../masters/resolve-references.ts';
 import type { CalculatedLine } from '../../shared/documents/invoice-calculation.ts';
-import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
+import { cleanNumber, idOrNull } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { serializeInvoiceLineDetails } from '../line-details.ts';
 import type { InvoiceKindName } from './invoice-kinds.ts';
@@ -66,11 +66,11 @@ const getOwnColumns: Readonly<
   'purchase-invoice': (line) => ({ cost_unit_price: line.costUnitPrice }),
   'sales-invoice': getSaleValues,
   'return-purchase-invoice': (line) => ({
-    source_line_id: wholeNumber(line.sourceLineId) || null,
+    source_line_id: idOrNull(line.sourceLineId),
     profit_revenue: line.profitRevenue,
   }),
   'return-sales-invoice': (line) => ({
-    source_line_id: wholeNumber(line.sourceLineId) || null,
+    source_line_id: idOrNull(line.sourceLineId),
     unit_cost: cleanNumber(line.unitCost),
     profit_revenue: line.profitRevenue,
   }),

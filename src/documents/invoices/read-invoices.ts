@@ -4,6 +4,7 @@ import type { InvoiceLine, InvoiceRecord } from '../../contract/invoice-records.
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
+import { columnsOf } from '../../schema/engine/json-rows.ts';
 import { purchaseOrderInbox, salesOrderInbox } from '../../schema/order-inbox.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -121,9 +122,6 @@ export async function holdInvoice(
 }
 
 // ── records with their lines ─────────────────────────────────────────────────────────────────────────────────
-
-const columnsOf = (alias: string, names: readonly string[]): string =>
-  names.map((name) => `${alias}.${name}`).join(', ');
 
 const profitColumns = ['unit_cost', 'purchase_value', 'net_profit', 'profit_margin'];
 

@@ -21,6 +21,7 @@ import { cardLabel } from '../../shared/lookup.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText, round, splitList } from '../../shared/values.ts';
 import { buildOperationEntry, type SpentCost, type StockAccounts } from './operation-entry.ts';
+import { isProduct } from './operations.ts';
 import { recordManufacturingActuals, type ManufacturingActual } from './production-actuals.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
@@ -194,7 +195,6 @@ async function compareOperations(
 }
 
 function toActual(header: SqlRow, lines: readonly SqlRow[], actualCost: number): ManufacturingActual {
-  const isProduct = (line: SqlRow) => cleanText(line.line_type) === 'output';
   const used = lines.filter((line) => !isProduct(line));
   return {
     operationId: Number(header.id),

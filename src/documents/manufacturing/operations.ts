@@ -20,7 +20,7 @@ import { readStockDocuments } from '../stock/read-stock-documents.ts';
 import type { StockKind } from '../stock/stock-kind.ts';
 import { cellText, idOrEmpty, rateText } from '../stored-cells.ts';
 
-const isProduct = (row: SqlRow): boolean => cleanText(row.line_type) === 'output';
+export const isProduct = (row: SqlRow): boolean => cleanText(row.line_type) === 'output';
 
 const toLine = (row: SqlRow): ManufacturingMaterialLine => ({
   id: storedNumber(row.line_no) || 1,

@@ -7,9 +7,9 @@ import type { Table } from '../../schema/engine/form.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
 import { manufacturingOperations, manufacturingOrders } from '../../schema/manufacturing.ts';
 import { toIsoDate } from '../../shared/dates.ts';
-import { storedNumber } from '../../shared/numbers.ts';
+import { idOrNull, storedNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
-import { amountOf, idOrNull } from './typed-values.ts';
+import { amountOf } from './typed-values.ts';
 
 const PERCENT_DECIMALS = 6;
 

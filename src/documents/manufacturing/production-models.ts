@@ -19,11 +19,11 @@ import {
   manufacturingBoms,
 } from '../../schema/manufacturing.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../../shared/dates.ts';
-import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
+import { idOrNull, storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { shareCosts, WRONG_SHARES } from '../../shared/stock/cost-shares.ts';
 import { cleanText } from '../../shared/values.ts';
 import { groupRows, insertOwned } from '../owned-rows.ts';
-import { amountOf, idOrNull, textOrNull } from './typed-values.ts';
+import { amountOf, textOrNull } from './typed-values.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -12,10 +12,10 @@ import { requireActiveDatabaseName } from '../../data/session.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../../shared/dates.ts';
-import { storedNumber } from '../../shared/numbers.ts';
+import { idOrNull, storedNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { refreshManufacturingOrderActuals } from './production-actuals.ts';
-import { amountOf, idOrNull, textOrNull } from './typed-values.ts';
+import { amountOf, textOrNull } from './typed-values.ts';
 
 /** In the order in which they were created. */
 export async function listManufacturingOrders(client: SqlServerClient): Promise<ManufacturingOrder[]> {

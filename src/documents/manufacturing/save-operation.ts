@@ -18,7 +18,7 @@ import {
 } from '../../masters/resolve-references.ts';
 import { getDocumentDateValue } from '../../shared/dates.ts';
 import { documentKinds } from '../../shared/documents/document-kinds.ts';
-import { wholeNumber } from '../../shared/numbers.ts';
+import { idOrNull, wholeNumber } from '../../shared/numbers.ts';
 import { shareCosts, WRONG_SHARES } from '../../shared/stock/cost-shares.ts';
 import {
   consumedItemsOf,
@@ -32,7 +32,7 @@ import { prepareExtraCosts, resolveExtraCosts } from './extra-costs.ts';
 import { prepareManufacturingMaterialLine, type PreparedMaterialLine } from './material-lines.ts';
 import { manufacturingOperationKind } from './operations.ts';
 import { refreshManufacturingOrderActuals } from './production-actuals.ts';
-import { amountOf, idOrNull } from './typed-values.ts';
+import { amountOf } from './typed-values.ts';
 
 // ── saving ───────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -1,5 +1,5 @@
 /** What windows send about production, as its tables hold it. */
-import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
+import { cleanNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 
 const STORED_DECIMALS = 4;
@@ -7,8 +7,3 @@ const STORED_DECIMALS = 4;
 export const amountOf = (value: unknown): number => Math.max(round(cleanNumber(value), STORED_DECIMALS), 0);
 
 export const textOrNull = (value: unknown): string | null => cleanText(value) || null;
-
-export const idOrNull = (value: unknown): number | null => {
-  const id = wholeNumber(value);
-  return id > 0 ? id : null;
-};

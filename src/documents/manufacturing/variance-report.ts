@@ -11,12 +11,12 @@ import { groupRows, listed } from '../../schema/engine/json-rows.ts';
 import { toIsoDate } from '../../shared/dates.ts';
 import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
-import { storedNumber } from '../../shared/numbers.ts';
+import { idOrNull, storedNumber } from '../../shared/numbers.ts';
 import { normalizeUnitName } from '../../shared/stock/units.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { calculateManufacturingScrap, calculateManufacturingYield } from './production-actuals.ts';
 import { listManufacturingOrders } from './production-orders.ts';
-import { idOrNull, textOrNull } from './typed-values.ts';
+import { textOrNull } from './typed-values.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -2,6 +2,7 @@
 import type { DocumentListExtras, DocumentListOptions, MaterialName } from '../../contract/document-lists.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { columnsOf } from '../../schema/engine/json-rows.ts';
 import { cleanText } from '../../shared/values.ts';
 import { heldLines, materialLists, readStockSums } from '../held-materials.ts';
 import { groupRows } from '../owned-rows.ts';
@@ -89,15 +90,13 @@ export async function readRecords<Item>(
 ): Promise<Item[]> {
   const { table, lines, costs, owner, headerColumns, lineColumns, costColumns = [], toRecord } = kind;
   const conditions = getConditions(kind, scope);
-  const columns = (alias: string, names: readonly string[]) =>
-    names.map((name) => `${alias}.${name}`).join(', ');
   const { recordsets } = await client.query(
-    `SELECT ${columns('d', headerColumns)} FROM dbo.${table.name} AS d WHERE ${conditions.document} ORDER BY d.id;
-SELECT ${columns('l', [owner, ...lineColumns])} FROM dbo.${lines.name} AS l
+    `SELECT ${columnsOf('d', headerColumns)} FROM dbo.${table.name} AS d WHERE ${conditions.document} ORDER BY d.id;
+SELECT ${columnsOf('l', [owner, ...lineColumns])} FROM dbo.${lines.name} AS l
 WHERE ${conditions.line} ORDER BY l.${owner}, l.line_no, l.id;
 ${
   costs
-    ? `SELECT ${columns('c', [owner, ...costColumns])} FROM dbo.${costs.name} AS c INNER JOIN dbo.${table.name} AS d ON d.id = c.${owner}
+    ? `SELECT ${columnsOf('c', [owner, ...costColumns])} FROM dbo.${costs.name} AS c INNER JOIN dbo.${table.name} AS d ON d.id = c.${owner}
 WHERE ${conditions.document} ORDER BY c.${owner}, c.line_no, c.id;`
     : ''
 }`,

@@ -30,6 +30,10 @@ export const jsonRows = (rows: readonly object[], names: readonly string[]): str
 export const listed = (parameter: string, type = 'BIGINT'): string =>
   `(SELECT value FROM OPENJSON(${parameter}) WITH (value ${type} '$'))`;
 
+/** For a SELECT: "l.item, l.quantity". */
+export const columnsOf = (alias: string, names: readonly string[]): string =>
+  names.map((name) => `${alias}.${name}`).join(', ');
+
 /** By the id of their document, in the order in which they came. */
 export function groupRows(rows: readonly SqlRow[], owner: string): Map<string, SqlRow[]> {
   const groups = new Map<string, SqlRow[]>();

@@ -4,7 +4,7 @@ import type { ManufacturingBom, ManufacturingBomForm } from '../../../contract/m
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import { formatRateText } from '../../../shared/formats.ts';
-import { cleanNumber, wholeNumber } from '../../../shared/numbers.ts';
+import { cleanNumber, idOrNull } from '../../../shared/numbers.ts';
 import { WRONG_SHARES } from '../../../shared/stock/cost-shares.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
@@ -159,7 +159,7 @@ export function checkModel(form: ModelState): DocumentProblem | undefined {
 export function modelToSave(form: ModelState): ManufacturingBomForm {
   const { outputs, inputs, costs, version, ...header } = form;
   const material = ({ materialId, item, unit }: MaterialLine) => ({
-    materialId: wholeNumber(materialId) || null,
+    materialId: idOrNull(materialId),
     itemName: item,
     unitName: unit,
   });
@@ -169,7 +169,7 @@ export function modelToSave(form: ModelState): ManufacturingBomForm {
     ...header,
     version: version || 1,
     ...(primary && {
-      outputMaterialId: wholeNumber(primary.materialId) || null,
+      outputMaterialId: idOrNull(primary.materialId),
       outputItemName: primary.item,
       outputUnitName: primary.unit,
       outputQuantity: cleanNumber(primary.quantity),
@@ -185,7 +185,7 @@ export function modelToSave(form: ModelState): ManufacturingBomForm {
       wastePercent: cleanNumber(row.waste),
     })),
     extraCosts: costs.filter(isCostBegun).map(({ accountId, account, description, amount }) => ({
-      ...{ accountId: wholeNumber(accountId) || null, account, description },
+      ...{ accountId: idOrNull(accountId), account, description },
       amount: cleanNumber(amount),
     })),
   };
