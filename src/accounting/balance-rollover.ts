@@ -87,7 +87,8 @@ export const isBalanceSheetAccount = (accountNumber: unknown, finalAccountName: 
     ? normalizeArabicKey(finalAccountName) === normalizeArabicKey(FINAL_ACCOUNT_NAMES.balanceSheet)
     : /^[12]/.test(cleanText(accountNumber));
 
-const inOrder = new Intl.Collator('ar', { numeric: true });
+/** As people list names and numbers. */
+export const inOrder = new Intl.Collator('ar', { numeric: true });
 
 export const byAccountNumber = (left: { accountNumber: string }, right: { accountNumber: string }): number =>
   inOrder.compare(left.accountNumber, right.accountNumber);

@@ -2,6 +2,7 @@
  * What the ledger of one account asks for. An entry belongs to it when one of its lines does, and then comes whole, so that
  * each movement can name its counter accounts.
  */
+import { comparedText } from '../data/dialect/text.ts';
 import { accountingAutoPostingLines, accountingAutoPostings } from '../schema/accounting.ts';
 import type { Table } from '../schema/engine/form.ts';
 import { journalEntries, journalEntryLines, openingEntries, openingEntryLines } from '../schema/journal.ts';
@@ -45,8 +46,6 @@ type AccountParameters = readonly [id: string, number: string, name: string];
 const account: AccountParameters = ['$3', '$4', '$5'];
 const customer: AccountParameters = ['$6', '$7', '$8'];
 
-const plain = (text: string): string => `LOWER(LTRIM(RTRIM(COALESCE(${text}, N''))))`;
-
 /** Compared letter by letter: "[", "%" and "_" of a name are no signs of a pattern. */
 const isLabelWith = (label: string, part: string): string =>
   `(${label} = ${part} OR CHARINDEX(CONCAT(${part}, N' - '), ${label}) = 1
@@ -54,15 +53,15 @@ const isLabelWith = (label: string, part: string): string =>
 
 /** Lines typed here: without a link they hold a label made of number and name, in either order. */
 const accountMatchSql = (line: string, card: string, [, number, name]: AccountParameters): string => {
-  const label = plain(`${line}.account_name`);
-  return `(${number} <> N'' AND (${plain(`${card}.account_number`)} = ${plain(number)} OR ${isLabelWith(label, plain(number))})
-    OR ${name} <> N'' AND (${plain(`${card}.account_name`)} = ${plain(name)} OR ${isLabelWith(label, plain(name))}))`;
+  const label = comparedText(`${line}.account_name`);
+  return `(${number} <> N'' AND (${comparedText(`${card}.account_number`)} = ${comparedText(number)} OR ${isLabelWith(label, comparedText(number))})
+    OR ${name} <> N'' AND (${comparedText(`${card}.account_name`)} = ${comparedText(name)} OR ${isLabelWith(label, comparedText(name))}))`;
 };
 
 /** Lines that were derived from invoices hold number and name apart. */
 const automaticAccountMatchSql = (line: string, [, number, name]: AccountParameters): string =>
-  `(${number} <> N'' AND ${plain(`${line}.account_number`)} = ${plain(number)}
-    OR ${name} <> N'' AND ${plain(`${line}.account_name`)} = ${plain(name)})`;
+  `(${number} <> N'' AND ${comparedText(`${line}.account_number`)} = ${comparedText(number)}
+    OR ${name} <> N'' AND ${comparedText(`${line}.account_name`)} = ${comparedText(name)})`;
 
 interface RowColumns {
   id: string;
@@ -167,7 +166,7 @@ const ledgerLines = (of: LedgerTables): string => `FROM ${linesOf(of, account)} 
   INNER JOIN dbo.${of.entries} AS e ON e.id = l.${of.owner}
 WHERE ${of.isPosted}
   AND ($1 IS NULL OR ${of.row.day} >= $1::date) AND ($2 IS NULL OR ${of.row.day} <= $2::date)
-  AND ($9 = N'' OR ${plain(of.row.currency_name)} = ${plain('$9')})
+  AND ($9 = N'' OR ${comparedText(of.row.currency_name)} = ${comparedText('$9')})
   AND ($6 IS NULL AND $7 = N'' AND $8 = N'' OR e.id IN (SELECT c.${of.owner} FROM ${linesOf(of, customer)} AS c))`;
 
 const fromAll = (names: readonly (keyof RowColumns)[]): string =>

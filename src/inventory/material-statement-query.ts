@@ -2,6 +2,7 @@
  * The documents that moved materials, line by line, up to a day. They count as costing counts them, so that a statement ends
  * with the quantity that the warehouse holds.
  */
+import { comparedText } from '../data/dialect/text.ts';
 import { documentKinds, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { idOrNull, wholeNumber } from '../shared/numbers.ts';
 import {
@@ -118,9 +119,8 @@ const selects: Record<MaterialStatementSourceId, StatementSelect> = {
 
 // ── statements ───────────────────────────────────────────────────────────────────────────────────────────────
 
-const plain = (text: string): string => `LOWER(LTRIM(RTRIM(COALESCE(${text}, N''))))`;
 const isNamed = (column: string, parameter: string): string =>
-  `${parameter} <> N'' AND ${plain(column)} = ${plain(parameter)}`;
+  `${parameter} <> N'' AND ${comparedText(column)} = ${comparedText(parameter)}`;
 
 /**
  * A linked line belongs to its card alone, whatever else has its name; only without a card do texts count. Each part finds
@@ -220,7 +220,7 @@ export const getMaterialStatementPeriodValues = (request: object): (string | num
 
 const isShown = (line: Record<Column, string>): string[] => [
   `($8 IS NULL OR ${line.account_id} = $8)`,
-  `($9 = N'' OR ${plain(line.warehouse_name)} = ${plain('$9')})`,
+  `($9 = N'' OR ${comparedText(line.warehouse_name)} = ${comparedText('$9')})`,
 ];
 
 /**

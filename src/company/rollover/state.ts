@@ -2,6 +2,7 @@
 import {
   buildNextFiscalYear,
   buildOpeningBalanceRows,
+  inOrder,
   summarizeOpeningRows,
   type NextFiscalYear,
   type OpeningBalanceRow,
@@ -104,8 +105,6 @@ SELECT ${dated.map(([table, date]) => `(SELECT COUNT(*) FROM dbo.${table} WHERE 
 
 /** Costing knows ten decimals, documents six. */
 const LEAST_QUANTITY = 0.000001;
-
-const inOrder = new Intl.Collator('ar', { numeric: true });
 
 export async function loadBalanceRolloverState(
   client: SqlServerClient,

@@ -7,6 +7,9 @@ export function quoteSqlServerIdentifier(name: string): string {
   return `[${trimmed.replaceAll(']', ']]')}]`;
 }
 
+/** Names that people typed are the same whatever their case and the blanks around them. */
+export const comparedText = (text: string): string => `LOWER(LTRIM(RTRIM(COALESCE(${text}, N''))))`;
+
 const quotedOrComment = /'(?:[^']|'')*'|"[^"]*"|\[[^\]]*\]|--[^\n]*|\/\*[^]*?\*\//g;
 
 /**

@@ -13,6 +13,7 @@ import type { CompanyFile } from '../../contract/records.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { countOfflineOperations } from '../../local/outbox.ts';
+import { confirm } from '../questions.ts';
 import { getDesktop } from '../state.ts';
 import {
   afterLastWorkWindow,
@@ -22,7 +23,6 @@ import {
 } from '../windows/company-guard.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany } from './open-company.ts';
-import { confirm } from './questions.ts';
 
 export const balanceRolloverHandlers: Handlers<typeof balanceRolloverRequests> = {
   getBalanceRolloverPreview: answer(

@@ -10,9 +10,9 @@ import {
 } from '../../documents/patterns.ts';
 import { isSystemPatternId } from '../../shared/documents/document-patterns.ts';
 import { cleanText } from '../../shared/values.ts';
+import { confirm } from '../questions.ts';
 import { getDesktop } from '../state.ts';
 import { answer, readRecord, type Caller, type Handlers } from './handlers.ts';
-import { confirm } from './questions.ts';
 
 export const documentPatternHandlers: Handlers<typeof documentPatternRequests> = {
   getDocumentPatterns: readRecord('settings', getDocumentPatterns, 'تعذر قراءة أنماط المستندات'),

@@ -10,16 +10,13 @@ import { refreshFinalAccountData } from '../../accounting/final-account-refresh.
 import { getReliableFinalAccounts } from '../../accounting/final-account-report.ts';
 import { ensureActiveInvoiceSettlements, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import { getInvoiceSettlements } from '../../accounting/settlement-report.ts';
-import { readReport, withCompanyClient } from '../../data/clients.ts';
-import type { SqlServerClient } from '../../data/server/client.ts';
+import { readReport } from '../../data/clients.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
 import { answer, type Handlers } from './handlers.ts';
+import { readOpenCompany } from './open-company.ts';
 
 const fromServer = { local: false, source: 'sqlserver' } as const;
-
-const read = <Result>(work: (client: SqlServerClient) => Promise<Result>): Promise<Result> =>
-  withCompanyClient(requireActiveDatabaseName(), work);
 
 export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
   refreshAccountingEngine: answer(async () => {
@@ -31,7 +28,10 @@ export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
   listInvoiceSettlements: answer(
     async (filters: SettlementFilters | void) => {
       await ensureActiveInvoiceSettlements();
-      return { ...(await read((client) => getInvoiceSettlements(client, filters ?? {}))), ...fromServer };
+      return {
+        ...(await readOpenCompany((client) => getInvoiceSettlements(client, filters ?? {}))),
+        ...fromServer,
+      };
     },
     'تعذر قراءة تسويات الفواتير',
     { rows: [] },
@@ -40,7 +40,7 @@ export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
   getInventoryCostValuation: answer(
     async (filters: (InventoryValuationFilters & { force?: boolean }) | void) => {
       if (filters?.force) await refreshActiveAccountingEngine();
-      const valuation = await read((client) => getInventoryValuation(client, filters ?? {}));
+      const valuation = await readOpenCompany((client) => getInventoryValuation(client, filters ?? {}));
       return { ...valuation, ...fromServer, cached: false as const, refreshing: false as const };
     },
     'تعذر احتساب تكلفة المخزون',

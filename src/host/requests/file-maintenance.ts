@@ -13,10 +13,10 @@ import {
   isFileMaintenanceOperationId,
   type FileMaintenanceOperationId,
 } from '../../shared/maintenance-operations.ts';
+import { confirm } from '../questions.ts';
 import { getDesktop } from '../state.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany, requireSameCompany } from './open-company.ts';
-import { confirm } from './questions.ts';
 
 let fileMaintenanceRunning = false;
 

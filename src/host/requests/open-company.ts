@@ -1,5 +1,7 @@
-/** For what concerns the open company file as a whole: its backup, its maintenance, the end of its year. */
+/** The company file that is open, for whoever is signed in to it. */
 import type { CompanyFile } from '../../contract/records.ts';
+import { withCompanyClient } from '../../data/clients.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../../data/session.ts';
 
 /** Whose session was ended elsewhere may neither take the books with him nor change them. */
@@ -12,3 +14,7 @@ export function requireOpenCompany(missing = 'لا يوجد ملف شركة مف
 export function requireSameCompany({ database }: CompanyFile): void {
   if (getActiveDatabaseName() !== database) throw new Error('تغيّر ملف الشركة المفتوح. أعد المحاولة.');
 }
+
+export const readOpenCompany = <Result>(
+  work: (client: SqlServerClient) => Promise<Result>,
+): Promise<Result> => withCompanyClient(requireActiveDatabaseName(), work);

@@ -7,9 +7,7 @@ import type {
   MovementReportFilters,
   stockReportRequests,
 } from '../../contract/stock-reports.ts';
-import { withCompanyClient } from '../../data/clients.ts';
 import { flushOfflineOutbox } from '../../data/offline/flush.ts';
-import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { readMaterialQuantities } from '../../inventory/material-quantities.ts';
 import {
@@ -19,9 +17,7 @@ import {
 import { readMovementSums } from '../../inventory/movement-sums.ts';
 import { getInventoryProfitReport } from '../../inventory/profit-report.ts';
 import { answer, type Handlers } from './handlers.ts';
-
-const read = <Result>(work: (client: SqlServerClient) => Promise<Result>): Promise<Result> =>
-  withCompanyClient(requireActiveDatabaseName(), work);
+import { readOpenCompany } from './open-company.ts';
 
 const nothing = {
   count: 0,
@@ -43,7 +39,7 @@ async function readStatement(filters: MaterialStatementFilters) {
 export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
   getMaterialQuantities: answer(
     async (request: MaterialQuantitiesRequest) => ({
-      stock: await read((client) => readMaterialQuantities(client, request)),
+      stock: await readOpenCompany((client) => readMaterialQuantities(client, request)),
     }),
     'تعذر قراءة كميات المواد',
     { stock: [] },
@@ -65,7 +61,7 @@ export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
       const costingPending = true;
       if (filters?.as === 'sums') {
         if (filters.force) await refreshActiveAccountingEngine();
-        const sums = await read((client) => readMovementSums(client, filters));
+        const sums = await readOpenCompany((client) => readMovementSums(client, filters));
         return {
           ...nothing,
           baseCurrencyName: getBaseCurrencyName(),
@@ -88,7 +84,7 @@ export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
   getInventoryProfitReport: answer(
     async (filters: InventoryProfitFilters | void) => {
       if (filters?.force) await refreshActiveAccountingEngine();
-      const report = await read((client) => getInventoryProfitReport(client, filters ?? {}));
+      const report = await readOpenCompany((client) => getInventoryProfitReport(client, filters ?? {}));
       return { ...report, local: false as const, source: 'sqlserver' as const };
     },
     'تعذر إعداد تقرير الأرباح',

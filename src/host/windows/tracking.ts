@@ -2,6 +2,7 @@
 import type { DesktopWindow, WindowOptions } from '../../../platform/desktop/types.ts';
 import type { WindowRoute } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
+import { confirm } from '../questions.ts';
 import { getDesktop, state } from '../state.ts';
 import { closeChildWindowWithAnimation } from './activation.ts';
 import {
@@ -101,6 +102,8 @@ export function setInvoiceDirtyState(window: DesktopWindow | null, unsaved: bool
   if (child) child.unsaved = unsaved;
 }
 
+const unsavedWork = { title: 'تنبيه', message: 'هناك تعديلات غير محفوظة', cancel: 'متابعة التحرير' };
+
 const openPrompts = new Set<DesktopWindow>();
 
 /** True when the user gives the changes up. */
@@ -112,17 +115,11 @@ export async function confirmUnsavedInvoiceLeave(window: DesktopWindow | null): 
   }
   openPrompts.add(window);
   try {
-    const choice = await getDesktop().message({
-      kind: 'warning',
-      title: 'تنبيه',
-      message: 'هناك تعديلات غير محفوظة',
+    return await confirm(window, {
+      ...unsavedWork,
       detail: 'إذا خرجت من النافذة أو انتقلت إلى فاتورة أخرى سيتم تجاهل التعديلات الحالية.',
-      buttons: ['متابعة التحرير', 'المتابعة بدون حفظ'],
-      defaultButton: 0,
-      cancelButton: 0,
-      owner: window,
+      button: 'المتابعة بدون حفظ',
     });
-    return choice === 1;
   } finally {
     openPrompts.delete(window);
   }
@@ -142,18 +139,13 @@ export async function confirmUnsavedWorkLoss(): Promise<boolean> {
   if (isAskingToEnd) return false;
   isAskingToEnd = true;
   try {
-    const choice = await getDesktop().message({
-      kind: 'warning',
-      title: 'تنبيه',
-      message: 'هناك تعديلات غير محفوظة',
+    const isGivenUp = await confirm(state.mainWindow, {
+      ...unsavedWork,
       detail: `إذا أنهيت البرنامج الآن سيتم تجاهل التعديلات في: ${unsaved.map(({ title }) => title).join('، ')}.`,
-      buttons: ['متابعة التحرير', 'إنهاء بدون حفظ'],
-      defaultButton: 0,
-      cancelButton: 0,
-      owner: state.mainWindow,
+      button: 'إنهاء بدون حفظ',
     });
-    if (choice !== 1) focusChildWindow(unsaved[0]!);
-    return choice === 1;
+    if (!isGivenUp) focusChildWindow(unsaved[0]!);
+    return isGivenUp;
   } finally {
     isAskingToEnd = false;
   }

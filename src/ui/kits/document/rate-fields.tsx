@@ -3,11 +3,7 @@
 import { formatInverseRate10 } from '../../../shared/formats.ts';
 import { Field } from '../../controls/field.tsx';
 import { FormattedAmountInput } from '../../controls/inputs.tsx';
-
-interface RatePair {
-  equivalentRate: string;
-  exchangeRate: string;
-}
+import type { RatePair } from './rate-texts.ts';
 
 interface RateFieldsProps {
   rates: RatePair;

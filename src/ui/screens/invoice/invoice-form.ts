@@ -19,9 +19,10 @@ import { snapshotInvoicePattern } from '../../../shared/documents/pattern-snapsh
 import type { ReturnableAmounts } from '../../../shared/documents/returned-lines.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
-import { formatInverseRate10, formatRate10, formatRateText } from '../../../shared/formats.ts';
+import { formatRate10, formatRateText } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { PAR, rateTexts } from '../../kits/document/rate-texts.ts';
 import {
   blankMaterialLine,
   detailTexts,
@@ -258,8 +259,7 @@ export function blankInvoice(
     sourceNumber: '',
     supplier: '',
     currencyName: cleanText(pattern?.defaultCurrency) || currencyName,
-    equivalentRate: '1.00000',
-    exchangeRate: '1.00000',
+    ...PAR,
     paymentType: cleanText(pattern?.defaultPaymentType) || 'نقدي',
     invoiceDate: todayIsoDate(),
     warehouseName: cleanText(pattern?.defaultWarehouse),
@@ -287,7 +287,6 @@ export function invoiceState(
   isCustomerSide: boolean,
 ): InvoiceState {
   const pattern = invoice.patternSnapshot.id ? invoice.patternSnapshot : ownPattern;
-  const { equivalentRate, exchangeRate } = invoice;
   const blank = blankAccountLines(pattern, isCustomerSide);
   return {
     pattern,
@@ -295,8 +294,7 @@ export function invoiceState(
     sourceNumber: '',
     supplier: invoice.supplier,
     currencyName: invoice.currencyName,
-    equivalentRate: formatRate10(equivalentRate, formatInverseRate10(exchangeRate, '1.00000')),
-    exchangeRate: formatRate10(exchangeRate, formatInverseRate10(equivalentRate, '1.00000')),
+    ...rateTexts(invoice),
     paymentType: invoice.paymentType || 'نقدي',
     invoiceDate: invoice.invoiceDate || todayIsoDate(),
     warehouseName: invoice.warehouseName,

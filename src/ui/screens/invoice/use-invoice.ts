@@ -1,5 +1,6 @@
 /** What an invoice window does: its pattern, party, rates, return source and checks around the kit of documents. */
 
+import { PAR, rateTexts } from '../../kits/document/rate-texts.ts';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { InvoiceOpenRequest } from '../../../contract/events.ts';
 import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
@@ -17,7 +18,6 @@ import { todayIsoDate } from '../../../shared/dates.ts';
 import { resolveInvoicePatternPolicy } from '../../../shared/documents/invoice-calculation.ts';
 import { findDocumentPattern } from '../../../shared/documents/pattern-settings.ts';
 import { isCashPayment, movesStock } from '../../../shared/documents/posting-rules.ts';
-import { formatInverseRate10, formatRate10 } from '../../../shared/formats.ts';
 import { findSingleLookupMatch, normalizeKey } from '../../../shared/lookup.ts';
 import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
@@ -309,13 +309,10 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       normalizeKey(kept.currencyName) === normalizeKey(currencyName) &&
       kept.invoiceDate === invoiceDate
     ) {
-      return fill({
-        equivalentRate: formatRate10(kept.equivalentRate, '1.00000'),
-        exchangeRate: formatRate10(kept.exchangeRate, '1.00000'),
-      });
+      return fill(rateTexts(kept));
     }
     if (normalizeKey(currencyName) === normalizeKey(baseCurrency.current)) {
-      return fill({ equivalentRate: '1.00000', exchangeRate: '1.00000' });
+      return fill(PAR);
     }
     const answer = await forShown(ask('getCurrencyRateAt', { currencyName, rateDate: invoiceDate }));
     if (!answer || own !== asked.current) return;
@@ -324,11 +321,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       const missing = `لا يوجد سعر صرف تاريخي للعملة ${currencyName} في تاريخ ${invoiceDate} أو قبله`;
       return setStatus({ state: 'error', message: describeFailure(answer.error, missing) });
     }
-    const equivalentRate = formatRate10(answer.equivalentRate, '1.00000');
-    fill({
-      equivalentRate,
-      exchangeRate: formatRate10(answer.exchangeRate, formatInverseRate10(equivalentRate, '1.00000')),
-    });
+    fill(rateTexts(answer));
   };
 
   // ── the party ──────────────────────────────────────────────────────────────────────────────────────────────
@@ -410,8 +403,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       sourceNumber: number,
       supplier: source.supplier,
       currencyName: source.currencyName || latest().form.currencyName,
-      equivalentRate: formatRate10(source.equivalentRate, '1.00000'),
-      exchangeRate: formatRate10(source.exchangeRate, '1.00000'),
+      ...rateTexts(source),
       warehouseName: source.warehouseName,
       lines: returnedLines(source.rows),
     });

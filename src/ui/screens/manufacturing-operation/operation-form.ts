@@ -16,6 +16,7 @@ import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
 import { WRONG_SHARES } from '../../../shared/stock/cost-shares.ts';
 import { inputWarehouseOf, outputWarehouseOf } from '../../../shared/stock/manufacturing-operations.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { PAR } from '../../kits/document/rate-texts.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
 import {
   blankCost,
@@ -73,13 +74,11 @@ export type OperationGrid = (typeof materialGrids)[number] | 'costs';
 
 // ── lines ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const NO_RATES = { equivalentRate: '1.00000', exchangeRate: '1.00000' };
-
 export const blankConsumed = (id: number): ConsumedLine => ({ ...blankMaterialLine(id), storedValue: null });
 export const blankRatedCost = (id: number): RatedCostLine => ({
   ...blankCost(id),
   currencyName: '',
-  ...NO_RATES,
+  ...PAR,
 });
 
 const blankLines = {

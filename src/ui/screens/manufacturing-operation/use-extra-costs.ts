@@ -4,9 +4,9 @@ import { useRef } from 'react';
 import type { AccountCard } from '../../../contract/records.ts';
 import { accountLabel } from '../../../shared/accounts/accounts.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
-import { formatRate10 } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
+import { PAR, rateTexts } from '../../kits/document/rate-texts.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import type { Answered } from '../../kits/entry-grid/entry-grid.tsx';
@@ -14,7 +14,6 @@ import { pick } from '../../pick.ts';
 import {
   duplicateAccount,
   findDuplicateExtraCostAccount,
-  NO_RATES,
   type RatedCostLine,
   type OperationState,
 } from './operation-form.ts';
@@ -38,7 +37,7 @@ export function useExtraCosts(
   const accounts = useAccounts();
 
   const readRates = async (currencyName: string) => {
-    if (currencyName === (await readBaseCurrency())) return NO_RATES;
+    if (currencyName === (await readBaseCurrency())) return PAR;
     const { operationDate: rateDate } = latest().form;
     const answer = await ask('getCurrencyRateAt', { currencyName, rateDate });
     if (!answer.ok) {
@@ -46,10 +45,7 @@ export function useExtraCosts(
       setStatus({ state: 'error', message: describeFailure(answer.error, missing) });
       return undefined;
     }
-    return {
-      equivalentRate: formatRate10(answer.equivalentRate, '1.00000'),
-      exchangeRate: formatRate10(answer.exchangeRate, '1.00000'),
-    };
+    return rateTexts(answer);
   };
 
   const takeAccount = async (line: RatedCostLine, chosen: ChosenAccount) => {
@@ -61,7 +57,7 @@ export function useExtraCosts(
     }
     const currencyName = normalizeCurrencyCode(chosen.currencyName, await readBaseCurrency());
     // Without rates of its own the host takes those of the day, or says that there are none.
-    return { ...account, currencyName, ...((await readRates(currencyName)) ?? NO_RATES) };
+    return { ...account, currencyName, ...((await readRates(currencyName)) ?? PAR) };
   };
   const pickAccount: FoundAccount = async (line, text) => {
     const account = await forShown(pick('account-picker', { search: text.trim() }));

@@ -4,9 +4,10 @@ import type { TransferForm, TransferOperation } from '../../../contract/stock-do
 import { isTypedRatePairReciprocal } from '../../../shared/currencies/currency-rates.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
-import { formatInverseRate10, formatRate10, formatRateText } from '../../../shared/formats.ts';
+import { formatRate10, formatRateText } from '../../../shared/formats.ts';
 import { parseRate } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { PAR, rateTexts } from '../../kits/document/rate-texts.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
 import {
   blankMaterialLine,
@@ -35,23 +36,10 @@ export const blankTransfer = (currencyName: string): TransferState => ({
   toWarehouseName: '',
   operationDate: todayIsoDate(),
   currencyName,
-  equivalentRate: '1.00000',
-  exchangeRate: '1.00000',
+  ...PAR,
   notes: '',
   lines: blankLines,
 });
-
-/** What stands in the field of one rate, given the other. */
-export const rateTexts = (rates: { equivalentRate?: unknown; exchangeRate?: unknown }) => {
-  const equivalentRate = formatRate10(
-    rates.equivalentRate,
-    formatInverseRate10(rates.exchangeRate, '1.00000'),
-  );
-  return {
-    equivalentRate,
-    exchangeRate: formatRate10(rates.exchangeRate, formatInverseRate10(equivalentRate, '1.00000')),
-  };
-};
 
 export const transferState = (transfer: TransferOperation, currencyName: string): TransferState => ({
   fromWarehouseName: transfer.fromWarehouseName,

@@ -9,6 +9,7 @@ import { ask, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions } from '../../documents.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
+import { rateTexts } from '../../kits/document/rate-texts.ts';
 import { useDocument, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import type { itemColumn } from '../../kits/stock-lines/line-columns.ts';
@@ -19,7 +20,6 @@ import { readStockDocumentParams } from '../../window-params.ts';
 import {
   blankTransfer,
   checkTransfer,
-  rateTexts,
   signatureOf,
   transferState,
   transferToSave,

@@ -15,7 +15,8 @@ import { formatInverseRate10, formatRateText } from '../../../shared/formats.ts'
 import { parseRate } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
 import type { Answered, EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
-import { currencyOf, factorOf, fromBase, STORED_DECIMALS, type RatePair } from './voucher-rates.ts';
+import type { RatePair } from '../../kits/document/rate-texts.ts';
+import { currencyOf, factorOf, fromBase, STORED_DECIMALS } from './voucher-rates.ts';
 import {
   hasProperty,
   taxValueOf,

@@ -5,18 +5,12 @@ import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts'
 import { effectiveRateFactor } from '../../../shared/documents/journal-lines.ts';
 import { parseRate } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
-
-export interface RatePair {
-  equivalentRate: string;
-  exchangeRate: string;
-}
+import { PAR, type RatePair } from '../../kits/document/rate-texts.ts';
 
 /** A currency as one entry counts it. */
 export interface RatedCurrency extends RatePair {
   currencyName: string;
 }
-
-const PAR: RatePair = { equivalentRate: '1.00000', exchangeRate: '1.00000' };
 
 export function ratedCurrency(currencies: readonly Currency[], name: unknown): RatedCurrency {
   const currencyName = normalizeCurrencyCode(name);
