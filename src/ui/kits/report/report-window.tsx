@@ -43,6 +43,7 @@ export interface ReportForm<Row> {
     totals?: string;
     period?: string;
     tools?: string;
+    facts?: string;
     refresh?: string;
     print?: string;
   };
@@ -108,7 +109,11 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             }}
           />
         )}
-        <div className="commandbar__group commandbar__end">
+        <div
+          className="commandbar__group commandbar__end"
+          role={labels.facts && 'group'}
+          aria-label={labels.facts}
+        >
           <Facts facts={facts} />
         </div>
       </div>

@@ -57,6 +57,7 @@ const form: ReportForm<Line> = {
     totals: `ملخص ${accountType}`,
     period: `فترة ${accountType}`,
     tools: `أدوات ${accountType}`,
+    facts: 'محددات الحساب الختامي',
   },
   texts: { loading: `جاري تحميل ${accountType}`, nothing: 'لا توجد أرصدة ضمن المحددات الحالية' },
 };

@@ -58,7 +58,9 @@ export default function FinalAccountSelectorWindow({ onClose }: ScreenProps) {
       onClose={onClose}
     >
       <fieldset className="form__part">
-        <legend>الحساب الختامي</legend>
+        <legend>
+          الحساب الختامي <span className="soft">اختر الحساب الذي تريد استعراضه</span>
+        </legend>
         {FINAL_ACCOUNT_ROOTS.map(({ type, rootNumber, description, icon }) => (
           <label key={type} className="check kind">
             <input
@@ -77,7 +79,9 @@ export default function FinalAccountSelectorWindow({ onClose }: ScreenProps) {
         ))}
       </fieldset>
       <fieldset className="form__part" style={widerLabels}>
-        <legend>المحددات</legend>
+        <legend>
+          المحددات <span className="soft">الفترة والمستودع والعملة وسياسة التقييم</span>
+        </legend>
         <PeriodFields period={period} onChange={setPeriod} />
         <Field label="المستودع">
           <InlineSelect

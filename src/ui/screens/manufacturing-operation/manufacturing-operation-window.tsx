@@ -168,7 +168,7 @@ export default function ManufacturingOperationWindow({ onClose }: ScreenProps) {
       sheet={() => <OperationSheet number={shown.number} form={form} modelName={modelName()} />}
     >
       <Header operation={operation} />
-      <div className="row" style={{ flex: 1 }}>
+      <div className="row" style={{ flex: 1 }} role="group" aria-label="مواد عملية التصنيع">
         <GridPanel
           document={shown}
           grid="consumed"
