@@ -191,7 +191,7 @@ test('an approved order is linked to an invoice that was saved before', async ()
     totalForeign: 9,
     currencyName: 'USD',
   };
-  const { page, button, change, argumentsOf } = await openCenter(orders, {
+  const { page, button, change, comeBack, argumentsOf } = await openCenter(orders, {
     getSalesInvoices: ((options: DocumentListOptions) => ({
       ok: true,
       count: 1,
@@ -213,6 +213,12 @@ test('an approved order is linked to an invoice that was saved before', async ()
   await button('فتح فاتورة المبيعات').click();
   await expect.poll(() => argumentsOf('openSalesInvoiceWindow')).toEqual([{ invoiceId: '31' }]);
   expect(argumentsOf('updateSalesOrderInboxFromInvoice')).toEqual([{ orderId: 1, invoice }]);
+
+  change(1, { status: 'pending' });
+  await comeBack();
+  await button('مراجعة واعتماد').waitFor();
+  await button('فتح فاتورة المبيعات').waitFor();
+  expect(await button('تعديل').count()).toBe(0);
 });
 
 test.each([

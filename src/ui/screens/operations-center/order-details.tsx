@@ -171,9 +171,16 @@ function Actions({ kind, order, review }: OrderDetailsProps) {
       <Button kind="primary" icon="check" disabled={isBusy} onClick={() => review.ask('approval', order)}>
         مراجعة واعتماد
       </Button>
-      <Button icon="edit" onClick={() => review.edit(order)}>
-        تعديل
-      </Button>
+      {hasInvoice(order) ? (
+        // The order follows its invoice: what is typed in the order alone would be lost when that is saved again.
+        <Button icon="invoice" onClick={() => void review.openInvoice(order)}>
+          {`فتح فاتورة ${KIND_WORDS[kind].invoice}`}
+        </Button>
+      ) : (
+        <Button icon="edit" onClick={() => review.edit(order)}>
+          تعديل
+        </Button>
+      )}
       <Button kind="danger" icon="close" disabled={isBusy} onClick={() => review.ask('rejection', order)}>
         رفض
       </Button>
