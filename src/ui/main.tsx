@@ -5,6 +5,7 @@ import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { bridge } from './bridge.ts';
 import { BrokenPageGuard } from './broken-page.tsx';
+import { tellCutText } from './controls/cut-texts.ts';
 import { typeLatinDigits } from './controls/latin-digits.ts';
 import { QuestionHost } from './controls/questions.tsx';
 import { markContentReadyAfterPaint, useReadOnlyMode } from './page-start.ts';
@@ -34,6 +35,7 @@ function AppRouter() {
 }
 
 addEventListener('beforeinput', typeLatinDigits);
+addEventListener('mouseover', tellCutText);
 createRoot(document.getElementById('root')!).render(
   <BrokenPageGuard>
     <AppRouter />

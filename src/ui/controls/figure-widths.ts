@@ -2,29 +2,38 @@
 
 import { useState } from 'react';
 
-interface FigureColumn<Row> {
+interface FigureColumn {
   id: string;
   kind?: string;
   width?: number | 'amount';
-  value: (row: Row) => string | number;
+  /** What the figure counts stands beside it. */
+  unit?: unknown;
 }
 
-/** What a sign of a figure takes, and the space around it. */
-const SIGN_WIDTH = 7.6;
+const DIGIT_WIDTH = 8.5;
+const SIGN_WIDTH = 5;
+const UNIT_WIDTH = 36;
 const PADDING = 18;
 
+function widthOf(figure: string): number {
+  const digits = figure.replace(/\D/g, '').length;
+  return Math.ceil(digits * DIGIT_WIDTH + (figure.length - digits) * SIGN_WIDTH) + PADDING;
+}
+
 /** The widths of columns that are too narrow for a figure in view. They stay when it has left it. */
-export function useFigureWidths<Row>(
-  columns: readonly FigureColumn<Row>[],
+export function useFigureWidths<Row, Column extends FigureColumn>(
+  columns: readonly Column[],
   drawn: readonly Row[],
+  figureOf: (column: Column, row: Row) => string | number,
 ): Partial<Record<string, number>> {
   const [widths, setWidths] = useState<Partial<Record<string, number>>>({});
   const wider: typeof widths = {};
-  for (const { id, kind, width, value } of columns) {
+  for (const column of columns) {
+    const { id, kind, width, unit } = column;
     if (kind !== 'num' || typeof width !== 'number') continue;
-    const longest = drawn.reduce((length, row) => Math.max(length, String(value(row)).length), 0);
-    const needed = Math.ceil(longest * SIGN_WIDTH) + PADDING;
-    if (needed > (widths[id] ?? width)) wider[id] = needed;
+    const widest = drawn.reduce((most, row) => Math.max(most, widthOf(String(figureOf(column, row)))), 0);
+    const needed = widest + (unit ? UNIT_WIDTH : 0);
+    if (needed > (widths[id] ?? width) && widest > PADDING) wider[id] = needed;
   }
   if (Object.keys(wider).length > 0) setWidths({ ...widths, ...wider });
   return widths;

@@ -11,7 +11,6 @@ import {
   useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
-  useMemo,
   useRef,
   useState,
   type FocusEvent,
@@ -19,6 +18,7 @@ import {
   type Ref,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { useFigureWidths } from '../../controls/figure-widths.ts';
 import { canSelectOnFocus } from '../../controls/grid-keys.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { readingStep } from '../../controls/keys.ts';
@@ -104,9 +104,6 @@ const NEAR_THE_END = 120;
 const LEAST_WIDTH = 120;
 const NUMBER_WIDTH = 36;
 const DELETE_WIDTH = 30;
-const DIGIT_WIDTH = 8.4;
-const CELL_PADDING = 18;
-const UNIT_WIDTH = 36;
 
 interface Typed extends CellPlace {
   text: string;
@@ -208,33 +205,6 @@ function cellOf(target: EventTarget): Cell | null {
 
 const isPlain = ({ altKey, ctrlKey, metaKey, shiftKey, nativeEvent }: KeyboardEvent): boolean =>
   !(altKey || ctrlKey || metaKey || shiftKey || nativeEvent.isComposing);
-
-/** A number is never cut: its column grows with the longest one. Each line is measured once, since none ever changes. */
-function useRoomForNumbers<Row extends EntryRow>(
-  columns: readonly EntryColumn<Row>[],
-  rows: readonly Row[],
-): readonly EntryColumn<Row>[] {
-  const measured = useMemo(() => ({ columns, lengths: new WeakMap<Row, readonly number[]>() }), [columns]);
-  const lengthsOf = (row: Row) => {
-    const known = measured.lengths.get(row);
-    if (known) return known;
-    const lengths = measured.columns.map(({ kind, text }) => (kind === 'num' ? text(row).length : 0));
-    measured.lengths.set(row, lengths);
-    return lengths;
-  };
-  const longest = columns.map(() => 0);
-  for (const row of rows) {
-    const lengths = lengthsOf(row);
-    for (let index = 0; index < longest.length; index += 1)
-      if (lengths[index]! > longest[index]!) longest[index] = lengths[index]!;
-  }
-  return columns.map((column, index) => {
-    if (column.width === undefined || !longest[index]) return column;
-    const needed = Math.ceil(longest[index] * DIGIT_WIDTH) + CELL_PADDING + (column.unit ? UNIT_WIDTH : 0);
-    if (needed <= column.width) return column;
-    return { ...column, width: needed, widest: column.widest && Math.max(column.widest, needed) };
-  });
-}
 
 /** Columns without a width share what the others leave, measured at the scrolled frame. */
 function widthOf<Row>(column: EntryColumn<Row>, columns: readonly EntryColumn<Row>[], others: number) {
@@ -509,13 +479,21 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
       });
   };
 
-  const sized = useRoomForNumbers(columns, rows);
+  const drawn = virtualizer.getVirtualItems().map(({ index }) => index);
+  const figureWidths = useFigureWidths(
+    columns,
+    drawn.map((index) => rows[index]!),
+    ({ text }, row) => text(row),
+  );
+  const sized = columns.map((column) => {
+    const width = figureWidths[column.id];
+    return width ? { ...column, width, widest: column.widest && Math.max(column.widest, width) } : column;
+  });
   const others = NUMBER_WIDTH + (removesRows ? DELETE_WIDTH : 0);
   const leastWidth = sized.reduce(
     (sum, { width, leastWidth = LEAST_WIDTH }) => sum + (width ?? leastWidth),
     others,
   );
-  const drawn = virtualizer.getVirtualItems().map(({ index }) => index);
   return (
     <div
       className="scroll scroll--entry"

@@ -9,6 +9,7 @@ import { Button } from '../../controls/button.tsx';
 import { Check } from '../../controls/check.tsx';
 import { ChoiceList } from '../../controls/choice-list.tsx';
 import { Field } from '../../controls/field.tsx';
+import { Icon } from '../../controls/icon.tsx';
 import { TextArea, TextInput } from '../../controls/inputs.tsx';
 import { askUser } from '../../controls/questions.tsx';
 import { AppSelect } from '../../controls/selects.tsx';
@@ -132,21 +133,27 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
         <div className="row cost-centers">
           <section className="panel" aria-label="مراكز الكلفة" ref={results}>
             <div className="panel__head">
-              <TextInput
-                aria-label="بحث"
-                placeholder="بحث بالرقم أو الاسم"
-                value={search}
-                onChange={({ target }) => setSearch(target.value)}
-                onKeyDown={(event) => {
-                  if (event.key !== 'ArrowDown') return;
-                  event.preventDefault();
-                  results.current?.querySelector<HTMLElement>('[role="option"][tabindex="0"]')?.focus();
-                }}
-              />
+              <span className="control">
+                <Icon name="search" />
+                <input
+                  aria-label="بحث"
+                  placeholder="بحث بالرقم أو الاسم"
+                  autoComplete="off"
+                  spellCheck={false}
+                  value={search}
+                  onChange={({ target }) => setSearch(target.value)}
+                  onKeyDown={(event) => {
+                    if (event.key !== 'ArrowDown') return;
+                    event.preventDefault();
+                    results.current?.querySelector<HTMLElement>('[role="option"][tabindex="0"]')?.focus();
+                  }}
+                />
+              </span>
             </div>
             {shown.length === 0 ? (
               <Empty loading={!centers && status.state !== 'error'}>
-                {centers || status.state === 'error' ? 'لا توجد مراكز كلفة' : 'جاري تحميل مراكز الكلفة'}
+                {centers && 'لا توجد مراكز كلفة'}
+                {!centers && (status.state === 'error' ? status.message : 'جاري تحميل مراكز الكلفة')}
               </Empty>
             ) : (
               <ChoiceList

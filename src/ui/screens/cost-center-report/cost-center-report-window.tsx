@@ -111,9 +111,17 @@ export default function CostCenterReportWindow({ onClose }: ScreenProps) {
 
   useEffect(() => {
     const take = (more: Partial<Options>) => setOptions((known) => ({ ...known, ...more }));
-    void ask('listCostCenters').then((answer) => answer.ok && take({ centers: answer.costCenters }));
-    void ask('listAccountCards').then((answer) => answer.ok && take({ accounts: answer.accounts }));
-    void ask('listCurrencies').then((answer) => answer.ok && take({ currencies: answer.currencies }));
+    const tell = (error: string | undefined, couldNot: string) =>
+      setMessage(describeFailure(error, couldNot));
+    void ask('listCostCenters').then((answer) =>
+      answer.ok ? take({ centers: answer.costCenters }) : tell(answer.error, 'تعذر قراءة مراكز الكلفة'),
+    );
+    void ask('listAccountCards').then((answer) =>
+      answer.ok ? take({ accounts: answer.accounts }) : tell(answer.error, 'تعذر قراءة الحسابات'),
+    );
+    void ask('listCurrencies').then((answer) =>
+      answer.ok ? take({ currencies: answer.currencies }) : tell(answer.error, 'تعذر قراءة العملات'),
+    );
   }, []);
 
   const preview = async () => {

@@ -99,11 +99,11 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
           <Field label="العملة">
             <TextInput kind="code" {...text('currencyName')} />
           </Field>
-          <Field label="اسم العملة">
-            <TextInput {...text('latinName')} />
-          </Field>
           <Field label="رمز">
             <TextInput {...text('symbol')} />
+          </Field>
+          <Field label="اسم العملة">
+            <TextInput {...text('latinName')} />
           </Field>
           <Field label="جزء">
             <TextInput {...text('partsName')} />

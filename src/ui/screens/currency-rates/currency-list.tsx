@@ -63,8 +63,7 @@ const rateColumn = (field: 'rate' | 'exchangeRate', label: string): EntryColumn<
 
 const columns: EntryColumn<CurrencyRow>[] = [
   textColumn('currencyName', 'العملة', 'العملة', {
-    kind: 'code',
-    width: 76,
+    width: 92,
     leave: (row, text) => (text.trim() === '' ? undefined : pickCurrency(row, text)),
     open: pickCurrency,
   }),

@@ -96,8 +96,7 @@ export function accountLineColumns(work: AccountLineWork): EntryColumn<AccountLi
       openLabel: 'اختيار الحساب المقابل',
     }),
     text('statement', 'البيان', 170, { kind: 'statement', name: () => 'بيان الحساب' }),
-    text('currencyName', 'العملة', 66, {
-      kind: 'code',
+    text('currencyName', 'العملة', 92, {
       name: () => 'عملة الحساب',
       text: (line) => line.currencyName || work.rates.currencyName,
     }),
