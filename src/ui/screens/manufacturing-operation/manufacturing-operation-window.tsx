@@ -15,7 +15,7 @@ import { GridPanel } from '../../kits/document/grid-panel.tsx';
 import { blankProduct } from '../../kits/stock-lines/product-lines.ts';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { blankConsumed, blankRatedCost, summaryOf } from './operation-form.ts';
+import { blankConsumed, blankRatedCost, percentText, summaryOf } from './operation-form.ts';
 import { consumedColumns, producedColumns, ratedCostColumns } from './operation-lines.ts';
 import { remainingOf } from './operation-plan.ts';
 import { OperationSheet } from './operation-sheet.tsx';
@@ -133,8 +133,8 @@ function Summary({ form }: { form: OperationWork['document']['form'] }) {
       {row('كمية المادة الأولى', formatQuantityFixed2(consumed))}
       {row('كمية المادة المصنعة', formatQuantityFixed2(produced))}
       {row('التكاليف الإضافية', formatAmountFixed2(extraCosts))}
-      {row('نسبة الإنتاج', `${formatAmountFixed2(yieldPercent)}%`)}
-      {row('الهدر', formatQuantityFixed2(scrap))}
+      {row('نسبة الإنتاج', percentText(yieldPercent))}
+      {row('الهدر', scrap === null ? '-' : formatQuantityFixed2(scrap))}
       {row(
         'انحراف التكلفة',
         costVariance === null ? '-' : formatAmountFixed2(costVariance),

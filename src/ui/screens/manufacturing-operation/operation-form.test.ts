@@ -60,6 +60,7 @@ test.each<[name: string, form: OperationState, expected: Partial<ReturnType<type
   ['without a plan', stored, { yieldPercent: (100 / (45 + 60)) * 100, scrap: 5, costVariance: null }],
   ['with one', { ...planned, plannedOutputQuantity: 80 }, { yieldPercent: (100 / 80) * 100 }],
   ['what it cost more than planned', planned, { costVariance: 30 + 31.35 + 160 - 200 }],
+  ['boxes of kilos', withLine('produced', 0, { unit: 'علبة' }), { yieldPercent: null, scrap: null }],
   ['nothing typed', blank, { yieldPercent: 0, scrap: 0, costVariance: null }],
 ])('the summary: %s', (_name, form, expected) => {
   const summary = summaryOf(form);

@@ -10,11 +10,12 @@ import { rateToBase } from '../../../shared/currencies/currency-rates.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
-import { formatRateText } from '../../../shared/formats.ts';
+import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
 import { WRONG_SHARES } from '../../../shared/stock/cost-shares.ts';
 import { inputWarehouseOf, outputWarehouseOf } from '../../../shared/stock/manufacturing-operations.ts';
+import { normalizeUnitName } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { PAR } from '../../kits/document/rate-texts.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
@@ -191,11 +192,15 @@ export interface OperationSummary {
   produced: number;
   /** In the currency of the company, as the variance. */
   extraCosts: number;
-  yieldPercent: number;
-  scrap: number;
+  /** These two are null where kilos would be compared with boxes. */
+  yieldPercent: number | null;
+  scrap: number | null;
   /** Null where nothing was planned, or the materials have no cost yet. */
   costVariance: number | null;
 }
+
+export const percentText = (percent: number | null): string =>
+  percent === null ? '-' : `${formatAmountFixed2(percent)}%`;
 
 export function summaryOf(form: Planned): OperationSummary {
   const { plannedOutputQuantity, plannedCost } = form;
@@ -205,15 +210,19 @@ export function summaryOf(form: Planned): OperationSummary {
     lines.reduce((sum, { quantity }) => sum + cleanNumber(quantity), 0);
   const [consumed, produced] = [quantityOf(consumedLines), quantityOf(producedLines)];
   const extraCosts = form.costs.reduce((sum, cost) => sum + baseAmount(cost), 0);
-  const expected = plannedOutputQuantity > 0 ? plannedOutputQuantity : consumed;
+  const units = [...consumedLines, ...producedLines].map(({ unit }) => normalizeUnitName(unit));
+  const isComparable = new Set(units.filter(Boolean)).size <= 1;
+  const isPlanned = plannedOutputQuantity > 0;
+  const expected = isPlanned ? plannedOutputQuantity : consumed;
+  const yieldPercent = expected > 0 ? (quantityOf(producedLines.slice(0, 1)) / expected) * 100 : 0;
   const isCosted = consumedLines.every(({ storedValue }) => storedValue !== null);
   const materialCost = consumedLines.reduce((sum, { storedValue }) => sum + (storedValue ?? 0), 0);
   return {
     consumed,
     produced,
     extraCosts,
-    yieldPercent: expected > 0 ? (quantityOf(producedLines.slice(0, 1)) / expected) * 100 : 0,
-    scrap: Math.max(consumed - produced, 0),
+    yieldPercent: isPlanned || isComparable ? yieldPercent : null,
+    scrap: isComparable ? Math.max(consumed - produced, 0) : null,
     costVariance:
       plannedCost > 0 && consumedLines.length > 0 && isCosted
         ? materialCost + extraCosts - plannedCost

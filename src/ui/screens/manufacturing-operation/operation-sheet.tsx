@@ -5,7 +5,7 @@ import { cleanNumber } from '../../../shared/numbers.ts';
 import { AccountingPrintSheet, type PrintedSection } from '../../kits/document/print-sheet.tsx';
 import { isCostBegun } from '../../kits/stock-lines/cost-lines.ts';
 import { isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
-import { baseAmount, summaryOf, type OperationState } from './operation-form.ts';
+import { baseAmount, percentText, summaryOf, type OperationState } from './operation-form.ts';
 
 interface OperationSheetProps {
   number: string;
@@ -56,7 +56,7 @@ export function OperationSheet({ number, form, modelName }: OperationSheetProps)
         { label: 'كمية المواد الأولية', value: formatQuantityFixed2(consumed) },
         { label: 'كمية المواد المصنعة', value: formatQuantityFixed2(produced) },
         { label: 'التكاليف الإضافية', value: formatAmountFixed2(extraCosts) },
-        { label: 'نسبة الإنتاج', value: `${formatAmountFixed2(yieldPercent)}%`, emphasis: true },
+        { label: 'نسبة الإنتاج', value: percentText(yieldPercent), emphasis: true },
       ]}
       notes={form.notes.trim()}
     />
