@@ -162,12 +162,14 @@ export default function CreateFilesWizard({ onClose }: ScreenProps) {
             onChange={({ target }) => setAdminPassword(target.value)}
           />
         </Field>
-        <Field label="التحقق من كلمة المرور">
+        <Field
+          label="التحقق من كلمة المرور"
+          error={adminPassword.startsWith(adminPasswordCheck) ? '' : 'تأكيد كلمة المرور غير مطابق.'}
+        >
           <TextInput
             type="password"
             autoComplete="new-password"
             placeholder="أعد كتابة كلمة المرور"
-            aria-invalid={adminPasswordCheck !== '' && !adminPassword.startsWith(adminPasswordCheck)}
             value={adminPasswordCheck}
             onChange={({ target }) => setAdminPasswordCheck(target.value)}
           />

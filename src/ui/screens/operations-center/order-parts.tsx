@@ -6,10 +6,10 @@ import { Num } from '../../controls/number.tsx';
 import { formatOrderAmount, invoiceSign, statusSign } from './order-values.ts';
 
 export const Money = ({ amount, currency }: { amount: unknown; currency?: string }) => (
-  <Num>
-    {formatOrderAmount(amount)}
+  <span className="num money">
+    <Num>{formatOrderAmount(amount)}</Num>
     {currency && <span className="quiet"> {currency}</span>}
-  </Num>
+  </span>
 );
 
 const Badge = ({ sign }: { sign: ReturnType<typeof statusSign> }) => (

@@ -116,9 +116,9 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
         <div className="form" ref={fields}>
           <div className="field">
             <span className="field__label">قاعدة البيانات</span>
-            <span className="chip" style={{ maxInlineSize: '100%' }} title={company.name}>
+            <span className="chip chip--whole">
               <Icon name="database" />
-              <span className="cut">{company.name}</span>
+              <span>{company.name}</span>
             </span>
           </div>
           <Field label="اسم المستخدم">
