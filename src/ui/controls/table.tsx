@@ -280,9 +280,8 @@ export function Table<Row>(props: TableProps<Row>) {
     if (table.current) table.current.printedRows = () => rowsForPaper(props);
   });
 
-  const leastWidth = columns.reduce(
-    (sum, { id, width }) => sum + (figureWidths[id] ?? (typeof width === 'number' ? width : LEAST_WIDTH)),
-    0,
+  const leastWidths = columns.map(({ id, width = LEAST_WIDTH }) =>
+    width === 'amount' ? 'var(--amount-w)' : `${figureWidths[id] ?? width}px`,
   );
   if (rows.length === 0 && children) return children;
   return (
@@ -297,7 +296,7 @@ export function Table<Row>(props: TableProps<Row>) {
           selectedIndex >= start && selectedIndex < end ? `${id}-${selectedIndex}` : undefined
         }
         tabIndex={0}
-        style={{ minInlineSize: leastWidth }}
+        style={{ minInlineSize: `calc(${leastWidths.join(' + ')})` }}
         onKeyDown={handleKey}
         onContextMenu={askForMenu}
       >

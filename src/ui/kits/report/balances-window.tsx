@@ -1,5 +1,6 @@
 /** Balances as of today, of customers or of all accounts: a list to read and to print. */
 
+import './landscape.css';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
 import type { ScreenProps } from '../../routes.ts';

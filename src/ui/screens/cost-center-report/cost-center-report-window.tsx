@@ -1,5 +1,6 @@
 /** Movements loaded on cost centres: line by line, summed up by account, or the busiest centres first. */
 
+import '../../kits/report/landscape.css';
 import { useEffect, useMemo, useState } from 'react';
 import type { CostCenterMovement } from '../../../contract/master-data.ts';
 import type { AccountCard, CostCenter, Currency } from '../../../contract/records.ts';

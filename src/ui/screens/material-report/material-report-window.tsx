@@ -1,5 +1,6 @@
 /** One of the six reports on materials, as its selector has asked for it. */
 
+import '../../kits/report/landscape.css';
 import { useMemo, type ReactNode } from 'react';
 import {
   MATERIAL_REPORTS,
