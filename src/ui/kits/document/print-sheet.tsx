@@ -27,6 +27,7 @@ export interface PrintedSection {
 export interface PrintedTotal {
   label: string;
   value: string;
+  currencyName?: string;
   emphasis?: boolean;
   tone?: 'danger';
 }
@@ -56,6 +57,12 @@ interface PrintSheetProps extends PrintedDocument {
 
 const orDash = (value: Cell): Cell => (value === '' || value == null ? '-' : value);
 
+/** Cells of the entry grid hold figures as they are typed. */
+const withThousands = (cell: Cell): Cell =>
+  typeof cell === 'string'
+    ? cell.replace(/^-?\d+(?=(\.\d+)?$)/, (whole) => Number(whole).toLocaleString('en-US'))
+    : cell;
+
 const attributesOf = ({ kind }: PrintedColumn) =>
   kind === 'short' ? { 'data-short': true } : { className: kind };
 
@@ -79,7 +86,7 @@ function Section({ title, columns, rows }: PrintedSection) {
               <td className="num">{row + 1}</td>
               {cells.map((cell, index) => (
                 <td key={index} {...attributesOf(heads[index]!)}>
-                  {orDash(cell)}
+                  {orDash(heads[index]!.kind === 'num' ? withThousands(cell) : cell)}
                 </td>
               ))}
             </tr>
@@ -131,9 +138,12 @@ export function PrintSheet(props: PrintSheetProps) {
           )}
           {totals.length > 0 && (
             <div className="printsheet__totals">
-              {totals.map(({ label, value, emphasis, tone }) => (
+              {totals.map(({ label, value, currencyName, emphasis, tone }) => (
                 <p key={label} data-emphasis={emphasis || undefined} data-tone={tone}>
-                  {label} <span className="num">{value}</span>
+                  {label}{' '}
+                  <span className="money">
+                    <span className="num">{value}</span> {currencyName}
+                  </span>
                 </p>
               ))}
             </div>

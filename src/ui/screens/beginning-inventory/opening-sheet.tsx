@@ -37,9 +37,7 @@ export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProp
           rows: form.lines.filter(isFilled).map((line) => columns.map((column) => cell(column, line))),
         },
       ]}
-      totals={[
-        { label: 'الإجمالي', value: `${formatAmountFixed2(totals.total)} ${currencyName}`, emphasis: true },
-      ]}
+      totals={[{ label: 'الإجمالي', value: formatAmountFixed2(totals.total), currencyName, emphasis: true }]}
       notes={form.notes.trim()}
       duplicateCopy={hasProperty(pattern, 'printRepeatedCopy') && form.printCount > 0}
       isReceipt={hasProperty(pattern, 'printReceipt')}

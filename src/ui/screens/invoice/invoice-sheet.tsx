@@ -46,7 +46,7 @@ export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceS
         ...sums
           .filter(({ amount }) => amount > 0)
           .map(({ label, amount }) => ({ label, value: formatAmountFixed2(amount) })),
-        { label: 'الإجمالي', value: `${formatAmountFixed2(totals.total)} ${currencyName}`, emphasis: true },
+        { label: 'الإجمالي', value: formatAmountFixed2(totals.total), currencyName, emphasis: true },
       ]}
       notesLabel="بيان"
       notes={form.notes.trim()}
