@@ -119,6 +119,11 @@ test('the picker takes the only account that is found, and any other by keyboard
   await page.getByRole('textbox').fill('أمانة');
   await expect.poll(chosen).toHaveLength(2);
   expect(chosen()[1]).toMatchObject({ id: 7, partyType: 'supplier' });
+
+  // A field that holds a whole account asks for another one.
+  await emit('onLookupSearchRequested', { window: 'account-picker', search: '131 - الصندوق', partyType: '' });
+  await page.getByText('المطاليب').waitFor();
+  expect(chosen()).toHaveLength(2);
 });
 
 test('a chart of 20,000 accounts is searched whole, and draws only the rows in view', async () => {

@@ -1,7 +1,7 @@
 /** Hands an account back to the window that asked. A search that only one account meets chooses it by itself. */
 
 import { useCallback, useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
+import { accountLabel, accountNameNumberLabel, matchesPartyType } from '../../../shared/accounts/accounts.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { findSingleLookupMatch } from '../../../shared/lookup.ts';
@@ -72,17 +72,27 @@ export function AccountPicker({ onClose }: ScreenProps) {
     }),
     [balanceOf],
   );
-  const wanted = useDeferredValue(search).trim();
   const candidates = useMemo(
     () => (partyType === '' ? nodes : nodes.filter(({ account }) => matchesPartyType(account, partyType))),
     [nodes, partyType],
   );
+  // The field that asked may hold a whole account: whoever opens the list from there wants another one.
+  const isWhole = useMemo(
+    () =>
+      search.includes(' - ') &&
+      candidates.some(({ account }) =>
+        [accountLabel(account), accountNameNumberLabel(account)].includes(search.trim()),
+      ),
+    [candidates, search],
+  );
+  const query = isWhole ? '' : search;
+  const wanted = useDeferredValue(query).trim();
   const found = useMemo(
     () => (wanted === '' && partyType === '' ? tree.roots : findAccounts(candidates, wanted)),
     [candidates, tree, partyType, wanted],
   );
   /** What the text finds, also before it is drawn. */
-  const findNow = () => findAccounts(candidates, search);
+  const findNow = () => findAccounts(candidates, query);
   const isFound = (node: AccountNode | undefined): node is AccountNode =>
     node !== undefined && findNow().includes(node);
   const selected = nodes.find(({ id }) => id === selectedId);
@@ -115,7 +125,7 @@ export function AccountPicker({ onClose }: ScreenProps) {
           if (meant) chooseOnce(search.trim(), meant);
         }}
         onDown={() => {
-          if (!isFound(selected)) setSelectedId((search.trim() === '' ? found : findNow())[0]?.id ?? '');
+          if (!isFound(selected)) setSelectedId((query.trim() === '' ? found : findNow())[0]?.id ?? '');
           const results = panel.current?.querySelector<HTMLElement>('[role="tree"]');
           results?.focus();
           return results != null;

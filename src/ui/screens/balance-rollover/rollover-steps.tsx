@@ -223,7 +223,7 @@ const Stock = ({ form, preview, onChange }: StepProps) => {
               id: 'value',
               label: 'القيمة',
               kind: 'num',
-              width: 'amount',
+              width: 130,
               value: (item) => formatFixedEnUs(item.value),
             },
           ]}
@@ -276,14 +276,14 @@ const Accounts = ({ form, preview, onChange, onPickAccount }: StepProps) => {
               id: 'debit',
               label: 'مدين',
               kind: 'num',
-              width: 'amount',
+              width: 130,
               value: ({ debit }) => formatFixedEnUs(debit),
             },
             {
               id: 'credit',
               label: 'دائن',
               kind: 'num',
-              width: 'amount',
+              width: 130,
               value: ({ credit }) => formatFixedEnUs(credit),
             },
           ]}
