@@ -49,6 +49,23 @@ test('nothing keeps people from using a control, whatever is open', async () => 
   expect(faults).toEqual([]);
 });
 
+test('a text that its field cuts off is told whole under the pointer', async () => {
+  const { page } = await openPage('warehouse-card', {
+    listWarehouseCards: { ok: true, count: 0, warehouses: [] },
+  });
+  const name = page.getByRole('textbox', { name: /^اسم المستودع/ });
+  const long = 'مستودع المواد الأولية '.repeat(9).trim();
+  for (const [text, told] of [
+    [long, long],
+    ['الرئيسي', ''],
+  ] as const) {
+    await name.fill(text);
+    await page.mouse.move(0, 0);
+    await name.hover();
+    expect(await name.evaluate(({ title }: HTMLInputElement) => title)).toBe(told);
+  }
+});
+
 test('minus signs stand left of their digits, in text, fields and tables', async () => {
   const { page } = await openSheet();
   const isMinusLeft = await page.evaluate(() =>
