@@ -10,12 +10,16 @@ import { Refusal, inProject, run } from './common.mjs';
  */
 export const environment = { UV_THREADPOOL_SIZE: '32', ...process.env };
 
+/**
+ * `npm start` gives young objects 64 MB instead of 16: the rows of a long report would be moved several times while they
+ * are read, which is a sixth of the work.
+ */
 export async function runProgram(name) {
   const path = inProject('build', `${name}.js`);
   if (!existsSync(path)) throw new Refusal(`This version has no ${name} yet.`);
   // Windows takes the number of threads from the environment that a process starts with, and from no later one.
   if (process.platform === 'win32')
-    process.exit((await run(process.execPath, [path], { env: environment })).code);
+    process.exit((await run(process.execPath, [...process.execArgv, path], { env: environment })).code);
   endWithNpm();
   await import(pathToFileURL(path));
 }
