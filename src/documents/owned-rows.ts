@@ -22,10 +22,12 @@ FROM @written AS w CROSS JOIN ${rowsFrom(parameter, table, names)} AS r ORDER BY
 export interface OwningTable {
   table: Table;
   lines: Table;
-  /** What manufacturing spends beside its materials. */
+  /** What manufacturing spends beside its materials, and what invoices add and take off. */
   costs?: Table;
   /** The lines' column with the id of their document. */
   owner: string;
+  /** Where the costs of several kinds stand in one table: the column of their own, and what names the kind there. */
+  costsOwner?: { id: string; kind: Record<string, string> };
   numberColumn: string;
 }
 
@@ -38,11 +40,23 @@ export interface DocumentRows {
 const parametersOf = ({ header, lines, costs = [] }: DocumentRows) =>
   [[header], lines, costs].map((rows) => jsonRows(rows, Object.keys(rows[0] ?? {})));
 
-const insertLines = ({ lines, costs, owner }: OwningTable, rows: DocumentRows): string =>
+const insertLines = ({ lines, costs, owner, costsOwner }: OwningTable, rows: DocumentRows): string =>
   [
     insertOwned('$2', lines, owner, rows.lines),
-    costs ? insertOwned('$3', costs, owner, rows.costs ?? []) : '',
+    costs ? insertOwned('$3', costs, costsOwner?.id ?? owner, rows.costs ?? [], costsOwner?.kind) : '',
   ].join('\n');
+
+function deleteLines({ lines, costs, owner, costsOwner }: OwningTable): string {
+  const owned = (column: string) => `${column} IN (SELECT id FROM @written)`;
+  const ofKind = Object.entries(costsOwner?.kind ?? {}).map(([column, name]) => `${column} = ${name}`);
+  return [
+    `DELETE FROM dbo.${lines.name} WHERE ${owned(owner)};`,
+    costs &&
+      `DELETE FROM dbo.${costs.name} WHERE ${[...ofKind, owned(costsOwner?.id ?? owner)].join(' AND ')};`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
 
 export async function insertDocument(
   client: SqlServerClient,
@@ -72,7 +86,7 @@ export async function replaceDocument(
   rows: DocumentRows,
   editable = '1 = 1',
 ): Promise<string | null> {
-  const { table, lines, costs, owner, numberColumn } = kind;
+  const { table, numberColumn } = kind;
   const names = Object.keys(rows.header);
   const written = await client.query(
     `DECLARE @written TABLE (id BIGINT, number NVARCHAR(255));
@@ -80,7 +94,7 @@ UPDATE d SET ${names.map((name) => `${name} = r.${name}`).join(', ')}, updated_a
 OUTPUT INSERTED.id, INSERTED.${numberColumn} INTO @written (id, number)
 FROM dbo.${table.name} AS d CROSS JOIN ${rowsFrom('$1', table, names)} AS r
 WHERE d.id IN (SELECT id FROM dbo.${table.name} WHERE id = $4 AND ${editable});
-${[lines, ...(costs ? [costs] : [])].map(({ name }) => `DELETE FROM dbo.${name} WHERE ${owner} IN (SELECT id FROM @written);`).join('\n')}
+${deleteLines(kind)}
 ${insertLines(kind, rows)}
 SELECT number FROM @written;`,
     [...parametersOf(rows), id],

@@ -140,7 +140,7 @@ export async function resolveInvoice(
       ...getInvoicePolicyHeaderValues(form, calculation),
     },
     lines: lines.map((line) => toStoredLine(kind.kind, line)),
-    accountLines,
+    costs: accountLines,
   };
   return {
     calculation,
