@@ -3,13 +3,12 @@
  * all warehouses at its moving average, from the documents themselves. Everything is in base currency.
  */
 
+import { mergeFinalAccountRows, type FinalAccountRow } from '../../../shared/accounts/final-accounts.ts';
 import {
   buildDocumentTradingRows,
   computeStockValues,
-  mergeFinalAccountRows,
   postedInvoiceKey,
-  type FinalAccountRow,
-} from '../../../shared/accounts/final-accounts.ts';
+} from '../../../shared/accounts/trading-rows.ts';
 import {
   buildInventoryRows,
   type BookedAmounts,
