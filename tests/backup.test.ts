@@ -1,15 +1,15 @@
 /** A backup is made and restored from the menu, and the user signs in to what it held. */
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { backUp, pressInQuestion, restore } from './backing-up.ts';
 import { newCompany } from './desktop.ts';
 import { startProgram, type TestProgram } from './program.ts';
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startProgram();
 });
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 test('what was saved after the backup is gone after the restore, and what was in it is back', async () => {
   const creating = program.ask('createCompany', newCompany());

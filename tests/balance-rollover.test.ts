@@ -1,14 +1,14 @@
 /** The whole program at the end of a year: through the wizard into the new company file, and on with the work there. */
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
 import { newCompany } from './desktop.ts';
 import { startProgram, type TestProgram } from './program.ts';
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startProgram();
 });
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 const answerDialog = (button: string) =>
   program.surface.getByRole('alertdialog').getByRole('button', { name: button, exact: true }).click();

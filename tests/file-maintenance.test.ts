@@ -1,13 +1,13 @@
 /** The open company file is maintained from the menu, by the keyboard alone once the window stands. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { TestProgram } from './program.ts';
 import { startWithCards } from './typing.ts';
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startWithCards([]);
 }, 60_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 test('an operation runs after consent, and the window is ready for the next one when its end was read', async () => {
   const { surface } = program;

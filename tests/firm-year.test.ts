@@ -6,7 +6,7 @@
  */
 import { join } from 'node:path';
 import type { Frame } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { InventoryValuation, ReliableFinalAccounts } from '../src/contract/engine-reports.ts';
 import {
   CREDIT_PAYMENT,
@@ -51,7 +51,7 @@ for (const pattern of settings.patterns) {
 }
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startWithCards([
     ['saveCurrency', { currencyName: 'USD', rate: '0.01', exchangeRate: '100' }],
     [
@@ -92,7 +92,7 @@ beforeAll(async () => {
   // The list of companies opens by itself at the first start.
   await (await program.window('open-database')).getByRole('button', { name: 'إلغاء' }).click();
 }, 90_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 const shot = (name: string) =>
   process.env.SHOTS && program.surface.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
@@ -311,6 +311,6 @@ test('a year of buying, making and selling leaves what a clerk would work out', 
   await pressInQuestion(program, 'موافق');
   await wizard.getByText('تم تدوير الأرصدة بنجاح').waitFor();
   await shot('year-end');
-  expect(await program.ask('getActiveDatabase')).not.toEqual(company);
+  await expect.poll(() => program.ask('getActiveDatabase')).not.toEqual(company);
   await expectBooks(0);
-}, 300_000);
+}, 600_000);

@@ -1,11 +1,11 @@
 /** A sale and its return through the whole program: typed in their windows, costed and posted in a real company file. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { InvoiceRecord } from '../src/contract/invoice-records.ts';
 import type { TestProgram } from './program.ts';
 import { startWithCards, typeIn } from './typing.ts';
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startWithCards([
     ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
     [
@@ -16,7 +16,7 @@ beforeAll(async () => {
     ['saveCashAccount', { accountNumber: '131', accountName: 'الصندوق' }],
   ]);
 }, 60_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 const shot = (name: string) =>
   process.env.SHOTS && program.surface.screenshot({ path: `${process.env.SHOTS}/${name}.png` });

@@ -1,5 +1,5 @@
 /** From the raw material over what is half finished to the product: typed in their window, costed and corrected. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ManufacturingOperation } from '../src/contract/manufacturing-records.ts';
 import { todayIsoDate } from '../src/shared/dates.ts';
 import { snapshotInvoicePattern } from '../src/shared/documents/pattern-snapshots.ts';
@@ -20,7 +20,7 @@ const purchase = {
 };
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startWithCards([
     ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
     ['saveWarehouseCard', { warehouseNumber: '2', warehouseName: 'المشغل', isActive: true }],
@@ -31,7 +31,7 @@ beforeAll(async () => {
     ['savePurchaseInvoice', purchase],
   ]);
 }, 90_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 const shot = (name: string) =>
   process.env.SHOTS && program.surface.screenshot({ path: `${process.env.SHOTS}/${name}.png` });

@@ -28,7 +28,9 @@ import type { AnswerOf, ArgumentOf, PayloadOf } from '../src/contract/forms.ts';
 type Answers = {
   [Name in RequestName]?:
     | AnswerOf<BridgeRequests[Name]>
-    | ((argument: ArgumentOf<BridgeRequests[Name]>) => AnswerOf<BridgeRequests[Name]>);
+    | ((
+        argument: ArgumentOf<BridgeRequests[Name]>,
+      ) => AnswerOf<BridgeRequests[Name]> | Promise<AnswerOf<BridgeRequests[Name]>>);
 };
 
 interface OpenedPage {

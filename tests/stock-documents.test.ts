@@ -1,10 +1,10 @@
 /** Opening stock and a transfer through the whole program, and what a sale makes of them. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { TestProgram } from './program.ts';
 import { startWithCards, typeIn } from './typing.ts';
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startWithCards([
     ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
     ['saveWarehouseCard', { warehouseNumber: '2', warehouseName: 'المعرض', isActive: true }],
@@ -16,7 +16,7 @@ beforeAll(async () => {
     ['saveCashAccount', { accountNumber: '131', accountName: 'الصندوق' }],
   ]);
 }, 60_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 test('what the books begin with is moved to the showroom and sold there, and no more than that', async () => {
   await program.ask('openBeginningInventoryWindow');

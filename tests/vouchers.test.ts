@@ -1,6 +1,6 @@
 /** Payments and receipts through the whole program: typed in their windows, and what the books make of them. */
 import type { Frame } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { InvoiceSettlementsReport, ReliableFinalAccounts } from '../src/contract/engine-reports.ts';
 import type { JournalEntry } from '../src/contract/journal-records.ts';
 import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
@@ -11,7 +11,7 @@ import { startProgram, type TestProgram } from './program.ts';
 const dollars = { currencyName: 'USD', equivalentRate: (1 / 14500).toFixed(10), exchangeRate: '14500' };
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startProgram();
   const creating = program.ask('createCompany', newCompany());
   await program.surface.getByRole('alertdialog').getByRole('button', { name: 'فهمت' }).click();
@@ -33,7 +33,7 @@ beforeAll(async () => {
   ] as const;
   for (const [name, record] of records) expect(await program.ask(name, record)).toMatchObject({ ok: true });
 }, 60_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 const shot = (name: string) =>
   process.env.SHOTS && program.surface.screenshot({ path: `${process.env.SHOTS}/${name}.png` });

@@ -2,19 +2,19 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { JournalEntry } from '../src/contract/journal-records.ts';
 import type { OfflineOutboxOperation } from '../src/local/outbox-records.ts';
 import type { TestProgram } from './program.ts';
 import { startWithCards } from './typing.ts';
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startWithCards([]);
   // The company is open; the list that the program begins with still stands before it.
   await (await program.window('open-database')).getByRole('button', { name: 'إلغاء' }).click();
 }, 90_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 /** Plain JSON, as it stood there before it was protected. */
 function leave(operation: Partial<OfflineOutboxOperation>): void {

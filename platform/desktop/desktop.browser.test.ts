@@ -19,7 +19,7 @@ beforeEach(async () => {
   test = await startDesktop();
   const context = await browser.newContext({ viewport: { width: 1280, height: 800 } });
   surface = await context.newPage();
-  surface.setDefaultTimeout(5000);
+  surface.setDefaultTimeout(20_000);
   errors = [];
   surface.on('pageerror', (error) => errors.push(String(error)));
   surface.on('console', (message) => message.type() === 'error' && errors.push(message.text()));

@@ -35,7 +35,7 @@ const thisWorld: World = {
 /** Windows may close with an animation. */
 const farewellTime = 1000;
 /** So long the program's end waits for what windows still have asked for. */
-const savingTime = 10_000;
+const savingTime = 30_000;
 
 export async function createDesktop(options: DesktopOptions, world: World = thisWorld): Promise<Desktop> {
   const folders = userFolders(options.name, options.userData);

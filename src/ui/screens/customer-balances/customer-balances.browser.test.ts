@@ -19,9 +19,10 @@ const sum = (
 ): AccountSum => ({
   ...{ accountId, account, currencyName, debit, baseDebit: debit * rate, credit: 0, baseCredit: 0 },
 });
-const answers = (journal: () => AccountSum[]) => ({
+const answers = (journal: () => AccountSum[], ready = () => Promise.resolve()) => ({
   listAccountCards: { ok: true as const, count: accounts.length, accounts },
-  getJournalEntries: () => ({ ok: true as const, count: 0, entries: [], sums: journal() }),
+  getJournalEntries: () =>
+    ready().then(() => ({ ok: true as const, count: 0, entries: [], sums: journal() })),
   getOpeningEntries: { ok: true as const, count: 0, entries: [], sums: [sum('', 'ليلى - 1212', 'USD', 5)] },
   getActiveDatabase: { name: '', file: '', database: 'x', provider: '', currencyName: 'USD' },
 });
@@ -29,8 +30,12 @@ const size = { width: 900, height: 560 };
 
 test('Customers without movements are listed; balances of the day are shown until the new ones are there', async () => {
   let paid = 40;
-  const host = answers(() => [sum(2, '', 'EUR', paid, 1.25), sum(1, '', 'USD', 900)]);
-  const { page, requests } = await openPage('customer-balances', host, size);
+  let counted = Promise.resolve();
+  const host = answers(
+    () => [sum(2, '', 'EUR', paid, 1.25), sum(1, '', 'USD', 900)],
+    () => counted,
+  );
+  const { page } = await openPage('customer-balances', host, size);
   const rows = () => page.getByRole('row').allTextContents();
   await expect
     .poll(rows)
@@ -39,10 +44,11 @@ test('Customers without movements are listed; balances of the day are shown unti
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/customer-balances.png` });
 
   paid = 80;
-  const asked = requests.length;
+  let count = () => {};
+  counted = new Promise((done) => (count = done));
   await page.reload();
-  await page.getByText('ليلى').waitFor();
-  expect(requests.slice(asked).every(({ name }) => name === 'getActiveDatabase')).toBe(true);
+  await expect.poll(async () => (await rows())[1]).toBe('1212ليلى55.000.0055.00');
+  count();
   await expect.poll(async () => (await rows())[1]).toBe('1212ليلى105.000.00105.00');
 });
 
