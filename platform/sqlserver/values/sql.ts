@@ -52,6 +52,9 @@ function calledConversion(value: string, from: SqlType, to: SqlType, options: Co
 /** What SQLite can do without being called back; null for everything that may fail or needs a rule. */
 function nativeConversion(value: string, from: SqlType, to: SqlType, options: ConvertOptions): string | null {
   if (isText(to)) {
+    // Days are stored as they are written.
+    const isWritten = from.name === 'date' && options.style === undefined;
+    if (isWritten && (to.length === 'max' || to.length >= 'yyyy-mm-dd'.length)) return `('' || ${value})`;
     return isText(from) ? fittingText(value, from, to, options) : numberText(value, from, to, options);
   }
   if (fullTypeName(from) === fullTypeName(to)) return value;
