@@ -56,3 +56,15 @@ export function dayByKey(day: string, key: string): string | null {
       return null;
   }
 }
+
+/**
+ * The day that typed digits name, as it is written: "5", "15/3", "1503", "15/3/26". What is left out is that of `day`. Null
+ * as long as there is no such day.
+ */
+export function dayByTyping(day: string, typed: string): string | null {
+  const parts = /\D/.test(typed) ? typed.split(/\D/) : [typed.slice(0, 2), typed.slice(2, 4), typed.slice(4)];
+  const [date = '', month = '', year = ''] = parts;
+  const wholeYear = year.length === 2 ? day.slice(0, 2) + year : year.length === 4 ? year : day.slice(0, 4);
+  const named = [wholeYear, (month || day.slice(5, 7)).padStart(2, '0'), date.padStart(2, '0')].join('-');
+  return todayIsoDate(toDate(named)) === named ? named : null;
+}

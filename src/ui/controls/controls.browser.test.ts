@@ -149,6 +149,21 @@ test('a date is chosen with the arrows, which run from right to left', async () 
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
+test('a date is typed as it is written, and taken with Enter or on the way to the next field', async () => {
+  const { page } = await openSheet();
+  await combobox(page, 'التاريخ').focus();
+  const typed = async (text: string, key: string) => {
+    await page.keyboard.type(text);
+    await page.keyboard.press(key);
+    return textOf(page, 'التاريخ');
+  };
+  expect(await typed('7', 'Enter')).toBe('07/05/2026');
+  expect(await typed('21/3', 'Tab')).toBe('21/03/2026');
+  await combobox(page, 'التاريخ').focus();
+  expect(await typed('010125', 'Enter')).toBe('01/01/2025');
+  expect(await typed('9', 'Escape')).toBe('01/01/2025');
+});
+
 test('a date field of a small window takes the answer meant for it alone', async () => {
   const { page, requests, emit } = await openSheet();
   await combobox(page, 'تاريخ النشرة').click();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readReportPeriodParams } from '../window-params.ts';
-import { addMonths, dayByKey, monthTitle, monthWeeks } from './calendar-days.ts';
+import { addMonths, dayByKey, dayByTyping, monthTitle, monthWeeks } from './calendar-days.ts';
 import { placeCalendar, placeList } from './popup.ts';
 import { flattenOptionChildren } from './selects.tsx';
 import { clampTreeWidth } from './tree-pane.ts';
@@ -21,6 +21,16 @@ test.each([
   ['End', '2026-02-28'],
   ['a', null],
 ])('%s leads from 28 February to %s', (key, day) => expect(dayByKey('2026-02-28', key)).toBe(day));
+
+test.each([
+  ['5', '2026-03-05'],
+  ['15/4', '2026-04-15'],
+  ['1504', '2026-04-15'],
+  ['15.4.25', '2025-04-15'],
+  ['15042024', '2024-04-15'],
+  ['150', null],
+  ['3102', null],
+])('%s typed in March 2026 names %s', (typed, day) => expect(dayByTyping('2026-03-28', typed)).toBe(day));
 
 test('a month without such a day gives its last one', () => {
   expect(addMonths('2026-01-31', 1)).toBe('2026-02-28');

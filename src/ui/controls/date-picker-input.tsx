@@ -1,9 +1,10 @@
 /** A date field. Its calendar opens in the window or, where the window is too small for it, as a popup of the host. */
 
-import { useId, useState, type FocusEvent, type KeyboardEvent } from 'react';
+import { useId, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import { isoToDisplayDate } from '../../shared/dates.ts';
+import { toLatinDigits } from '../../shared/values.ts';
 import { bridge, useHostEvent } from '../bridge.ts';
-import { dayOrToday, monthOf } from './calendar-days.ts';
+import { dayByTyping, dayOrToday, monthOf } from './calendar-days.ts';
 import { dayId, handleSheetKey, MonthSheet } from './calendar.tsx';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
@@ -62,7 +63,32 @@ export function DatePickerInput({
     onChange(day);
   };
 
+  /** Digits open the sheet, too, and lead to the day that they name. */
+  const typed = useRef('');
+  const typeDay = (event: KeyboardEvent): boolean => {
+    const key = toLatinDigits(event.key);
+    const goesOn = isOpen && typed.current !== '' && /^[\d/.-]$/.test(key);
+    if (externalWindow || event.ctrlKey || event.altKey || !(goesOn || /^\d$/.test(key))) return false;
+    event.preventDefault();
+    const text = goesOn ? typed.current + key : key;
+    typed.current = Number(text.slice(0, 2)) > 31 ? key : text;
+    if (!isOpen) open();
+    const day = dayByTyping(dayOrToday(value), typed.current);
+    if (day) setMarked(day);
+    return true;
+  };
+
+  /** What was typed counts, however the field is left. */
+  const leave = () => {
+    if (isOpen && typed.current) onChange(marked);
+    typed.current = '';
+    setOpen(false);
+  };
+
   const handleKey = (event: KeyboardEvent) => {
+    if (event.target === field.current && typeDay(event)) return;
+    if (event.key === 'Tab' && typed.current) return leave();
+    typed.current = '';
     if (isOpen && event.key === 'Escape') {
       event.stopPropagation();
       setOpen(false);
@@ -75,7 +101,7 @@ export function DatePickerInput({
     }
   };
   const closeWhenLeft = (event: FocusEvent) => {
-    if (!event.currentTarget.contains(event.relatedTarget)) setOpen(false);
+    if (!event.currentTarget.contains(event.relatedTarget)) leave();
   };
 
   return (
