@@ -27,5 +27,7 @@ export default async function bench(
   row('Preview of the end of a year', await time(getBalanceRolloverPreview(open)), '5 s');
   const run = executeBalanceRollover(open, { retainedAccountId: Number(account?.id) });
   row('A new fiscal year, after the safety backup', await time(run), '60 s');
+  // Others make companies of that name.
+  await company.server.dropDatabase((await run).targetDatabaseName);
   await company.close();
 }
