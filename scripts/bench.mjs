@@ -1,13 +1,15 @@
 /** npm run bench: runs every `*.bench.ts` and prints one table. `npm run bench -- translation` runs some of them. */
 
+import { fork } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { readFileSync, readdirSync, rmSync } from 'node:fs';
-import { pathToFileURL } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build, hostOptions } from './build.mjs';
 import { Refusal, command, inProject } from './common.mjs';
 import { installBrowser, installPackages } from './install.mjs';
 
 await command(async () => {
+  if (process.send) return measure(process.argv[2]);
   const words = process.argv.slice(2);
   await installPackages();
   await build();
@@ -17,18 +19,30 @@ await command(async () => {
   const failed = [];
   for (const path of benches(words)) {
     console.log(path);
-    try {
-      const { default: bench } = await load(path);
-      await bench((name, value, budget = '') => rows.push([name, value, budget]));
-    } catch (error) {
-      failed.push(path);
-      console.error(error);
-    }
+    const measured = await measureApart(path);
+    if (measured) rows.push(...measured);
+    else failed.push(path);
   }
   printTable([['', 'measured', 'budget'], ...rows]);
   if (failed.length > 0) throw new Refusal(`Failed: ${failed.join(', ')}.`);
-  process.exit(0);
 });
+
+/** In a process and with servers of its own: what one leaves behind doesn't slow down the next. */
+function measureApart(path) {
+  return new Promise((done) => {
+    let rows;
+    fork(fileURLToPath(import.meta.url), [path])
+      .on('message', (measured) => (rows = measured))
+      .on('exit', () => done(rows));
+  });
+}
+
+async function measure(path) {
+  const rows = [];
+  const { default: bench } = await load(path);
+  await bench((name, value, budget = '') => rows.push([name, value, budget]));
+  process.send(rows, () => process.exit(0));
+}
 
 function benches(words) {
   return ['src', 'platform']
