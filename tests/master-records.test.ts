@@ -57,10 +57,11 @@ test('an account is entered under another, moved with the picker, and the parent
   await shot('program-account-picker');
   await keyboard.type('221001');
   await expect.poll(() => card.getByLabel('الحساب الرئيسي', { exact: true }).inputValue()).toBe('مورد رقم 1');
+  await expect.poll(() => picker.isDetached()).toBe(true);
 
   // Another card calls the picker away from this one: the choice reaches it alone.
   await card.getByRole('button', { name: 'اختيار حساب رئيسي' }).click();
-  await program.window('account-picker');
+  await (await program.window('account-picker')).waitForFunction(() => document.hasFocus());
   await program.ask('openAccountCardWindow', { accountNumber: '132' });
   const findOther = () => program.surface.frames().find((frame) => frame.url().includes('accountNumber=132'));
   await expect.poll(findOther).toBeDefined();

@@ -1,5 +1,5 @@
 /** A production order on its way: from the plan over two operations to the follow-up in the control centre. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ManufacturingOrder } from '../src/contract/production-records.ts';
 import { todayIsoDate } from '../src/shared/dates.ts';
 import { snapshotInvoicePattern } from '../src/shared/documents/pattern-snapshots.ts';
@@ -25,7 +25,7 @@ const operation = (consumed: number, produced: number) => ({
 });
 
 let program: TestProgram;
-beforeAll(async () => {
+beforeEach(async () => {
   program = await startWithCards([
     ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
     ['saveMaterialCard', material('11', 'زيت زيتون')],
@@ -48,7 +48,7 @@ beforeAll(async () => {
     ['saveManufacturingOperation', operation(20, 16)],
   ]);
 }, 90_000);
-afterAll(() => program.close());
+afterEach(() => program.close());
 
 test('the order is completed by its operations', async () => {
   const { orders } = (await program.ask('listManufacturingOrders')) as { orders: ManufacturingOrder[] };

@@ -48,6 +48,12 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
     card.setStatus({});
     onFound(meant.record);
   };
+  /** A field that names a record already asks for another one: a list that holds this one alone would be no choice. */
+  const pick = async () => {
+    const records = text === '' ? [] : ((await list()).value ?? []);
+    const isNamed = records.some((item) => searched.some((name) => item[name] === text));
+    onPick(isNamed ? '' : text);
+  };
   return (
     <Field label={label}>
       <PickerInput
@@ -55,7 +61,7 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
         pickLabel={pickLabel}
         onChange={({ target }) => card.set({ [field]: target.value } as unknown as Partial<Form>)}
         onKeyDown={(event) => event.key === 'Enter' && void find()}
-        onPick={() => onPick(text)}
+        onPick={() => void pick()}
       />
     </Field>
   );

@@ -96,7 +96,7 @@ test('the parent is found by its name, or chosen in the picker', async () => {
   await open.click();
   await expect
     .poll(() => requests.at(-1))
-    .toEqual({ name: 'openAccountPickerWindow', argument: { search: 'المطاليب' } });
+    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '' } });
   const { id, ...chosen } = accounts[1]!;
   await emit('onAccountSelected', { ...chosen, id: 7 });
   expect(await page.locator('.status').innerText()).toBe('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
