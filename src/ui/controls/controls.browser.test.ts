@@ -162,6 +162,8 @@ test('a date is typed as it is written, and taken with Enter or on the way to th
   await combobox(page, 'التاريخ').focus();
   expect(await typed('010125', 'Enter')).toBe('01/01/2025');
   expect(await typed('9', 'Escape')).toBe('01/01/2025');
+  expect(await typed('31/2', 'Enter')).toBe('01/01/2025');
+  expect(await typed('31/2', 'Tab')).toBe('01/01/2025');
 });
 
 test('a date field of a small window takes the answer meant for it alone', async () => {

@@ -65,6 +65,7 @@ export function DatePickerInput({
 
   /** Digits open the sheet, too, and lead to the day that they name. */
   const typed = useRef('');
+  const typedDay = () => dayByTyping(dayOrToday(value), typed.current);
   const typeDay = (event: KeyboardEvent): boolean => {
     const key = toLatinDigits(event.key);
     const goesOn = isOpen && typed.current !== '' && /^[\d/.-]$/.test(key);
@@ -73,14 +74,14 @@ export function DatePickerInput({
     const text = goesOn ? typed.current + key : key;
     typed.current = Number(text.slice(0, 2)) > 31 ? key : text;
     if (!isOpen) open();
-    const day = dayByTyping(dayOrToday(value), typed.current);
-    if (day) setMarked(day);
+    setMarked(typedDay() ?? dayOrToday(value));
     return true;
   };
 
-  /** What was typed counts, however the field is left. */
+  /** What was typed counts, however the field is left. What names no day changes nothing. */
   const leave = () => {
-    if (isOpen && typed.current) onChange(marked);
+    const day = isOpen && typedDay();
+    if (day) onChange(day);
     typed.current = '';
     setOpen(false);
   };
