@@ -1,24 +1,23 @@
-/** Which folder may import which, lowest first: each may import those before it. Folders of one row know each other. */
+/** Which folder may import which, lowest first: each may import those before it. */
 
-const rows = [
-  ['src/shared'],
-  ['src/contract'],
-  ['src/local'],
-  ['src/data'],
-  ['src/schema'],
-  ['src/settings'],
-  ['src/masters'],
-  ['src/inventory', 'src/accounting'],
-  ['src/documents'],
-  ['src/maintenance'],
-  ['src/company'],
-  ['src/host'],
+const order = [
+  'src/shared',
+  'src/contract',
+  'src/local',
+  'src/data',
+  'src/schema',
+  'src/settings',
+  'src/masters',
+  'src/inventory',
+  'src/accounting',
+  'src/documents',
+  'src/maintenance',
+  'src/company',
+  'src/host',
 ];
 
 const allowed = {
-  ...Object.fromEntries(
-    rows.flatMap((row, index) => row.map((folder) => [folder, rows.slice(0, index + 1).flat()])),
-  ),
+  ...Object.fromEntries(order.map((folder, index) => [folder, order.slice(0, index + 1)])),
   'src/ui': ['src/shared', 'src/contract', 'src/ui'],
   platform: ['platform'],
 };

@@ -11,6 +11,11 @@ const cases = [
     refused: 'src/data may import src/shared, src/contract, src/local',
   },
   {
+    file: 'src/inventory/upward.ts',
+    imports: 'src/accounting/target.ts',
+    refused: 'src/inventory may import src/shared',
+  },
+  {
     file: 'src/shared/upward.ts',
     imports: 'src/contract/target.ts',
     refused: 'src/shared may import no other folder',

@@ -14,8 +14,8 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { TestServer } from '../platform/sqlserver/testing.ts';
-import { rebuildInvoiceSettlements } from '../src/accounting/invoice-settlements.ts';
-import { finishLook, startLook } from '../src/accounting/proven-parts.ts';
+import { rebuildInvoiceSettlements } from '../src/accounting/settlements/keep-settlements.ts';
+import { finishLook, startLook } from '../src/data/proven-parts.ts';
 import { inTransaction, withCompanyClient } from '../src/data/clients.ts';
 import type { SqlServerClient } from '../src/data/server/client.ts';
 import { refreshManufacturingCosts } from '../src/documents/manufacturing/operation-costs.ts';

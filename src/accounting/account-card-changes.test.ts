@@ -9,7 +9,7 @@ import { saveAccount } from '../masters/testing/cards.ts';
 import { companySettingServices } from '../settings/company-settings.ts';
 import { followAccountCards } from './account-card-changes.ts';
 import { bringEngineUpToDate } from './engine.ts';
-import { readProvenParts } from './proven-parts.ts';
+import { readProvenParts } from '../data/proven-parts.ts';
 
 let company: TestCompany;
 beforeAll(async () => {

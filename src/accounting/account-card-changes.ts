@@ -7,7 +7,7 @@ import type { MutationContext } from '../data/saving/mutation-context.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { CASH_ACCOUNT_SETTING_KEY } from '../settings/account-settings.ts';
 import { wholeNumber } from '../shared/numbers.ts';
-import { carryTableVersions, holdTableVersions } from './proven-parts.ts';
+import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 
 const befores = new WeakMap<MutationContext, string>();
 

@@ -13,7 +13,7 @@ import { masterDataServices } from '../masters/services.ts';
 import { saveAccount } from '../masters/testing/cards.ts';
 import { createRandom, type Random } from '../shared/testing/random.ts';
 import { bringEngineUpToDate, rebuildAccountingEngine } from './engine.ts';
-import { readProvenParts } from './proven-parts.ts';
+import { readProvenParts } from '../data/proven-parts.ts';
 
 let company: TestCompany;
 beforeAll(async () => {

@@ -16,8 +16,12 @@ import {
 import { DOCUMENTS, isBalanced } from '../shared/documents/posting-rules.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { round, splitList } from '../shared/values.ts';
-import { findWrongPostings, mendPostings, rebuildUnifiedPostings } from './invoice-postings.ts';
-import { findWrongSettlements, mendSettlements, rebuildInvoiceSettlements } from './invoice-settlements.ts';
+import { findWrongPostings, mendPostings, rebuildUnifiedPostings } from './postings/keep-postings.ts';
+import {
+  findWrongSettlements,
+  mendSettlements,
+  rebuildInvoiceSettlements,
+} from './settlements/keep-settlements.ts';
 import {
   carryMendedPostings,
   carryTableVersions,
@@ -28,8 +32,8 @@ import {
   readProvenParts,
   startLook,
   type DerivedPart,
-} from './proven-parts.ts';
-import { readSettlementSummary } from './settlement-report.ts';
+} from '../data/proven-parts.ts';
+import { readSettlementSummary } from './settlements/settlement-report.ts';
 
 export interface EngineCompany {
   databaseName: string;

@@ -8,7 +8,7 @@ import {
   refreshActiveAccountingEngine,
   scheduleAccountingEngineRefresh,
 } from './refresh.ts';
-import { getInvoiceSettlements } from './settlement-report.ts';
+import { getInvoiceSettlements } from './settlements/settlement-report.ts';
 
 let company: TestCompany;
 beforeAll(async () => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
-import { keepPartsProven } from '../accounting/proven-parts.ts';
+import { keepPartsProven } from './proven-parts.ts';
 import {
   startAccountingDocumentChangeListener,
   stopAccountingDocumentChangeListener,

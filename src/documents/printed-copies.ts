@@ -1,5 +1,5 @@
 /** Counts how often a document was printed: a second copy says that it is one. */
-import { keepPartsProven } from '../accounting/proven-parts.ts';
+import { keepPartsProven } from '../data/proven-parts.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName } from '../data/session.ts';
 import type { PrintedVariant } from '../contract/invoices.ts';

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
-import { holdTableVersions } from '../accounting/proven-parts.ts';
+import { holdTableVersions } from '../data/proven-parts.ts';
 import { inTransaction, withActiveCompanyClient } from '../data/clients.ts';
 import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';

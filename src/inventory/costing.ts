@@ -3,7 +3,7 @@
  * replays its own materials, from the day of its document on where everything before is known to be right. Without
  * materials the same steps go over the whole company, some materials at a time.
  */
-import { carryTableVersions, finishLook, holdTableVersions, startLook } from '../accounting/proven-parts.ts';
+import { carryTableVersions, finishLook, holdTableVersions, startLook } from '../data/proven-parts.ts';
 import { inTransaction } from '../data/clients.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';

@@ -2,7 +2,7 @@
  * Cards of materials change what their movements are called and how units are converted. Their save costs the one material
  * again, so that nobody has to look at all of them afterwards.
  */
-import { carryTableVersions, holdTableVersions } from '../accounting/proven-parts.ts';
+import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
 import { setCardTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';

@@ -3,7 +3,7 @@
  * those that it had before, are costed anew, then the manufacturing operations that this has changed, and then the
  * smallest balance decides. A refusal takes everything back.
  */
-import { carryTableVersions, holdTableVersions } from '../accounting/proven-parts.ts';
+import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
 import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';

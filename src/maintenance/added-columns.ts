@@ -1,5 +1,5 @@
 /** Columns that a company file gets when its owner asks for them. */
-import { carryTableVersions } from '../accounting/proven-parts.ts';
+import { carryTableVersions } from '../data/proven-parts.ts';
 import type { SqlServerPool } from '../data/server/client.ts';
 import { addMissingStructure, confidentialityLevels, expiryDates } from './added-structure.ts';
 import { changeBooks } from './context.ts';

@@ -1,6 +1,6 @@
 /** What every maintenance operation is given, and how it reaches the company file. */
 import { rebuildAccountingEngine, type EngineCompany } from '../accounting/engine.ts';
-import { holdTableVersions } from '../accounting/proven-parts.ts';
+import { holdTableVersions } from '../data/proven-parts.ts';
 import { refreshActiveAccountingEngine } from '../accounting/refresh.ts';
 import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import type { FileMaintenanceResult } from '../contract/file-maintenance.ts';

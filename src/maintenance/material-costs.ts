@@ -1,5 +1,5 @@
 /** What materials cost: corrected in the lines of sales, averaged on their cards, checked, and taken from the year before. */
-import { carryTableVersions } from '../accounting/proven-parts.ts';
+import { carryTableVersions } from '../data/proven-parts.ts';
 import type { SqlServerClient, SqlServerPool } from '../data/server/client.ts';
 import { cleanNumber, storedNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 import { documentTotal, localRateAt, type LocalCollections, type LocalRecord } from './collections.ts';
-import { getLocalFinalAccounts } from './final-accounts.ts';
+import { getLocalFinalAccounts } from './local-final-accounts.ts';
 import { localManufacturingVariance } from './manufacturing-variance.ts';
-import { localSettlementData } from './settlements.ts';
-import { getLocalInventoryProfitReport, getLocalInventoryValuation } from './stock.ts';
+import { localSettlementData } from './local-settlements.ts';
+import { getLocalInventoryProfitReport, getLocalInventoryValuation } from './local-stock.ts';
 
 /** `store({ 'sales-invoice': [sale] })`: as this desktop keeps them, beside what was deleted. */
 const store = (records: Partial<Record<DocumentKind, LocalRecord[]>>): LocalCollections =>

@@ -10,7 +10,7 @@ import {
   type LocalPeriod,
   type LocalRecord,
 } from './collections.ts';
-import { explicitLineCost, extraCostsOf } from './stock.ts';
+import { explicitLineCost, extraCostsOf } from './local-stock.ts';
 
 const EPSILON = 1e-9;
 

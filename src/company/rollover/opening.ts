@@ -7,9 +7,9 @@ import {
   summarizeOpeningRows,
   type NextFiscalYear,
   type OpeningBalanceRow,
-} from '../../accounting/balance-rollover.ts';
-import type { ForeignBalance } from '../../accounting/closing-balances.ts';
-import { getRateAt } from '../../accounting/rate-history.ts';
+} from '../../accounting/year-end/balance-rollover.ts';
+import type { ForeignBalance } from '../../accounting/year-end/closing-balances.ts';
+import { getRateAt } from '../../accounting/rates/rate-history.ts';
 import type { RolloverOpeningEntry } from '../../contract/balance-rollover.ts';
 import type { InventoryValuationRow } from '../../contract/engine-reports.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';

@@ -4,7 +4,7 @@
  * one transaction: the server keeps both or neither, whenever this program ends.
  */
 import { rebuildAccountingEngine } from '../../accounting/engine.ts';
-import { areAllProven, holdTableVersions } from '../../accounting/proven-parts.ts';
+import { areAllProven, holdTableVersions } from '../../data/proven-parts.ts';
 import { ensureActiveAccountingEngine } from '../../accounting/refresh.ts';
 import type {
   BalanceRolloverOptions,

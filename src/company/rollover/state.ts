@@ -6,8 +6,8 @@ import {
   summarizeOpeningRows,
   type NextFiscalYear,
   type OpeningBalanceRow,
-} from '../../accounting/balance-rollover.ts';
-import { readClosingBalances, type ClosingBalances } from '../../accounting/closing-balances.ts';
+} from '../../accounting/year-end/balance-rollover.ts';
+import { readClosingBalances, type ClosingBalances } from '../../accounting/year-end/closing-balances.ts';
 import type { BalanceRolloverPreview } from '../../contract/balance-rollover.ts';
 import type { InventoryValuationRow } from '../../contract/engine-reports.ts';
 import type { CompanyFile } from '../../contract/records.ts';

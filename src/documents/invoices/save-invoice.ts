@@ -3,8 +3,8 @@
  * is costed and checked by the save path, right before COMMIT.
  */
 import type { DeletedInvoice, InvoiceForm, SavedInvoice } from '../../contract/invoice-records.ts';
-import { rebuildUnifiedPostingForDocument } from '../../accounting/invoice-postings.ts';
-import { settleDocument } from '../../accounting/invoice-settlements.ts';
+import { rebuildUnifiedPostingForDocument } from '../../accounting/postings/keep-postings.ts';
+import { settleDocument } from '../../accounting/settlements/keep-settlements.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyJournalEntriesChanged, notifyWarehouseStockChanged } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';

@@ -8,7 +8,7 @@ import {
   LEDGER_SUMS_QUERY,
   normalizeLedgerReportFilters,
   OPENING_LEDGER_QUERY,
-} from '../../accounting/ledger-query.ts';
+} from '../../accounting/ledger/ledger-query.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';

@@ -5,9 +5,9 @@ import type {
   OpeningEntryForm,
   SavedEntry,
 } from '../../contract/journal-records.ts';
-import { assertVoucherCashMovement } from '../../accounting/invoice-posting.ts';
-import { settleDocument } from '../../accounting/invoice-settlements.ts';
-import { keepPartsProven } from '../../accounting/proven-parts.ts';
+import { assertVoucherCashMovement } from '../../accounting/postings/build-posting.ts';
+import { settleDocument } from '../../accounting/settlements/keep-settlements.ts';
+import { keepPartsProven } from '../../data/proven-parts.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyJournalEntriesChanged } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';

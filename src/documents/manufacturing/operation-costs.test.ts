@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { bringEngineUpToDate } from '../../accounting/engine.ts';
-import { getReliableFinalAccounts } from '../../accounting/final-account-report.ts';
+import { getReliableFinalAccounts } from '../../accounting/final-accounts/final-account-report.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { saveAccount, saveMaterial } from '../../masters/testing/cards.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../testing/entries.ts';

@@ -6,7 +6,7 @@ import type {
   DeletedBeginningInventory,
   SavedBeginningInventory,
 } from '../../contract/stock-document-records.ts';
-import { getRateAt } from '../../accounting/rate-history.ts';
+import { getRateAt } from '../../accounting/rates/rate-history.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';

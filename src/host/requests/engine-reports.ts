@@ -6,10 +6,10 @@ import type {
   InventoryValuationFilters,
   SettlementFilters,
 } from '../../contract/engine-reports.ts';
-import { refreshFinalAccountData } from '../../accounting/final-account-refresh.ts';
-import { getReliableFinalAccounts } from '../../accounting/final-account-report.ts';
+import { refreshFinalAccountData } from '../../accounting/final-accounts/final-account-refresh.ts';
+import { getReliableFinalAccounts } from '../../accounting/final-accounts/final-account-report.ts';
 import { ensureActiveInvoiceSettlements, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
-import { getInvoiceSettlements } from '../../accounting/settlement-report.ts';
+import { getInvoiceSettlements } from '../../accounting/settlements/settlement-report.ts';
 import { readReport } from '../../data/clients.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';

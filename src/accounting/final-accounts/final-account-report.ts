@@ -1,0 +1,80 @@
+/** The final accounts of a period, read without holding anybody up. */
+import type { FinalAccountFilters, ReliableFinalAccounts } from '../../contract/engine-reports.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { FIRST_DAY } from '../../inventory/stock-documents.ts';
+import { LAST_DAY } from '../../inventory/valuation.ts';
+import { normalizeDate, totals, type AccountDirectory } from '../../shared/documents/posting-rules.ts';
+import { cleanText, round } from '../../shared/values.ts';
+import { loadAccounts } from '../postings/account-directory.ts';
+import { loadBaseLedgerRows, type AccountMovement } from '../ledger/account-movements.ts';
+import { buildFinalStatements, listTrialBalance, summarizeTrialBalance } from './statements.ts';
+import { rebuildUnifiedPostings } from '../postings/keep-postings.ts';
+import { buildInventoryRows } from '../../shared/accounts/stock-in-accounts.ts';
+import { getInventoryPeriodValues } from './period-inventory.ts';
+import { loadUnrealizedFxRows, type Revaluation } from '../rates/unrealized-differences.ts';
+
+const readDay = (value: unknown): string | null => (cleanText(value) ? normalizeDate(value) : null);
+
+export interface FinalAccountOptions extends FinalAccountFilters {
+  baseCurrencyName: string;
+  /** Compares the entries of all invoices first, under their locks: never for a window. */
+  rebuildPostings?: boolean;
+}
+
+export interface FinalAccounts {
+  report: ReliableFinalAccounts;
+  /** What accounts moved, and what their foreign balances have gained or lost since. */
+  movements: readonly (AccountMovement | Revaluation)[];
+  directory: AccountDirectory;
+}
+
+export const getReliableFinalAccounts = async (
+  client: SqlServerClient,
+  options: FinalAccountOptions,
+): Promise<ReliableFinalAccounts> => (await readFinalAccounts(client, options)).report;
+
+export async function readFinalAccounts(
+  client: SqlServerClient,
+  options: FinalAccountOptions,
+): Promise<FinalAccounts> {
+  const { baseCurrencyName } = options;
+  const [fromDate, toDate] = [readDay(options.fromDate), readDay(options.toDate)];
+  const period = { fromDate: fromDate ?? FIRST_DAY, toDate: toDate ?? LAST_DAY };
+
+  const postingResult = options.rebuildPostings
+    ? await rebuildUnifiedPostings(client, { baseCurrencyName })
+    : null;
+  const movements = await loadBaseLedgerRows(client, period);
+  const inventory = await getInventoryPeriodValues(client, period, baseCurrencyName, options);
+  const directory = await loadAccounts(client);
+  const unrealized = toDate
+    ? await loadUnrealizedFxRows(client, toDate, baseCurrencyName, directory, movements)
+    : [];
+
+  const accounts = listTrialBalance([
+    ...movements.filter(({ isBefore }) => !isBefore),
+    ...buildInventoryRows(inventory, movements),
+    ...unrealized,
+  ]);
+  const differences = totals(
+    unrealized.filter(({ accountNumber }) => ['509', '609'].includes(accountNumber)),
+  );
+  const report: ReliableFinalAccounts = {
+    baseCurrencyName,
+    fromDate,
+    toDate,
+    postingResult,
+    trialBalance: summarizeTrialBalance(accounts),
+    inventory: {
+      source: inventory.source,
+      policy: inventory.policy,
+      available: inventory.available,
+      openingValueBase: inventory.opening,
+      subledgerValueBase: inventory.closing,
+      reconciledValueBase: inventory.closing,
+    },
+    unrealizedFxAdjustmentBase: round(differences.credit - differences.debit),
+    ...buildFinalStatements(accounts, directory),
+  };
+  return { report, movements: [...movements, ...unrealized], directory };
+}

@@ -1,0 +1,300 @@
+/**
+ * Keeps the ledger entry and the locked rate of every invoice in line with it. The save of an invoice does so for its own, in
+ * the same transaction; a rebuild does it for all. Only what differs is written.
+ */
+import type { PostingRebuildSummary } from '../../contract/engine-reports.ts';
+import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import { STOCK_MUTATION_LOCK_SQL } from '../../data/saving/stock-safety.ts';
+import { writeRows, type Row, type Writing } from '../../schema/engine/differing-rows.ts';
+import { listed } from '../../schema/engine/json-rows.ts';
+import { documentKinds } from '../../shared/documents/document-kinds.ts';
+import { normalizeInvoicePatternSnapshot } from '../../shared/documents/invoice-calculation.ts';
+import {
+  DOCUMENTS,
+  hasAutomaticPosting,
+  isBinding,
+  isCashPayment,
+  type InvoiceSourceType,
+  type PostedDocumentKind,
+} from '../../shared/documents/posting-rules.ts';
+import { wholeNumber } from '../../shared/numbers.ts';
+import { cleanText, splitList } from '../../shared/values.ts';
+import { loadLedgerAccounts, type LedgerAccounts } from './account-directory.ts';
+import { createAccountLineReader, readAccountLines } from './account-lines.ts';
+import {
+  compareCurrencyLocks,
+  getMissingRate,
+  lockColumns,
+  lockDocumentCurrency,
+} from '../rates/currency-locks.ts';
+import {
+  addUpPostings,
+  buildInvoicePosting,
+  getSeparateAdditions,
+  summarizeRebuiltPostings,
+  type AutomaticPosting,
+  type DocumentCurrencyLock,
+  type StoredInvoiceForPosting,
+} from './build-posting.ts';
+import { keepDatedRates, readDatedRates, type DatedRates } from '../rates/rate-history.ts';
+import { toPaidBalance, type ObligationBalance } from '../settlements/allocate-payments.ts';
+import { comparePostings, readPostings } from './stored-postings.ts';
+import { balanceColumns, compareBalances, toObligations } from '../settlements/stored-settlements.ts';
+
+const POSTINGS_LOCK_SQL =
+  "EXEC sp_getapplock @Resource=N'morvane-accounting-postings-rebuild', @LockMode='Exclusive', @LockOwner='Transaction'";
+
+type QueryingClient = Pick<SqlServerClient, 'query'>;
+
+interface PostingContext {
+  baseCurrencyName: string;
+  /** All accounts, for work on many invoices. Its failures have to say which one is meant. */
+  all?: LedgerAccounts;
+}
+
+// ── some invoices of one kind ────────────────────────────────────────────────────────────────────────────────
+
+const readInvoices = (kind: PostedDocumentKind): string => {
+  const { tableName, sourceType, partyNameColumn } = kind;
+  return `SELECT d.id, d.invoice_number, d.invoice_date, d.currency_name, d.equivalent_rate, d.exchange_rate, d.payment_type,
+  d.subtotal, d.total, d.tax_total, d.pattern_snapshot, d.notes, d.party_account_id, d.${partyNameColumn} AS party_name,
+  d.journal_mode, d.document_status
+FROM dbo.${tableName} AS d WHERE d.id IN ${listed('$1')} ORDER BY d.invoice_date, d.id;
+${readAccountLines(kind, '$1')}
+SELECT k.id, ${lockColumns.map((name) => `k.${name}`).join(', ')} FROM dbo.accounting_document_currency_locks AS k
+WHERE k.document_type = N'${sourceType}' AND k.document_id IN ${listed('$1')};
+SELECT ${balanceColumns.map((name) => `b.${name}`).join(', ')} FROM dbo.accounting_invoice_balances AS b
+WHERE b.invoice_type = N'${sourceType}' AND b.invoice_id IN ${listed('$1')};
+${readPostings(sourceType, '$1')}`;
+};
+
+const statements = new Map(DOCUMENTS.map((kind) => [kind, readInvoices(kind)]));
+
+const toInvoice = (row: SqlRow, grossSubtotal: unknown): StoredInvoiceForPosting => ({
+  id: row.id as string,
+  sourceNumber: cleanText(row.invoice_number),
+  documentDate: row.invoice_date,
+  paymentType: row.payment_type,
+  subtotal: row.subtotal,
+  grossSubtotal,
+  total: row.total,
+  taxTotal: row.tax_total,
+  patternSnapshot: row.pattern_snapshot,
+  notes: row.notes,
+  partyAccountId: row.party_account_id as string | null,
+  partyName: row.party_name,
+});
+
+/** In a rebuild nobody knows otherwise which of 50,000 documents is meant. */
+function nameDocument({ sourceType }: PostedDocumentKind, row: SqlRow, error: unknown): Error {
+  const label = Object.values(documentKinds).find(
+    (kind) => 'posting' in kind && kind.posting === sourceType,
+  )?.label;
+  const reason = error instanceof Error ? error.message : String(error);
+  return new Error(`${label} ${cleanText(row.invoice_number)}: ${reason}`, { cause: error });
+}
+
+/** Whatever an entry of these invoices may look up. */
+const getNamedAccounts = (
+  kind: PostedDocumentKind,
+  invoices: readonly SqlRow[],
+  lines: readonly SqlRow[],
+) => [
+  kind.sourceAccountNumber,
+  kind.taxAccountNumber,
+  ...lines.flatMap((row) => [row.account_id, row.counter_account_id]),
+  ...invoices.flatMap((row) => {
+    const { accounts, accountIds } = normalizeInvoicePatternSnapshot(row.pattern_snapshot);
+    return [row.party_account_id, accounts.main, accounts.cash, accountIds.main, accountIds.cash];
+  }),
+];
+
+interface WorkedOutPostings {
+  postings: AutomaticPosting[];
+  rates: DatedRates;
+  writings: Writing[];
+  /** Invoices about which anything is to be written. */
+  differing: number[];
+}
+
+const idOfRow = (row: Row): number =>
+  Number(row.document_id ?? row.source_id ?? row.posting_id ?? row.invoice_id);
+
+interface DerivedInvoice {
+  lock: DocumentCurrencyLock;
+  /** None for an invoice that is posted by hand. */
+  postings: AutomaticPosting[];
+  /** Of a cash invoice. What has been paid of the others is for the settlements. */
+  paid: ObligationBalance[];
+}
+
+function deriveInvoice(
+  kind: PostedDocumentKind,
+  row: SqlRow,
+  currencyLock: DocumentCurrencyLock,
+  { accountLines, grossSubtotal }: ReturnType<ReturnType<typeof createAccountLineReader>>,
+  ledger: LedgerAccounts,
+): DerivedInvoice {
+  const invoice = toInvoice(row, grossSubtotal);
+  const hasPosting = hasAutomaticPosting({
+    journalMode: row.journal_mode,
+    documentStatus: row.document_status,
+  });
+  const separateAdditions = getSeparateAdditions(invoice, accountLines);
+  return {
+    lock: currencyLock,
+    postings: hasPosting
+      ? [buildInvoicePosting({ definition: kind, invoice, accountLines, currencyLock, ...ledger })]
+      : [],
+    paid: isCashPayment(row.payment_type)
+      ? toObligations(kind, row, currencyLock, separateAdditions).map(toPaidBalance)
+      : [],
+  };
+}
+
+/** Reads and computes. Invoices that are gone or drafts lose what they had. */
+async function workOutPostings(
+  client: QueryingClient,
+  kind: PostedDocumentKind,
+  ids: readonly number[],
+  { baseCurrencyName, all }: PostingContext,
+): Promise<WorkedOutPostings> {
+  const { recordsets } = await client.query(statements.get(kind)!, [JSON.stringify(ids)]);
+  const [invoices = [], lines = [], gross = [], storedLocks = [], storedBalances = [], ...storedPostings] =
+    recordsets;
+  const binding = invoices.filter((row) => isBinding(row.document_status));
+  const withoutRate = binding.filter((row) => getMissingRate(row, baseCurrencyName));
+  const rates = await readDatedRates(
+    client,
+    withoutRate.map((row) => getMissingRate(row, baseCurrencyName)!),
+  );
+  const ledger = all ?? (await loadLedgerAccounts(client, getNamedAccounts(kind, binding, lines)));
+  const readLinesOf = createAccountLineReader(lines, gross);
+  const lockOf = new Map(storedLocks.map((row) => [String(row.document_id), row]));
+  const derived = binding.map((row) => {
+    const id = String(row.id);
+    try {
+      const lock = lockDocumentCurrency(kind.sourceType, row, lockOf.get(id), baseCurrencyName, rates);
+      return deriveInvoice(kind, row, lock, readLinesOf(id, row.subtotal), ledger);
+    } catch (error) {
+      throw all ? nameDocument(kind, row, error) : error;
+    }
+  });
+  const postings = derived.flatMap((invoice) => invoice.postings);
+  const onCredit = new Set(
+    binding.filter((row) => !isCashPayment(row.payment_type)).map(({ id }) => String(id)),
+  );
+  const writings = [
+    ...compareCurrencyLocks(
+      derived.map(({ lock }) => lock),
+      storedLocks,
+    ),
+    ...comparePostings(kind.sourceType, postings, storedPostings),
+    ...compareBalances(
+      derived.flatMap(({ paid }) => paid),
+      storedBalances.filter((row) => !onCredit.has(String(row.invoice_id))),
+    ),
+  ];
+  const differing = [
+    ...writings.flatMap(({ rows }) => rows.map(idOfRow)),
+    ...(rates.missing.length ? withoutRate.map(({ id }) => Number(id)) : []),
+  ];
+  return { postings, rates, writings, differing: [...new Set(differing)] };
+}
+
+async function postInvoices(
+  client: QueryingClient,
+  kind: PostedDocumentKind,
+  ids: readonly number[],
+  context: PostingContext,
+): Promise<AutomaticPosting[]> {
+  const { postings, rates, writings } = await workOutPostings(client, kind, ids, context);
+  await keepDatedRates(client, rates);
+  await writeRows(client, writings);
+  return postings;
+}
+
+// ── one invoice ──────────────────────────────────────────────────────────────────────────────────────────────
+
+/** In the transaction that has saved or deleted the invoice, after its last line was written. */
+export async function rebuildUnifiedPostingForDocument(
+  client: SqlServerClient,
+  document: { sourceType: InvoiceSourceType; sourceId: string | number; baseCurrencyName: string },
+): Promise<PostingRebuildSummary> {
+  const kind = DOCUMENTS.find(({ sourceType }) => sourceType === document.sourceType);
+  const id = wholeNumber(document.sourceId);
+  if (!kind || !id) throw new Error('Unsupported accounting posting document');
+  await lockPostings(client);
+  const { baseCurrencyName } = document;
+  return summarizeRebuiltPostings(await postInvoices(client, kind, [id], { baseCurrencyName }));
+}
+
+/** Always in this order, or two desktops wait for each other. */
+async function lockPostings(client: SqlServerClient): Promise<void> {
+  await client.query(STOCK_MUTATION_LOCK_SQL);
+  await client.query(POSTINGS_LOCK_SQL);
+}
+
+// ── all invoices ─────────────────────────────────────────────────────────────────────────────────────────────
+
+export interface InvoiceGroup {
+  kind: PostedDocumentKind;
+  ids: readonly number[];
+}
+
+const INVOICES_AT_ONCE = 500;
+
+/** With those that are gone and have left an entry or a balance behind. */
+async function readInvoiceGroups(client: QueryingClient): Promise<InvoiceGroup[]> {
+  const groups: InvoiceGroup[] = [];
+  for (const kind of DOCUMENTS) {
+    const { rows } = await client.query(`SELECT id FROM dbo.${kind.tableName}
+UNION SELECT source_id FROM dbo.accounting_auto_postings WHERE source_type = N'${kind.sourceType}'
+UNION SELECT invoice_id FROM dbo.accounting_invoice_balances WHERE invoice_type = N'${kind.sourceType}'
+ORDER BY id`);
+    const ids = rows.map(({ id }) => Number(id));
+    groups.push(...splitList(ids, INVOICES_AT_ONCE).map((some) => ({ kind, ids: some })));
+  }
+  return groups;
+}
+
+/** Everything in the caller's transaction, under the locks. */
+export async function rebuildUnifiedPostings(
+  client: SqlServerClient,
+  { baseCurrencyName }: { baseCurrencyName: string },
+): Promise<PostingRebuildSummary> {
+  await lockPostings(client);
+  const context = { baseCurrencyName, all: await loadLedgerAccounts(client) };
+  const summaries: PostingRebuildSummary[] = [];
+  for (const { kind, ids } of await readInvoiceGroups(client)) {
+    summaries.push(summarizeRebuiltPostings(await postInvoices(client, kind, ids, context)));
+  }
+  return addUpPostings(summaries);
+}
+
+/** More, and other desktops would notice that they wait. */
+const INVOICES_MENDED_AT_ONCE = 100;
+
+/** Reads everything without a lock, and answers the invoices that `mendPostings` has to see to. */
+export async function findWrongPostings(
+  client: SqlServerClient,
+  baseCurrencyName: string,
+): Promise<InvoiceGroup[]> {
+  const context = { baseCurrencyName, all: await loadLedgerAccounts(client) };
+  const wrong: InvoiceGroup[] = [];
+  for (const { kind, ids } of await readInvoiceGroups(client)) {
+    const { differing } = await workOutPostings(client, kind, ids, context);
+    wrong.push(...splitList(differing, INVOICES_MENDED_AT_ONCE).map((some) => ({ kind, ids: some })));
+  }
+  return wrong;
+}
+
+/** What was found wrong may be right by now, so it is read again. */
+export async function mendPostings(
+  client: SqlServerClient,
+  { kind, ids }: InvoiceGroup,
+  baseCurrencyName: string,
+): Promise<void> {
+  await client.query(POSTINGS_LOCK_SQL);
+  await postInvoices(client, kind, ids, { baseCurrencyName });
+}

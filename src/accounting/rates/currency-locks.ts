@@ -1,0 +1,92 @@
+/** The rate at which each invoice is kept in the books, for good. */
+import type { SqlRow } from '../../data/server/client.ts';
+import { accountingDocumentCurrencyLocks } from '../../schema/accounting.ts';
+import { compareRows, writingsOf, type Writing } from '../../schema/engine/differing-rows.ts';
+import { RATE_DECIMALS } from '../../shared/currencies/currency-rates.ts';
+import { getOwnRate, keepLockedRate } from '../../shared/currencies/dated-rates.ts';
+import { toIsoDate } from '../../shared/dates.ts';
+import { normalizeDate, type InvoiceSourceType } from '../../shared/documents/posting-rules.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { cleanText, round } from '../../shared/values.ts';
+import type { DocumentCurrencyLock } from '../postings/build-posting.ts';
+import type { DatedRates, RateRequest } from './rate-history.ts';
+
+export const lockColumns = [
+  'document_type',
+  'document_id',
+  'document_date',
+  'currency_name',
+  'base_currency_name',
+  'rate_to_base',
+  'foreign_total',
+  'base_total',
+];
+
+/** Of the stored invoice. */
+const getCurrencies = (invoice: SqlRow, baseCurrencyName: string): RateRequest => ({
+  currencyName: cleanText(invoice.currency_name) || baseCurrencyName,
+  baseCurrencyName,
+  date: normalizeDate(invoice.invoice_date),
+});
+
+const getRateOfInvoice = (invoice: SqlRow, currencies: RateRequest): number | null =>
+  getOwnRate({
+    ...currencies,
+    equivalentRate: invoice.equivalent_rate,
+    exchangeRate: invoice.exchange_rate,
+  });
+
+/** The rate that has to be looked up, where the invoice brings none. */
+export function getMissingRate(invoice: SqlRow, baseCurrencyName: string): RateRequest | null {
+  const currencies = getCurrencies(invoice, baseCurrencyName);
+  return getRateOfInvoice(invoice, currencies) === null ? currencies : null;
+}
+
+/** With all digits of the rate: the stored lock keeps ten decimals. */
+export function lockDocumentCurrency(
+  sourceType: InvoiceSourceType,
+  invoice: SqlRow,
+  stored: SqlRow | undefined,
+  baseCurrencyName: string,
+  rates: DatedRates,
+): DocumentCurrencyLock {
+  const { date, ...currencies } = getCurrencies(invoice, baseCurrencyName);
+  const locked = stored && {
+    currencyName: cleanText(stored.currency_name),
+    baseCurrencyName: cleanText(stored.base_currency_name),
+    documentDate: toIsoDate(stored.document_date),
+    rateToBase: storedNumber(stored.rate_to_base),
+  };
+  const rateToBase =
+    getRateOfInvoice(invoice, { ...currencies, date }) ??
+    keepLockedRate(locked ?? null, { ...currencies, documentDate: date }, rates.get({ ...currencies, date }));
+  const foreignTotal = round(storedNumber(invoice.total));
+  return {
+    documentType: sourceType,
+    documentId: invoice.id as string,
+    documentDate: date,
+    ...currencies,
+    rateToBase,
+    foreignTotal,
+    baseTotal: round(foreignTotal * rateToBase),
+  };
+}
+
+/** Locks of documents that are gone or no longer posted stay. */
+export function compareCurrencyLocks(
+  locks: readonly DocumentCurrencyLock[],
+  stored: readonly SqlRow[],
+): Writing[] {
+  const rows = locks.map((lock) => ({
+    document_type: lock.documentType,
+    document_id: lock.documentId,
+    document_date: lock.documentDate,
+    currency_name: lock.currencyName,
+    base_currency_name: lock.baseCurrencyName,
+    rate_to_base: round(lock.rateToBase, RATE_DECIMALS),
+    foreign_total: lock.foreignTotal,
+    base_total: lock.baseTotal,
+  }));
+  const differences = compareRows(rows, stored, ['document_id'], lockColumns);
+  return writingsOf(accountingDocumentCurrencyLocks, ['id'], lockColumns, { ...differences, gone: [] });
+}

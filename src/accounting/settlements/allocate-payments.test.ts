@@ -1,0 +1,240 @@
+import { describe, expect, test } from 'vitest';
+import { standAloneAccount } from '../../shared/documents/posting-rules.ts';
+import {
+  allocateFifo,
+  buildRealizedFxPosting,
+  deriveInvoiceBalancesAsOf,
+  summarizeSettlements,
+  toPaidBalance,
+  groupVoucherPayments,
+  type SettlementObligation,
+  type SettlementPayment,
+  type VoucherPaymentLine,
+} from './allocate-payments.ts';
+import { createRandom } from '../../shared/testing/random.ts';
+
+const invoice = (
+  id: number,
+  date: string,
+  totalForeign: number,
+  more: Partial<SettlementObligation> = {},
+) => ({
+  invoiceType: 'sales_invoice' as const,
+  id,
+  invoiceNumber: `SI-${id}`,
+  date,
+  partyAccountId: 80,
+  partyName: '',
+  partyKey: 'id:80',
+  direction: 'receivable' as const,
+  currencyName: 'USD',
+  rate: 1,
+  totalForeign,
+  ...more,
+});
+const payment = (
+  sourceId: number,
+  date: string,
+  amountForeign: number,
+  more: Partial<SettlementPayment> = {},
+) => ({
+  sourceType: 'receipt_voucher' as const,
+  sourceId,
+  date,
+  partyAccountId: 80,
+  partyKey: 'id:80',
+  currencyName: 'USD',
+  rate: 1,
+  amountForeign,
+  direction: 'receivable' as const,
+  ...more,
+});
+
+describe('allocateFifo', () => {
+  const cases: {
+    name: string;
+    obligations: SettlementObligation[];
+    payments: SettlementPayment[];
+    settlements: object[];
+    balances: object[];
+  }[] = [
+    {
+      name: 'the oldest invoice is paid first',
+      obligations: [invoice(2, '2026-01-02', 100), invoice(1, '2026-01-01', 100)],
+      payments: [payment(5, '2026-01-03', 120)],
+      settlements: [
+        { invoiceId: 1, invoiceForeignAmount: 100 },
+        { invoiceId: 2, invoiceForeignAmount: 20 },
+      ],
+      balances: [{ status: 'paid' }, { status: 'partial', remainingForeign: 80 }],
+    },
+    {
+      name: 'a customer who pays at a higher rate brings a gain',
+      obligations: [invoice(1, '2026-01-01', 100, { currencyName: 'EUR', rate: 1.1 })],
+      payments: [payment(5, '2026-02-01', 100, { currencyName: 'eur', rate: 1.2 })],
+      settlements: [{ invoiceBaseAmount: 110, paymentBaseAmount: 120, realizedFxBase: 10 }],
+      balances: [{ status: 'paid', remainingBase: 0 }],
+    },
+    {
+      name: 'a supplier who is paid at a higher rate brings a loss',
+      obligations: [invoice(1, '2026-01-01', 100, { direction: 'payable', currencyName: 'EUR', rate: 1.1 })],
+      payments: [payment(5, '2026-02-01', 100, { direction: 'payable', currencyName: 'EUR', rate: 1.2 })],
+      settlements: [{ realizedFxBase: 110 - 120 }],
+      balances: [{ status: 'paid' }],
+    },
+    {
+      name: 'two currencies meet at their value in base currency',
+      obligations: [invoice(1, '2026-01-01', 100, { currencyName: 'EUR', rate: 1.2 })],
+      payments: [payment(5, '2026-01-02', 120)],
+      settlements: [{ invoiceForeignAmount: 100, paymentForeignAmount: 120, realizedFxBase: 0 }],
+      balances: [{ status: 'paid' }],
+    },
+    {
+      name: 'a receipt settles neither a later invoice nor another party',
+      obligations: [invoice(1, '2026-01-02', 100), invoice(2, '2026-01-01', 100, { partyKey: 'id:81' })],
+      payments: [payment(5, '2026-01-01', 100)],
+      settlements: [],
+      balances: [{ status: 'unpaid' }, { status: 'unpaid' }],
+    },
+    {
+      name: 'on one day vouchers come before returns',
+      obligations: [invoice(1, '2026-01-01', 100)],
+      payments: [
+        payment(4, '2026-01-02', 60, { sourceType: 'return_sales_invoice' }),
+        payment(5, '2026-01-02', 60),
+      ],
+      settlements: [
+        { paymentSourceType: 'receipt_voucher', invoiceForeignAmount: 60 },
+        { paymentSourceType: 'return_sales_invoice', invoiceForeignAmount: 40 },
+      ],
+      balances: [{ status: 'paid' }],
+    },
+  ];
+  test.each(cases)('$name', ({ obligations, payments, settlements, balances }) => {
+    const result = allocateFifo(obligations, payments);
+    expect(result.settlements).toMatchObject(settlements);
+    expect(result.settlements).toHaveLength(settlements.length);
+    expect(result.balances).toMatchObject(balances);
+  });
+
+  test('settles no more than an invoice or a payment holds', () => {
+    const random = createRandom(3);
+    const day = () => `2026-01-${String(random.whole(1, 29)).padStart(2, '0')}`;
+    const money = () =>
+      random.pick([
+        { currencyName: 'USD', rate: 1 },
+        { currencyName: 'TRY', rate: 1 / 47.8 },
+      ]);
+    const party = () => ({ partyKey: `id:${random.whole(1, 6)}` });
+    for (let run = 0; run < 100; run += 1) {
+      const { balances, payments, settlements } = allocateFifo(
+        random.list(40, (id) => invoice(id, day(), random.between(0, 900), { ...money(), ...party() })),
+        random.list(40, (id) => payment(id, day(), random.between(0, 900), { ...money(), ...party() })),
+      );
+      for (const item of balances) expect(item.remainingForeign).toBeGreaterThanOrEqual(0);
+      for (const item of payments) expect(item.remainingForeign).toBeGreaterThanOrEqual(0);
+      const pairs = settlements.map((row) => `${row.invoiceId}|${row.paymentSourceId}`);
+      expect(new Set(pairs).size).toBe(pairs.length);
+    }
+  });
+});
+
+test('a voucher pays each party once, in the currency of its lines', () => {
+  const line = (
+    accountId: number,
+    credit: number,
+    more: Partial<VoucherPaymentLine> = {},
+  ): VoucherPaymentLine => ({
+    entryId: 9,
+    voucherType: 'receipt',
+    entryDate: '2026-01-01',
+    entryCurrency: 'USD',
+    lineCurrency: '',
+    accountId,
+    accountName: '',
+    accountNumber: '121001',
+    partyType: '',
+    debit: 0,
+    credit,
+    equivalentRate: 1,
+    exchangeRate: 1,
+    ...more,
+  });
+  const payments = groupVoucherPayments(
+    [
+      line(80, 4000, { lineCurrency: 'TRY', equivalentRate: 40, exchangeRate: 0.025 }),
+      line(81, 5),
+      line(80, 10),
+      line(82, 70, { accountNumber: '131' }),
+    ],
+    'USD',
+  );
+  expect(payments).toMatchObject([
+    { partyKey: 'id:80', currencyName: 'TRY', amountForeign: 4000 + 10 * 40 },
+    { partyKey: 'id:81', currencyName: 'USD', amountForeign: 5 },
+  ]);
+});
+
+test.each([
+  [10, ['121001', 10, 0], ['609', 0, 10]],
+  [-10, ['121001', 0, 10], ['509', 10, 0]],
+])('a difference of %d moves between the party and its account', (realizedFxBase, party, other) => {
+  const lines = buildRealizedFxPosting(
+    { realizedFxBase, partyAccountId: 80 },
+    {
+      partyAccount: standAloneAccount('121001', 'الزبون', 80),
+      gainAccount: standAloneAccount('609', 'أرباح'),
+      lossAccount: standAloneAccount('509', 'خسائر'),
+    },
+  );
+  expect(lines?.map((line) => [line.accountNumber, line.baseDebit, line.baseCredit])).toEqual([party, other]);
+});
+
+test('a cash invoice counts as paid, without a settlement', () => {
+  const cash = toPaidBalance(invoice(1, '2026-01-01', 100, { currencyName: 'EUR', rate: 1.1 }));
+  expect(cash).toMatchObject({ status: 'paid', paidForeign: 100, paidBase: 110, remainingBase: 0 });
+  const differences = [{ realized_fx_base: '10.5' }, { realizedFxBase: -0.5 }];
+  expect(summarizeSettlements([cash, { status: 'partial' }], differences)).toEqual({
+    invoiceCount: 2,
+    settlementCount: 2,
+    unpaidCount: 0,
+    partialCount: 1,
+    paidCount: 1,
+    realizedFxBase: 10.5 - 0.5,
+  });
+});
+
+describe('balances as of a day', () => {
+  const stored = {
+    invoice_type: 'sales_invoice',
+    invoice_id: 1,
+    total_foreign: 1000,
+    total_base: 1100,
+    paid_foreign: 1000,
+    status: 'paid',
+  };
+  const paid = (invoiceForeignAmount: number, allocationDate: string) => ({
+    invoiceType: 'sales_invoice',
+    invoiceId: '1',
+    invoiceForeignAmount,
+    invoiceBaseAmount: invoiceForeignAmount * 1.1,
+    allocationDate,
+  });
+  test.each([
+    [
+      'paid later',
+      [paid(1000, '2027-02-10')],
+      { status: 'unpaid', remaining_foreign: 1000, remaining_base: 1100 },
+    ],
+    [
+      'paid in part',
+      [paid(300, '2026-12-20'), paid(700, '2027-01-05')],
+      { status: 'partial', paid_foreign: 300, paid_base: 330, remaining_foreign: 700 },
+    ],
+    ['paid in cash', [], { status: 'paid', remaining_foreign: 0 }],
+  ])('%s', (_, settlements, expected) => {
+    const ofAnother = { ...paid(400, '2026-01-01'), invoiceId: 2 };
+    const balances = deriveInvoiceBalancesAsOf([stored], [...settlements, ofAnother], '2026-12-31');
+    expect(balances).toMatchObject([expected]);
+  });
+});

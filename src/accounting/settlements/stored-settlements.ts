@@ -1,0 +1,137 @@
+/** The rows that say what was paid of each invoice, and by what. */
+import type { SqlRow } from '../../data/server/client.ts';
+import { accountingInvoiceBalances, accountingInvoiceSettlements } from '../../schema/accounting.ts';
+import { compareRows, writingsOf, type Writing } from '../../schema/engine/differing-rows.ts';
+import { normalizeDate, type PostedDocumentKind } from '../../shared/documents/posting-rules.ts';
+import { cleanText, round } from '../../shared/values.ts';
+import { RATE_DECIMALS } from '../../shared/currencies/currency-rates.ts';
+import type { DocumentCurrencyLock } from '../postings/build-posting.ts';
+import {
+  partyKey,
+  type InvoiceSettlement,
+  type ObligationBalance,
+  type SettlementObligation,
+} from './allocate-payments.ts';
+
+/** A stored purchase or sale as what is owed for it. A return owes nothing. */
+export function toObligations(
+  { sourceType, direction }: PostedDocumentKind,
+  invoice: SqlRow,
+  lock: Pick<DocumentCurrencyLock, 'currencyName' | 'rateToBase' | 'foreignTotal'>,
+  separateAdditions: number,
+): SettlementObligation[] {
+  if (direction !== 'payable' && direction !== 'receivable') return [];
+  const partyAccountId = invoice.party_account_id as string | null;
+  return [
+    {
+      invoiceType: sourceType,
+      id: invoice.id as string,
+      invoiceNumber: cleanText(invoice.invoice_number),
+      date: normalizeDate(invoice.invoice_date),
+      partyAccountId,
+      partyName: cleanText(invoice.party_name),
+      partyKey: partyKey(partyAccountId, invoice.party_name),
+      direction,
+      currencyName: lock.currencyName,
+      rate: lock.rateToBase,
+      totalForeign: round(lock.foreignTotal - separateAdditions),
+    },
+  ];
+}
+
+export const balanceColumns = [
+  'invoice_type',
+  'invoice_id',
+  'invoice_number',
+  'invoice_date',
+  'party_account_id',
+  'party_name',
+  'currency_name',
+  'exchange_rate',
+  'total_foreign',
+  'total_base',
+  'paid_foreign',
+  'paid_base',
+  'remaining_foreign',
+  'remaining_base',
+  'status',
+];
+
+export const toBalanceRow = (balance: ObligationBalance) => ({
+  invoice_type: balance.invoiceType,
+  invoice_id: balance.id,
+  invoice_number: balance.invoiceNumber,
+  invoice_date: balance.date,
+  party_account_id: balance.partyAccountId,
+  party_name: balance.partyName,
+  currency_name: balance.currencyName,
+  exchange_rate: round(balance.rate, RATE_DECIMALS),
+  total_foreign: balance.totalForeign,
+  total_base: balance.totalBase,
+  paid_foreign: balance.paidForeign,
+  paid_base: balance.paidBase,
+  remaining_foreign: balance.remainingForeign,
+  remaining_base: balance.remainingBase,
+  status: balance.status,
+});
+
+const balanceKey = ['invoice_type', 'invoice_id'];
+
+export const compareBalances = (
+  balances: readonly ObligationBalance[],
+  stored: readonly SqlRow[],
+): Writing[] =>
+  writingsOf(
+    accountingInvoiceBalances,
+    balanceKey,
+    balanceColumns,
+    compareRows(balances.map(toBalanceRow), stored, balanceKey, balanceColumns),
+  );
+
+export const settlementKey = ['invoice_type', 'invoice_id', 'payment_source_type', 'payment_source_id'];
+
+export const settlementColumns = [
+  ...settlementKey,
+  'party_account_id',
+  'allocation_date',
+  'invoice_currency_name',
+  'payment_currency_name',
+  'invoice_exchange_rate',
+  'payment_exchange_rate',
+  'invoice_foreign_amount',
+  'payment_foreign_amount',
+  'invoice_base_amount',
+  'payment_base_amount',
+  'realized_fx_base',
+  'direction',
+];
+
+export const toSettlementRow = (settlement: InvoiceSettlement) => ({
+  invoice_type: settlement.invoiceType,
+  invoice_id: settlement.invoiceId,
+  payment_source_type: settlement.paymentSourceType,
+  payment_source_id: settlement.paymentSourceId,
+  party_account_id: settlement.partyAccountId,
+  allocation_date: settlement.allocationDate,
+  invoice_currency_name: settlement.invoiceCurrencyName,
+  payment_currency_name: settlement.paymentCurrencyName,
+  invoice_exchange_rate: round(settlement.invoiceExchangeRate, RATE_DECIMALS),
+  payment_exchange_rate: round(settlement.paymentExchangeRate, RATE_DECIMALS),
+  invoice_foreign_amount: settlement.invoiceForeignAmount,
+  payment_foreign_amount: settlement.paymentForeignAmount,
+  invoice_base_amount: settlement.invoiceBaseAmount,
+  payment_base_amount: settlement.paymentBaseAmount,
+  realized_fx_base: settlement.realizedFxBase,
+  direction: settlement.direction,
+});
+
+export const compareSettlements = (
+  settlements: readonly InvoiceSettlement[],
+  stored: readonly SqlRow[],
+): Writing[] =>
+  writingsOf(
+    accountingInvoiceSettlements,
+    ['id'],
+    settlementColumns,
+    compareRows(settlements.map(toSettlementRow), stored, settlementKey, settlementColumns),
+  );
