@@ -13,8 +13,7 @@ const cases = [
   {
     file: 'src/inventory/upward.ts',
     imports: 'src/accounting/target.ts',
-    refused:
-      'src/inventory may import src/shared, src/contract, src/local, src/data, src/schema, src/settings, src/masters',
+    refused: 'src/inventory may import src/shared',
   },
   {
     file: 'src/shared/upward.ts',

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { hasScreen } from '../src/contract/screens.ts';
 import { startProgram, type TestProgram } from './program.ts';
 
 let program: TestProgram;
@@ -17,7 +18,8 @@ test.each([
     state,
     error: typeof error === 'string' ? error : expect.stringMatching(error),
   });
-  await program.window(state === 'ready' ? 'open-database' : 'provider');
+  const first = state === 'ready' ? 'open-database' : 'provider';
+  if (hasScreen(first)) await program.window(first);
 });
 
 test('a request that fails tells its page why, and the program ends when it is asked to', async () => {

@@ -20,6 +20,7 @@ export interface AccountSumsOptions {
 export interface AccountSum {
   accountId: number | '';
   account: string;
+  /** Empty for what counts in base currency alone: the realised exchange differences of a party. */
   currencyName: string;
   debit: number;
   credit: number;

@@ -13,6 +13,7 @@ import {
 } from '../../schema/journal.ts';
 import { idOrNull } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
+import { postedAmounts } from './posted-amounts.ts';
 
 export interface LedgerReportFilters {
   fromDate: string | null;
@@ -84,6 +85,8 @@ interface RowColumns {
   exchange_rate: string;
   debit: string;
   credit: string;
+  /** Debit less credit in base currency, where that is stored. */
+  base_balance: string;
 }
 
 interface LedgerTables {
@@ -123,6 +126,7 @@ const typed = (entries: Table, lines: Table, sources: Partial<RowColumns>): Ledg
     exchange_rate: 'l.exchange_rate',
     debit: 'l.debit',
     credit: 'l.credit',
+    base_balance: 'NULL',
   },
 });
 
@@ -146,11 +150,10 @@ const tables = {
       source_id: 'e.source_id',
       number: 'e.source_number',
       day: 'e.posting_date',
-      currency_name: 'e.currency_name',
+      ...postedAmounts('e'),
       equivalent_rate: 'NULL',
       exchange_rate: 'e.exchange_rate',
-      debit: 'l.foreign_debit',
-      credit: 'l.foreign_credit',
+      base_balance: 'l.base_debit - l.base_credit',
     },
   },
 } satisfies Record<string, LedgerTables>;
@@ -183,14 +186,15 @@ const fromAll = (names: readonly (keyof RowColumns)[]): string =>
  * What the account's lines show, without the entries around them, in the order in which they were entered. The driver takes as
  * long for a column as for a row: currency and rates, the same in thousands of lines, come as one text.
  */
-export const LEDGER_ROWS_QUERY = `SELECT id, line_no, voucher_type, source_type, source_id, number, day, statement, debit, credit,
+export const LEDGER_ROWS_QUERY = `SELECT id, line_no, voucher_type, source_type, source_id, number, day, statement, debit, credit, base_balance,
   CONCAT(currency_name, N'|', equivalent_rate, N'|', exchange_rate) AS money
 FROM (${fromAll(Object.keys(tables.journal.row) as (keyof RowColumns)[])}) AS lines
 ORDER BY day, created_at, id, line_no`;
 
 /** What they come to: a sum for each currency and rate, however many lines there are. */
-export const LEDGER_SUMS_QUERY = `SELECT currency_name, equivalent_rate, exchange_rate, SUM(debit) AS debit, SUM(credit) AS credit
-FROM (${fromAll(['currency_name', 'equivalent_rate', 'exchange_rate', 'debit', 'credit'])}) AS lines
+export const LEDGER_SUMS_QUERY = `SELECT currency_name, equivalent_rate, exchange_rate, SUM(debit) AS debit, SUM(credit) AS credit,
+  SUM(base_balance) AS base_balance
+FROM (${fromAll(['currency_name', 'equivalent_rate', 'exchange_rate', 'debit', 'credit', 'base_balance'])}) AS lines
 GROUP BY currency_name, equivalent_rate, exchange_rate`;
 
 /** The ids of whole entries. */

@@ -109,6 +109,13 @@ describe('allocateFifo', () => {
       ],
       balances: [{ status: 'paid' }],
     },
+    {
+      name: 'less than half a cent is neither owed nor paid',
+      obligations: [1, 2, 3].map((id) => invoice(id, '2026-01-01', 24.4422)),
+      payments: [24.44, 24.44, 24.4452].map((amount, index) => payment(5 + index, '2026-01-02', amount)),
+      settlements: [1, 2, 3].map((invoiceId) => ({ invoiceId })),
+      balances: [{ status: 'paid' }, { status: 'paid' }, { status: 'paid' }],
+    },
   ];
   test.each(cases)('$name', ({ obligations, payments, settlements, balances }) => {
     const result = allocateFifo(obligations, payments);

@@ -42,6 +42,7 @@ export interface SettlementPayment {
 export interface InvoiceSettlement {
   invoiceType: InvoiceSourceType;
   invoiceId: Id;
+  invoiceNumber: string;
   paymentSourceType: SettlementSourceType;
   paymentSourceId: Id;
   partyAccountId: Id | null;
@@ -73,6 +74,9 @@ export const partyKey = (accountId: Id | null | undefined, name: unknown): strin
   accountId != null && accountId !== '' ? `id:${accountId}` : `name:${normalizeKey(name)}`;
 
 // ── allocation ───────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Half a cent: what is less has been paid, and pays nothing. Invoices have four decimals, money two. */
+const LEAST_PAYMENT = 0.005;
 
 interface OpenObligation {
   obligation: SettlementObligation;
@@ -158,11 +162,11 @@ function settleQueue(
   settlements: InvoiceSettlement[],
 ): number {
   let left = payment.amountForeign;
-  for (let index = queue.firstOpen; index < queue.open.length && left > EPSILON; index += 1) {
+  for (let index = queue.firstOpen; index < queue.open.length && left >= LEAST_PAYMENT; index += 1) {
     const item = queue.open[index];
     // Later ones are later still: a payment never settles an invoice of a later day.
     if (!item || item.obligation.date > payment.date) break;
-    if (item.remaining > EPSILON) {
+    if (item.remaining >= LEAST_PAYMENT) {
       const settlement = settle(item, payment, left);
       if (settlement) {
         settlements.push(settlement);
@@ -171,7 +175,7 @@ function settleQueue(
         item.paidBase = round(item.paidBase + settlement.invoiceBaseAmount);
       }
     }
-    if (item.remaining <= EPSILON && index === queue.firstOpen) queue.firstOpen += 1;
+    if (item.remaining < LEAST_PAYMENT && index === queue.firstOpen) queue.firstOpen += 1;
   }
   return left;
 }
@@ -187,6 +191,7 @@ function settle(item: OpenObligation, payment: SettlementPayment, left: number):
   return {
     invoiceType: obligation.invoiceType,
     invoiceId: obligation.id,
+    invoiceNumber: obligation.invoiceNumber,
     paymentSourceType: payment.sourceType,
     paymentSourceId: payment.sourceId,
     partyAccountId: obligation.partyAccountId ?? payment.partyAccountId ?? null,
@@ -232,7 +237,7 @@ function toBalance({ obligation, remaining, paidBase }: OpenObligation): Obligat
 }
 
 const getStatus = (paid: number, remaining: number): InvoiceSettlementStatus =>
-  remaining <= EPSILON ? 'paid' : paid > EPSILON ? 'partial' : 'unpaid';
+  remaining < LEAST_PAYMENT ? 'paid' : paid > EPSILON ? 'partial' : 'unpaid';
 
 // ── vouchers as payments ─────────────────────────────────────────────────────────────────────────────────────
 

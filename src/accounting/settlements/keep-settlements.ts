@@ -281,7 +281,7 @@ async function workOutDifferences(
       {
         sourceType: 'realized_fx_settlement',
         sourceId,
-        sourceNumber: `${settlement.invoiceType}:${settlement.invoiceId}`,
+        sourceNumber: settlement.invoiceNumber,
         postingDate: settlement.allocationDate,
         description: 'فروقات عملة محققة',
         currencyName: baseCurrencyName,

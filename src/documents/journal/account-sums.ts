@@ -1,6 +1,7 @@
 /** What accounts moved in a period, summed up where the lines are: reports need no entry for it. */
 import type { AccountSum, AccountSumsOptions } from '../../contract/journal.ts';
 import type { JournalEntry } from '../../contract/journal-records.ts';
+import { postedAmounts } from '../../accounting/ledger/posted-amounts.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { isDateWithinRange } from '../../shared/accounts/ledger-rows.ts';
 import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
@@ -26,21 +27,28 @@ FROM dbo.${lines.name} AS l JOIN dbo.${entries.name} AS e ON e.id = l.entry_id
 WHERE (l.debit > 0 OR l.credit > 0) AND e.posting_status IN (N'posted', N'') AND ${inPeriod('e.entry_date')}
 GROUP BY l.account_id, l.account_name, l.currency_name, l.equivalent_rate, l.exchange_rate`;
 
-const sumsOfPostings = (except: readonly number[]): string => `SELECT l.account_id, l.account_number,
-  l.account_name, p.currency_name, SUM(l.foreign_debit) AS debit, SUM(l.foreign_credit) AS credit,
-  SUM(l.base_debit) AS base_debit, SUM(l.base_credit) AS base_credit
-FROM dbo.accounting_auto_posting_lines AS l JOIN dbo.accounting_auto_postings AS p ON p.id = l.posting_id
-WHERE (l.foreign_debit > 0 OR l.foreign_credit > 0) AND ${inPeriod('p.posting_date')}
-  ${except.length ? `AND p.id NOT IN (${except.join(', ')})` : ''}
-GROUP BY l.account_id, l.account_number, l.account_name, p.currency_name`;
+const sumsOfPostings = (except: readonly number[]): string => {
+  const { currency_name, debit, credit } = postedAmounts('p');
+  return `SELECT account_id, account_number, account_name, currency_name, SUM(debit) AS debit, SUM(credit) AS credit,
+  SUM(base_debit) AS base_debit, SUM(base_credit) AS base_credit
+FROM (
+  SELECT l.account_id, l.account_number, l.account_name, ${currency_name} AS currency_name, ${debit} AS debit,
+    ${credit} AS credit, l.base_debit, l.base_credit
+  FROM dbo.accounting_auto_posting_lines AS l JOIN dbo.accounting_auto_postings AS p ON p.id = l.posting_id
+  WHERE l.foreign_debit + l.foreign_credit + l.base_debit + l.base_credit > 0 AND ${inPeriod('p.posting_date')}
+    ${except.length ? `AND p.id NOT IN (${except.join(', ')})` : ''}
+) AS lines
+GROUP BY account_id, account_number, account_name, currency_name`;
+};
 
 function mapSum(row: SqlRow): AccountSum {
   const [debit, credit] = [storedNumber(row.debit), storedNumber(row.credit)];
-  const rate = 'base_debit' in row ? 0 : rateToBaseFromStored(row.equivalent_rate, row.exchange_rate);
+  const isPosted = 'base_debit' in row;
+  const rate = isPosted ? 0 : rateToBaseFromStored(row.equivalent_rate, row.exchange_rate);
   return {
     accountId: idOrEmpty(row.account_id),
     account: 'account' in row ? cleanText(row.account) : cardLabel(row.account_number, row.account_name),
-    currencyName: normalizeCurrencyCode(row.currency_name),
+    currencyName: isPosted && row.currency_name === '' ? '' : normalizeCurrencyCode(row.currency_name),
     debit,
     credit,
     baseDebit: rate ? debit * rate : storedNumber(row.base_debit),

@@ -54,7 +54,8 @@ function searchNumber(number: string): Search {
   return [
     [
       entries('entry_number = $1'),
-      postings('source_number = $1'),
+      // Exchange differences bear the number of their invoice.
+      postings("source_number = $1 AND source_type <> N'realized_fx_settlement'"),
       ...(unnumbered ? [postings("id = $2 AND COALESCE(source_number, N'') = N''")] : []),
     ],
     [number, ...(unnumbered ? [wholeNumber(unnumbered)] : [])],

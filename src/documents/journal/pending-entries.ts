@@ -204,6 +204,7 @@ export function mergePendingLedgerLines(
         statement: row.statement,
         debit: row.debit,
         credit: row.credit,
+        base_balance: null,
         money: [row.currencyName, entry.equivalentRate, entry.exchangeRate].join('|'),
       })),
   );

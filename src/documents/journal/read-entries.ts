@@ -2,6 +2,7 @@
 import type { DocumentListExtras } from '../../contract/document-lists.ts';
 import type { AccountSum, AccountSumsOptions, EntryListOptions } from '../../contract/journal.ts';
 import type { JournalEntry, OpeningEntry } from '../../contract/journal-records.ts';
+import { entryAmounts } from '../../accounting/ledger/posted-amounts.ts';
 import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
@@ -143,8 +144,8 @@ export async function readPostings(
   const { recordsets } = await client.query(
     `SELECT id, source_type, source_id, source_number, posting_date, description, currency_name, exchange_rate, created_at
 FROM dbo.accounting_auto_postings WHERE ${where} ORDER BY id;
-SELECT l.posting_id, l.account_id, l.account_number, l.account_name, l.description, l.foreign_debit, l.foreign_credit
-FROM (SELECT id FROM dbo.accounting_auto_postings WHERE ${where}) AS p
+SELECT l.posting_id, l.account_id, l.account_number, l.account_name, l.description, ${entryAmounts('p')}
+FROM (SELECT id, source_type FROM dbo.accounting_auto_postings WHERE ${where}) AS p
   JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id = p.id
 ORDER BY l.posting_id, l.line_no`,
     [...values],

@@ -19,7 +19,9 @@ import {
   getLedgerJournalSourceId,
   inOneCurrency,
   type ShownLedgerRow,
+  type StoredMoney,
 } from '../../shared/accounts/ledger-rows.ts';
+import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import { DOCUMENTS } from '../../shared/documents/posting-rules.ts';
 import { formatDatabaseDate } from '../../shared/dates.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
@@ -102,10 +104,11 @@ function toLedgerRows(stored: readonly SqlRow[]): LedgerRows {
       return [text, { currencyName: cleanText(currencyName), equivalentRate, exchangeRate }];
     }),
   );
-  const { currencyName, convert } = inOneCurrency([...kinds.values()], getBaseCurrencyName());
-  const conversions = new Map([...kinds].map(([text, money]) => [text, convert(money)]));
-  const rows = stored.map((row): Omit<ShownLedgerRow, 'balance'> => {
-    const toShown = conversions.get(row.money as string)!;
+  const { currencyName, isShown, amountsOf } = showInOneCurrency([...kinds.values()]);
+  const readers = new Map([...kinds].map(([text, money]) => [text, amountsOf(money)]));
+  const shown = stored.filter((row) => isShown(kinds.get(row.money as string)!));
+  const rows = shown.map((row): Omit<ShownLedgerRow, 'balance'> => {
+    const { debit, credit } = readers.get(row.money as string)!(row);
     const { entryId, voucher, sourceId } = describeEntry(row);
     // Spread into a row of more fields, they would take longer than all the rest.
     return {
@@ -115,11 +118,32 @@ function toLedgerRows(stored: readonly SqlRow[]): LedgerRows {
       date: formatDatabaseDate(row.day),
       sortIndex: wholeNumber(row.line_no),
       statement: cleanText(row.statement),
-      debit: toShown(storedNumber(row.debit)),
-      credit: toShown(storedNumber(row.credit)),
+      debit,
+      credit,
     };
   });
   return { currencyName, rows: balanceInOrder(rows) };
+}
+
+/** In base currency a posting in another one counts as it is stored, and all else at the rate of its line. */
+function showInOneCurrency<Money extends StoredMoney>(kinds: readonly Money[]) {
+  const { currencyName, convert } = inOneCurrency(kinds, getBaseCurrencyName());
+  const isInBase = isSameCurrency(currencyName, getBaseCurrencyName());
+  return {
+    currencyName,
+    isShown: (money: StoredMoney): boolean => isInBase || money.currencyName !== '',
+    amountsOf(money: Money) {
+      const toShown = convert(money);
+      const isConverted = !isSameCurrency(money.currencyName, currencyName);
+      return (row: SqlRow) => {
+        if (!isConverted || row.base_balance === null) {
+          return { debit: toShown(storedNumber(row.debit)), credit: toShown(storedNumber(row.credit)) };
+        }
+        const balance = round(storedNumber(row.base_balance));
+        return { debit: Math.max(balance, 0), credit: Math.max(-balance, 0) };
+      };
+    },
+  };
 }
 
 function toBalance(stored: readonly SqlRow[]): LedgerRows {
@@ -127,10 +151,14 @@ function toBalance(stored: readonly SqlRow[]): LedgerRows {
     currencyName: cleanText(row.currency_name),
     equivalentRate: row.equivalent_rate,
     exchangeRate: row.exchange_rate,
-    balance: storedNumber(row.debit) - storedNumber(row.credit),
+    row,
   }));
-  const { currencyName, convert } = inOneCurrency(sums, getBaseCurrencyName());
-  return { currencyName, balance: round(sums.reduce((total, sum) => total + convert(sum)(sum.balance), 0)) };
+  const { currencyName, isShown, amountsOf } = showInOneCurrency(sums);
+  const amounts = sums.filter(isShown).map((sum) => amountsOf(sum)(sum.row));
+  return {
+    currencyName,
+    balance: round(amounts.reduce((sum, { debit, credit }) => sum + debit - credit, 0)),
+  };
 }
 
 /** How the entry is called, and in which window it is opened. */

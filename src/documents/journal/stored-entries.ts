@@ -134,8 +134,8 @@ export function mapPosting(row: SqlRow, lines: readonly SqlRow[]): JournalEntry 
       costCenter: '',
       ...rates,
       description: cleanText(line.description),
-      debit: cellText(line.foreign_debit),
-      credit: cellText(line.foreign_credit),
+      debit: cellText(line.debit),
+      credit: cellText(line.credit),
     })),
   };
 }

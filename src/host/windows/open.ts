@@ -1,5 +1,6 @@
 /** Opens the window of a route as the table says, or brings the open one forward with the new request. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
+import { hasScreen } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
 import { isRecord } from '../../shared/values.ts';
 import { getDesktop, state } from '../state.ts';
@@ -25,6 +26,7 @@ export function openWindow(
   argument?: unknown,
   { opener = null, background = false }: OpeningOptions = {},
 ): void {
+  if (!hasScreen(route)) return;
   const form: WindowForm = windowForms[route];
   const request = form.request?.(isRecord(argument) ? argument : {}) ?? {};
   const instance = form.instance ? form.instance(request) : '';

@@ -1,5 +1,5 @@
 /** What every customer stands at, from the sums of all entries. Customers that never moved are listed too. */
-import { normalizeCurrencyCode } from '../currencies/currencies.ts';
+import { currencyOfReport } from '../currencies/currencies.ts';
 import { normalizeKey } from '../lookup.ts';
 import { round } from '../values.ts';
 import { compareAccountsByNumberAndName } from './account-tree.ts';
@@ -22,21 +22,20 @@ export function computeCustomerBalances(
     .map(newAccountBalanceRow)
     .sort(compareAccountsByNumberAndName);
   const findCustomer = customerFinder(customers);
-  const moved = sums
-    .filter(({ debit, credit }) => debit > 0 || credit > 0)
-    .flatMap((sum) => {
-      const customer = findCustomer(sum);
-      return customer ? [{ customer, sum }] : [];
-    });
-  const currencies = new Set(moved.map(({ sum }) => normalizeCurrencyCode(sum.currencyName)));
-  const [currencyName = baseCurrencyName] = currencies;
-  const hasSeveral = currencies.size > 1;
+  const moved = sums.flatMap((sum) => {
+    const customer = findCustomer(sum);
+    return customer ? [{ customer, sum }] : [];
+  });
+  const currencyName = currencyOfReport(
+    moved.map(({ sum }) => sum.currencyName),
+    baseCurrencyName,
+  );
   for (const { customer, sum } of moved) {
-    if (hasSeveral) addToAccountTotals(customer, sum.baseDebit, sum.baseCredit);
+    if (currencyName === baseCurrencyName) addToAccountTotals(customer, sum.baseDebit, sum.baseCredit);
     else addToAccountTotals(customer, sum.debit, sum.credit);
   }
   return {
-    currencyName: hasSeveral ? baseCurrencyName : currencyName,
+    currencyName,
     rows: customers.map((row) => ({
       ...row,
       debit: round(row.debit),

@@ -1,6 +1,6 @@
 /** The lines of one account as its ledger shows them, with their counter accounts and the running balance. */
 import { accountMatches, parseAccountLabel, type ParsedAccountLabel } from './accounts.ts';
-import { normalizeCurrencyCode } from '../currencies/currencies.ts';
+import { currencyOfReport, normalizeCurrencyCode } from '../currencies/currencies.ts';
 import { rateToBaseFromStored } from '../currencies/currency-rates.ts';
 import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { normalizeKey, normalizeKeyText } from '../lookup.ts';
@@ -247,26 +247,26 @@ export function balanceInOrder<Row extends Pick<LedgerRow, 'debit' | 'credit'>>(
 }
 
 export interface StoredMoney {
+  /** Empty for what only the books in base currency know. */
   currencyName: string;
   equivalentRate: unknown;
   exchangeRate: unknown;
 }
 
-/**
- * Amounts of several currencies add up in none but the base currency, each at the rate stored with its line. Answers how to
- * convert those of each kind of money.
- */
+/** In which currency a ledger shows amounts of these, and how to convert each: at the rate stored with its line. */
 export function inOneCurrency<Money extends StoredMoney>(
   kinds: readonly Money[],
   baseCurrencyName: string,
 ): { currencyName: string; convert: (money: Money) => (amount: number) => number } {
-  const currencies = new Set(kinds.map((money) => normalizeCurrencyCode(money.currencyName)));
-  const [currencyName = baseCurrencyName] = currencies;
-  if (currencies.size <= 1) return { currencyName, convert: () => (amount) => amount };
+  const currencyName = currencyOfReport(
+    kinds.map((money) => money.currencyName),
+    baseCurrencyName,
+  );
   return {
-    currencyName: baseCurrencyName,
-    convert({ equivalentRate, exchangeRate }) {
-      const rate = rateToBaseFromStored(equivalentRate, exchangeRate);
+    currencyName,
+    convert(money) {
+      if (normalizeCurrencyCode(money.currencyName) === currencyName) return (amount) => amount;
+      const rate = rateToBaseFromStored(money.equivalentRate, money.exchangeRate);
       return (amount) => round(amount * rate);
     },
   };

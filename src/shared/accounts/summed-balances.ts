@@ -1,5 +1,5 @@
 /** The trial balance of sums: one for each account and currency, as the host adds them up. */
-import { normalizeCurrencyCode } from '../currencies/currencies.ts';
+import { currencyOfReport, normalizeCurrencyCode } from '../currencies/currencies.ts';
 import { cleanText } from '../values.ts';
 import type { LedgerEntryLine } from './ledger-rows.ts';
 import {
@@ -11,6 +11,7 @@ import {
 } from './trial-balance.ts';
 
 export interface AccountSum extends LedgerEntryLine {
+  /** Empty for what counts in base currency alone. */
   currencyName: string;
   debit: number;
   credit: number;
@@ -44,20 +45,17 @@ export function computeSummedBalances(
     }));
     return computeTrialBalance(filter, accounts, journal, opening);
   };
-  const currencyOf = ({ currencyName }: AccountSum) => normalizeCurrencyCode(currencyName);
   const wanted = cleanText(filter.currencyName) && normalizeCurrencyCode(filter.currencyName);
   if (wanted) return { ...compute((sums) => sums), currencyName: wanted };
 
-  const currencies = new Set(answers.flatMap(({ sums }) => (sums ?? []).map(currencyOf)));
-  const balances = [...currencies]
-    .map((currencyName) => ({
-      ...compute((sums) => sums.filter((sum) => currencyOf(sum) === currencyName)),
-      currencyName,
-    }))
-    .filter(({ rows }) => rows.length > 0);
-  if (balances.length === 1) return balances[0]!;
-  const inBase = compute((sums) =>
-    sums.map((sum) => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit })),
+  const names = new Set(answers.flatMap(({ sums }) => (sums ?? []).map((sum) => sum.currencyName)));
+  const balances = new Map(
+    [...names]
+      .map((name) => [name, compute((sums) => sums.filter((sum) => sum.currencyName === name))] as const)
+      .filter(([, { rows }]) => rows.length > 0),
   );
-  return { ...inBase, currencyName: baseCurrencyName };
+  const currencyName = currencyOfReport(balances.keys(), baseCurrencyName);
+  const inBase = () =>
+    compute((sums) => sums.map((sum) => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit })));
+  return { ...((currencyName !== baseCurrencyName && balances.get(currencyName)) || inBase()), currencyName };
 }

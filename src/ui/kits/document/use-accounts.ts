@@ -2,10 +2,8 @@
 
 import { useRef } from 'react';
 import type { AccountCard } from '../../../contract/records.ts';
-import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
-import { describeFailure } from '../../failures.ts';
 
 const searched: readonly ((account: AccountCard) => unknown)[] = [
   ({ accountNumber }) => accountNumber,
@@ -13,14 +11,14 @@ const searched: readonly ((account: AccountCard) => unknown)[] = [
   ({ accountNumber, accountName }) => cardLabel(accountNumber, accountName),
 ];
 
-export interface Accounts {
+interface Accounts {
   /** Empty when they can't be read; the next time they are asked for again. */
   read: () => Promise<readonly AccountCard[]>;
   /** The account that the text can only mean. */
-  find: (text: string, partyType?: 'party-card') => Promise<AccountCard | null>;
+  find: (text: string) => Promise<AccountCard | null>;
 }
 
-export function useAccounts(onFailure?: (message: string) => void): Accounts {
+export function useAccounts(): Accounts {
   const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
   useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
     if (documentType === 'account-card' || documentType === 'party-card') accounts.current = null;
@@ -29,14 +27,7 @@ export function useAccounts(onFailure?: (message: string) => void): Accounts {
     (accounts.current ??= ask('listAccountCards').then((answer) => {
       if (answer.ok) return answer.accounts;
       accounts.current = null;
-      onFailure?.(describeFailure(answer.error, 'تعذر قراءة الحسابات'));
       return [];
     }));
-  return {
-    read,
-    find: async (text, partyType) => {
-      const wanted = (await read()).filter((account) => matchesPartyType(account, partyType));
-      return findSingleLookupMatch(wanted, text, searched);
-    },
-  };
+  return { read, find: async (text) => findSingleLookupMatch(await read(), text, searched) };
 }
