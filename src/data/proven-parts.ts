@@ -15,11 +15,14 @@ import { inTransaction } from './clients.ts';
 import type { SqlServerClient } from './server/client.ts';
 import { getActiveDatabaseName } from './session.ts';
 import { noteOwnChanges, TABLE_VERSIONS, toTableVersions, type TableVersions } from './table-changes.ts';
-import { documentKinds } from '../shared/documents/document-kinds.ts';
+import { DOCUMENT_TYPES, documentKinds, isStockDocument } from '../shared/documents/document-kinds.ts';
+import { DOCUMENTS } from '../shared/documents/posting-rules.ts';
 
-const invoiceTables = (
-  ['purchase-invoice', 'sales-invoice', 'return-purchase-invoice', 'return-sales-invoice'] as const
-).flatMap((kind) => [documentKinds[kind].table, `${documentKinds[kind].table.slice(0, -1)}_lines`]);
+const invoiceTables = DOCUMENTS.flatMap(({ tableName, linesTable }) => [tableName, linesTable]);
+const stockTables = DOCUMENT_TYPES.filter(isStockDocument).flatMap((kind) => [
+  documentKinds[kind].table,
+  documentKinds[kind].lines,
+]);
 
 /** The one table that is derived, and from which others derive. */
 const LOCKS = 'accounting_document_currency_locks';
@@ -40,18 +43,12 @@ const partTables = {
     'invoice_account_lines',
   ],
   costing: [
-    ...invoiceTables,
+    ...stockTables,
     LOCKS,
-    'beginning_inventory_entries',
-    'beginning_inventory_lines',
     'inventory_cost_balances',
     'inventory_cost_movements',
     'manufacturing_operation_extra_costs',
-    'manufacturing_operation_materials',
-    'manufacturing_operations',
     'materials',
-    'transfer_operation_lines',
-    'transfer_operations',
   ],
   settlements: [
     ...invoiceTables,

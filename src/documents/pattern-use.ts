@@ -1,19 +1,13 @@
 /** Which document patterns saved documents were entered under: these keep their type and can't be deleted. */
 import { withActiveCompanyClient } from '../data/clients.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { DATED_DOCUMENTS, namesOf } from '../shared/documents/document-kinds.ts';
 import { cleanText } from '../shared/values.ts';
 
-const patternColumns = [
-  ['purchase_invoices', 'pattern_id'],
-  ['sales_invoices', 'pattern_id'],
-  ['return_purchase_invoices', 'pattern_id'],
-  ['return_sales_invoices', 'pattern_id'],
-  ['beginning_inventory_entries', 'pattern_id'],
-  ['journal_entries', 'pattern_id'],
-  ['opening_entries', 'pattern_id'],
-  ['manufacturing_operations', 'input_pattern_id'],
-  ['manufacturing_operations', 'output_pattern_id'],
-] as const;
+const patternColumns = DATED_DOCUMENTS.flatMap((kind) => {
+  const { table, patternColumns = [] } = namesOf(kind);
+  return patternColumns.map((column) => [table, column] as const);
+});
 
 export async function getUsedDocumentPatternIds(patternIds: readonly unknown[]): Promise<Set<string>> {
   const ids = distinctIds(patternIds);

@@ -3,14 +3,14 @@
  * with the quantity that the warehouse holds.
  */
 import { comparedText } from '../data/dialect/text.ts';
-import { documentKinds, type DocumentKind } from '../shared/documents/document-kinds.ts';
+import { documentKinds, type StockDocumentKind } from '../shared/documents/document-kinds.ts';
 import { idOrNull, wholeNumber } from '../shared/numbers.ts';
 import {
   MATERIAL_STATEMENT_SOURCES,
   type MaterialStatementSourceId,
 } from '../shared/stock/statement-sources.ts';
 import { cleanText } from '../shared/values.ts';
-import { getLineSource, POSTED } from './stock-documents.ts';
+import { POSTED } from './stock-documents.ts';
 
 export interface MaterialStatementFilters {
   materialId: number | null;
@@ -54,7 +54,7 @@ interface SourceColumns {
 }
 
 interface StatementSelect extends SourceColumns {
-  kind: DocumentKind;
+  kind: StockDocumentKind;
   condition?: string;
 }
 
@@ -66,7 +66,7 @@ const inDocumentCurrency = {
 };
 const inBaseCurrency = { currency_name: '$5', equivalent_rate: '1', exchange_rate: '1' };
 
-const invoice = (kind: DocumentKind): StatementSelect => ({
+const invoice = (kind: StockDocumentKind): StatementSelect => ({
   kind,
   ...inDocumentCurrency,
   warehouse_name: `COALESCE(NULLIF(l.warehouse_name, N''), d.warehouse_name)`,
@@ -138,7 +138,7 @@ const linesOf = (
 function describeLine(id: MaterialStatementSourceId) {
   const { kind, condition: _condition, ...columns } = selects[id];
   const { label, order, side, movement } = MATERIAL_STATEMENT_SOURCES[id];
-  const { date, number } = getLineSource(kind);
+  const { dateColumn, numberColumn } = documentKinds[kind];
   const isTransfer = kind === 'transfer-operation';
   return {
     source_id: `N'${id}'`,
@@ -146,8 +146,8 @@ function describeLine(id: MaterialStatementSourceId) {
     sort_order: String(order),
     document_id: 'd.id',
     source_line_id: 'l.id',
-    document_number: `d.${number}`,
-    document_date: `d.${date}`,
+    document_number: `d.${numberColumn}`,
+    document_date: `d.${dateColumn}`,
     created_at: 'd.created_at',
     statement: `COALESCE(d.notes, N'')`,
     ...columns,
@@ -172,11 +172,11 @@ function readLines(
 ) {
   const readSource = (id: MaterialStatementSourceId): string => {
     const { kind, condition } = selects[id];
-    const { lines, owner } = getLineSource(kind);
+    const { table, lines, owner } = documentKinds[kind];
     const line = describeLine(id);
     const where = [`($4 IS NULL OR ${line.document_date} <= $4::date)`, ...(condition ? [condition] : [])];
     return `SELECT ${columns.map((column) => `${line[column]} AS ${column}`).join(', ')}
-FROM ${linesOf(lines)} AS l INNER JOIN dbo.${documentKinds[kind].table} AS d ON d.id = l.${owner}
+FROM ${linesOf(lines)} AS l INNER JOIN dbo.${table} AS d ON d.id = l.${owner}
 WHERE ${[...where, ...conditions(line)].join(' AND ')}`;
   };
   return sources.map(readSource).join('\nUNION ALL ');

@@ -10,7 +10,6 @@ import { documentKinds } from '../shared/documents/document-kinds.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, round } from '../shared/values.ts';
-import { getLineSource } from './stock-documents.ts';
 import { COSTING_EPSILON as EPSILON } from './stock-events.ts';
 
 // ── the lines ────────────────────────────────────────────────────────────────────────────────────────────────
@@ -25,8 +24,7 @@ const REVENUE = `COALESCE(l.profit_revenue, l.line_total * CASE
  * behind, and the sale that takes them gives it back.
  */
 const soldLines = (kind: 'sales-invoice' | 'return-sales-invoice', columns: string): string => {
-  const { table, posting, movements } = documentKinds[kind];
-  const { lines, owner } = getLineSource(kind);
+  const { table, lines, owner, posting, movements } = documentKinds[kind];
   const sign = kind === 'sales-invoice' ? '' : '-';
   return `SELECT ${columns}, N'${posting}' AS document_type, l.${owner} AS document_id, m.base_currency_name,
   ROUND(${sign}${REVENUE}, 4) AS revenue, ROUND(-m.value_delta_base, 4) AS cost

@@ -7,7 +7,7 @@ import { listed } from '../schema/engine/json-rows.ts';
 import { rateToBaseFromStored } from '../shared/currencies/currency-rates.ts';
 import { readLockedRate } from '../shared/currencies/dated-rates.ts';
 import { toIsoDate, toIsoTimestamp } from '../shared/dates.ts';
-import { documentKinds, type DocumentKind } from '../shared/documents/document-kinds.ts';
+import { documentKinds, type StockDocumentKind } from '../shared/documents/document-kinds.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
 import { cleanText } from '../shared/values.ts';
 import {
@@ -42,11 +42,7 @@ export interface CostingMaterialScope {
 // ── what each kind has ───────────────────────────────────────────────────────────────────────────────────────
 
 interface LineSource {
-  table: string;
-  lines: string;
-  owner: string;
-  date: string;
-  number: string;
+  kind: StockDocumentKind;
   /** Of the line (l) and its document (d). Plain columns: the server is slow where it has to choose texts. */
   fields: readonly string[];
   joins?: string;
@@ -80,17 +76,12 @@ function invoiceSource(
   ...more: string[]
 ): LineSource {
   const {
-    table,
     posting,
     movements: [sourceType],
   } = documentKinds[kind];
   const { originalCostKind } = STOCK_SOURCE_TYPES[sourceType];
   return {
-    table,
-    lines: `${table.slice(0, -1)}_lines`,
-    owner: 'invoice_id',
-    date: 'invoice_date',
-    number: 'invoice_number',
+    kind,
     fields: [
       ...pricedFields,
       'd.equivalent_rate',
@@ -147,11 +138,7 @@ const lineSources: readonly LineSource[] = [
   invoiceSource('return-purchase-invoice'),
   invoiceSource('return-sales-invoice', 'l.unit_cost'),
   {
-    table: 'beginning_inventory_entries',
-    lines: 'beginning_inventory_lines',
-    owner: 'entry_id',
-    date: 'entry_date',
-    number: 'entry_number',
+    kind: 'beginning-inventory',
     fields: [...pricedFields, 'l.quantity', 'l.stock_quantity', 'l.cost AS price'],
     condition: POSTED,
     toEvents: (row, context) => [
@@ -165,11 +152,7 @@ const lineSources: readonly LineSource[] = [
     ],
   },
   {
-    table: 'transfer_operations',
-    lines: 'transfer_operation_lines',
-    owner: 'operation_id',
-    date: 'operation_date',
-    number: 'operation_number',
+    kind: 'transfer-operation',
     fields: ['l.quantity', ...sides('from', 'to')],
     toEvents: (row, context) => [
       createEventFromLine(row, 'transfer_out', context, warehouseOf(row, 'from')),
@@ -177,11 +160,7 @@ const lineSources: readonly LineSource[] = [
     ],
   },
   {
-    table: 'manufacturing_operations',
-    lines: 'manufacturing_operation_materials',
-    owner: 'operation_id',
-    date: 'operation_date',
-    number: 'operation_number',
+    kind: 'manufacturing-operation',
     fields: [
       'l.quantity',
       'l.line_type',
@@ -207,13 +186,6 @@ const lineSources: readonly LineSource[] = [
   },
 ];
 
-/** Where documents of this kind keep their lines, number and day. */
-export function getLineSource(kind: DocumentKind): Pick<LineSource, 'lines' | 'owner' | 'date' | 'number'> {
-  const source = lineSources.find(({ table }) => table === documentKinds[kind].table);
-  if (!source) throw new Error(`${kind} moves no stock`);
-  return source;
-}
-
 // ── statements ───────────────────────────────────────────────────────────────────────────────────────────────
 
 const lineFields = ['l.id AS source_line_id', 'l.line_no', 'l.item_name', 'l.material_id', 'l.unit_name'];
@@ -221,13 +193,13 @@ const lineFields = ['l.id AS source_line_id', 'l.line_no', 'l.item_name', 'l.mat
 const OF_MATERIALS = `l.material_id IN ${listed('$1')}`;
 const OF_NAMES = `l.material_id IS NULL AND COALESCE(l.item_name, N'') IN ${listed('$3', 'NVARCHAR(255)')}`;
 
-const readLines = (
-  { table, lines, owner, date, number, fields, joins = '', condition }: LineSource,
-  which: string,
-): string => `SELECT d.id AS document_id, d.${number} AS source_number, d.${date} AS posting_date, d.created_at,
+function readLines({ kind, fields, joins = '', condition }: LineSource, which: string): string {
+  const { table, lines, owner, numberColumn, dateColumn } = documentKinds[kind];
+  return `SELECT d.id AS document_id, d.${numberColumn} AS source_number, d.${dateColumn} AS posting_date, d.created_at,
   ${[...lineFields, ...fields].join(', ')}
 FROM dbo.${lines} AS l INNER JOIN dbo.${table} AS d ON d.id = l.${owner}${joins}
-WHERE ${which} AND d.${date} >= $2${condition ? ` AND ${condition}` : ''}`;
+WHERE ${which} AND d.${dateColumn} >= $2${condition ? ` AND ${condition}` : ''}`;
+}
 
 /** Two reads, each along its index: with one OR the server would go through all lines. */
 const readAllLines = (...which: string[]): string =>
@@ -241,7 +213,7 @@ const LINES_BY_ID_OR_NAME = readAllLines(OF_MATERIALS, OF_NAMES);
 export const FIRST_DAY = '0001-01-01';
 
 const UNLINKED_NAMES = lineSources
-  .map(({ lines }) => `SELECT item_name FROM dbo.${lines} WHERE material_id IS NULL`)
+  .map(({ kind }) => `SELECT item_name FROM dbo.${documentKinds[kind].lines} WHERE material_id IS NULL`)
   .join('\nUNION ');
 
 /** Stands among the ids of materials for all that lines of older files name and no card knows. */
@@ -363,14 +335,14 @@ export async function loadInventoryEvents(
     ...(itemNames.length ? [JSON.stringify(itemNames)] : []),
   ]);
   const loaded: LoadedEvents = { events: [], originalCosts: new Map(), salesLines: new Map() };
-  for (const [index, { table, toEvents }] of lineSources.entries()) {
+  for (const [index, { kind, toEvents }] of lineSources.entries()) {
     for (const row of recordsets[index] ?? []) {
       const events = toEvents(row, context);
       loaded.events.push(...events);
       if (row.original_cost != null) {
         loaded.originalCosts.set(events[0]?.originalCostKey ?? '', Number(row.original_cost));
       }
-      if (table === 'sales_invoices') loaded.salesLines.set(String(row.source_line_id), row);
+      if (kind === 'sales-invoice') loaded.salesLines.set(String(row.source_line_id), row);
     }
   }
   return loaded;

@@ -35,13 +35,6 @@ export interface FileMaintenanceContext {
   createCleanFile?: () => Promise<FileMaintenanceResult>;
 }
 
-export const INVOICE_TABLES = Object.freeze([
-  'purchase_invoices',
-  'sales_invoices',
-  'return_purchase_invoices',
-  'return_sales_invoices',
-] as const);
-
 export async function withCompanyClient<Result>(
   pool: SqlServerPool | null | undefined,
   step: (client: SqlServerClient) => Promise<Result>,

@@ -3,7 +3,7 @@ import type { SqlServerPool } from '../data/server/client.ts';
 import { listed } from '../schema/engine/json-rows.ts';
 import { DOCUMENTS, EPSILON, isCashPayment } from '../shared/documents/posting-rules.ts';
 import { addMissingStructure, cashInvoiceGroups } from './added-structure.ts';
-import { changeBooks, INVOICE_TABLES } from './context.ts';
+import { changeBooks } from './context.ts';
 
 type Pool = SqlServerPool | null | undefined;
 
@@ -62,7 +62,7 @@ export const buildCashInvoiceGroups = (pool: Pool): Promise<{ groupCount: number
     await addMissingStructure(client, cashInvoiceGroups);
     await client.query(`DELETE FROM dbo.${cashInvoiceGroups.name}`);
     let groupCount = 0;
-    for (const table of INVOICE_TABLES) {
+    for (const { tableName: table } of DOCUMENTS) {
       const { rows } = await client.query(`SELECT DISTINCT payment_type FROM dbo.${table}`);
       const cash = rows.map((row) => row.payment_type).filter(isCashPayment);
       groupCount += (await client.query(groupInvoices(table), [JSON.stringify(cash)])).rowCount;

@@ -1,6 +1,7 @@
 /** Documents numbered anew in the order of their days, without gaps. */
 import type { SqlServerPool } from '../data/server/client.ts';
 import { documentKinds } from '../shared/documents/document-kinds.ts';
+import { DOCUMENTS } from '../shared/documents/posting-rules.ts';
 import { changeBooks, type RebuildAccounting } from './context.ts';
 
 interface NumberedTable {
@@ -12,21 +13,19 @@ interface NumberedTable {
   copies?: readonly { table: string; type: string; id: string; number: string; is: string }[];
 }
 
-export const numberedEntries: readonly NumberedTable[] = ['journal_entries', 'opening_entries'].map(
-  (table) => ({ table, numberColumn: 'entry_number', dateColumn: 'entry_date', prefix: '' }),
+export const numberedEntries: readonly NumberedTable[] = (['journal-entry', 'opening-entry'] as const).map(
+  (kind) => ({ ...documentKinds[kind], prefix: '' }),
 );
 
 const ofSource = { type: 'source_type', id: 'source_id', number: 'source_number' };
 const ofInvoice = { type: 'invoice_type', id: 'invoice_id', number: 'invoice_number' };
 
-export const numberedInvoices: readonly NumberedTable[] = (
-  ['purchase-invoice', 'sales-invoice', 'return-purchase-invoice', 'return-sales-invoice'] as const
-).map((kind) => {
-  const { table, posting, movements } = documentKinds[kind];
+export const numberedInvoices: readonly NumberedTable[] = DOCUMENTS.map(({ kind }) => {
+  const { table, numberColumn, dateColumn, posting, movements } = documentKinds[kind];
   return {
     table,
-    numberColumn: 'invoice_number',
-    dateColumn: 'invoice_date',
+    numberColumn,
+    dateColumn,
     prefix: '',
     copies: [
       { table: 'accounting_auto_postings', ...ofSource, is: posting },

@@ -4,21 +4,22 @@ import { withCompanyClient } from '../data/clients.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { formatDatabaseDate, getDocumentDateValue, todayIsoDate } from '../shared/dates.ts';
+import { documentKinds } from '../shared/documents/document-kinds.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 
 const sourceTables = {
-  journal: { entries: 'journal_entries', lines: 'journal_entry_lines' },
-  opening: { entries: 'opening_entries', lines: 'opening_entry_lines' },
-} as const;
+  journal: documentKinds['journal-entry'],
+  opening: documentKinds['opening-entry'],
+};
 
 type Source = keyof typeof sourceTables;
 
 const linesOf = (source: Source): string => {
-  const { entries, lines } = sourceTables[source];
+  const { table, lines } = sourceTables[source];
   return `SELECT entry.entry_date, entry.entry_number, N'${source}' AS source_type, line.line_no, line.account_id,
        line.account_name, line.cost_center_id, line.currency_name, line.description, line.debit, line.credit
-     FROM ${lines} AS line JOIN ${entries} AS entry ON entry.id = line.entry_id
+     FROM ${lines} AS line JOIN ${table} AS entry ON entry.id = line.entry_id
      WHERE line.cost_center_id IS NOT NULL AND entry.entry_date BETWEEN $1 AND $2
        AND ($3 = 0 OR line.cost_center_id = $3) AND ($4 = 0 OR line.account_id = $4)
        AND ($5 = '' OR LOWER(LTRIM(RTRIM(line.currency_name))) = LOWER($5))`;

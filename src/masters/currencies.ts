@@ -8,6 +8,7 @@ import { getExistingSqlServerTableNames } from '../data/server/probes.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { isTypedRatePairReciprocal, RATE_DECIMALS } from '../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
+import { DATED_DOCUMENTS, documentKinds } from '../shared/documents/document-kinds.ts';
 import { getCurrencyCacheKey } from '../shared/documents/stored-references.ts';
 import { parseRate, storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
@@ -72,16 +73,8 @@ export function deduplicateCurrencyRecords(currencies: readonly Currency[]): Cur
 
 /** Amounts in these are kept in the base currency: once one has a row, the base currency stays. */
 const movementTables = [
-  'purchase_invoices',
-  'sales_invoices',
-  'return_purchase_invoices',
-  'return_sales_invoices',
-  'journal_entries',
-  'opening_entries',
-  'beginning_inventory_entries',
-  'transfer_operations',
+  ...DATED_DOCUMENTS.map((kind) => documentKinds[kind].table),
   'warehouse_transfers',
-  'manufacturing_operations',
   'manufacturing_orders',
   'accounting_auto_postings',
   'inventory_cost_movements',

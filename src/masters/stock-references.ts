@@ -1,6 +1,7 @@
 /** Where stock documents name warehouses (in their headers) and materials (in their lines). */
 import type { MaterialCard, WarehouseCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { DOCUMENT_TYPES, documentKinds, isStockDocument } from '../shared/documents/document-kinds.ts';
 import { findReference, renameReferences, type StoredReference } from './references.ts';
 
 interface WarehouseReference extends StoredReference {
@@ -39,15 +40,9 @@ const inLines = (table: string, side = ''): MaterialReference => ({
 });
 
 /** Lines that move stock: a material in one of them can't be deleted. */
-const materialMovements: readonly MaterialReference[] = [
-  inLines('purchase_invoice_lines'),
-  inLines('sales_invoice_lines'),
-  inLines('return_purchase_invoice_lines'),
-  inLines('return_sales_invoice_lines'),
-  inLines('transfer_operation_lines'),
-  inLines('beginning_inventory_lines'),
-  inLines('manufacturing_operation_materials'),
-];
+const materialMovements: readonly MaterialReference[] = DOCUMENT_TYPES.filter(isStockDocument).map((kind) =>
+  inLines(documentKinds[kind].lines),
+);
 
 export const materialReferences: readonly MaterialReference[] = [
   ...materialMovements,

@@ -5,6 +5,7 @@
  */
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { groupRows } from '../../schema/engine/json-rows.ts';
+import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { DOCUMENTS } from '../../shared/documents/posting-rules.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -36,9 +37,10 @@ GROUP BY l.account_number, l.account_name, p.currency_name, p.is_before;`;
 /** Those of old files, whose invoices have entries of their own now. */
 const mirrors = DOCUMENTS.map(({ sourceType }) => `N'${sourceType}'`).join(', ');
 
-function readEntries(name: 'journal' | 'opening'): string {
-  const lines = `${name}_entry_lines`;
-  const counted = name === 'journal' ? ` AND (source_type IS NULL OR source_type NOT IN (${mirrors}))` : '';
+function readEntries(kind: 'journal-entry' | 'opening-entry'): string {
+  const { table, lines } = documentKinds[kind];
+  const counted =
+    kind === 'journal-entry' ? ` AND (source_type IS NULL OR source_type NOT IN (${mirrors}))` : '';
   const converted = `(
   SELECT entry_id FROM dbo.${lines} GROUP BY entry_id
   HAVING MIN(equivalent_rate) <> 1 OR MAX(equivalent_rate) <> 1 OR MIN(exchange_rate) <> 1 OR MAX(exchange_rate) <> 1
@@ -47,7 +49,7 @@ function readEntries(name: 'journal' | 'opening'): string {
   const account = `a.account_number, COALESCE(a.account_name, l.account_name) AS account_name`;
   const from = `FROM (
   SELECT id, currency_name, CASE WHEN entry_date < $1 THEN 1 ELSE 0 END AS is_before
-  FROM dbo.${name}_entries WHERE entry_date <= $2${counted}
+  FROM dbo.${table} WHERE entry_date <= $2${counted}
 ) AS e INNER JOIN dbo.${lines} AS l ON l.entry_id = e.id LEFT JOIN dbo.account_cards AS a ON a.id = l.account_id`;
   const currency = `COALESCE(NULLIF(l.currency_name, N''), e.currency_name)`;
   return `SELECT ${account}, ${currency} AS currency_name, e.is_before, SUM(l.debit) AS debit, SUM(l.credit) AS credit,
@@ -59,7 +61,7 @@ SELECT ${account}, ${currency} AS currency_name, e.is_before, l.entry_id, l.debi
 ${from} INNER JOIN ${converted} AS c ON c.entry_id = e.id ORDER BY l.entry_id, l.line_no;`;
 }
 
-const READ = [POSTINGS, readEntries('journal'), readEntries('opening')].join('\n');
+const READ = [POSTINGS, readEntries('journal-entry'), readEntries('opening-entry')].join('\n');
 
 const toMovement = (
   row: SqlRow,

@@ -7,7 +7,6 @@ import {
   type StockReplay,
 } from '../../inventory/moving-average.ts';
 import { summarizeInventoryProfitRows } from '../../inventory/profit-summary.ts';
-import { getLineSource } from '../../inventory/stock-documents.ts';
 import {
   buildMaterialCatalog,
   COSTING_EPSILON as EPSILON,
@@ -79,10 +78,10 @@ function makeInventoryEvents(
   catalog: MaterialCatalog,
 ): StockCostEvent[] {
   const { direction, priority: sourcePriority, subOrder } = STOCK_SOURCE_TYPES[sourceType];
-  const { date, number } = getLineSource(kind);
+  const { dateColumn, numberColumn } = documentKinds[kind];
   const documentId = cleanText(document.id);
-  const sourceNumber = cleanText(readField(document, number));
-  const postingDate = isoDate(readField(document, date));
+  const sourceNumber = cleanText(readField(document, numberColumn));
+  const postingDate = isoDate(readField(document, dateColumn));
   const createdAt = cleanText(document.createdAt);
   const side = warehouseSides[sourceType] ?? '';
   const { warehouseId, warehouseName, warehouseKey } = getWarehouseIdentity({

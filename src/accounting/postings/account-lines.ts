@@ -6,14 +6,14 @@ import { cleanText } from '../../shared/values.ts';
 import type { StoredInvoiceAccountLine } from './build-posting.ts';
 
 /** Two results, for the invoices whose ids the parameter lists. The goods' gross is summed only where a percentage may be of it. */
-export function readAccountLines({ tableName, sourceType }: PostedDocumentKind, parameter: string): string {
+export function readAccountLines({ linesTable, sourceType }: PostedDocumentKind, parameter: string): string {
   const ofInvoices = `dbo.invoice_account_lines AS a
 WHERE a.document_type = N'${sourceType}' AND a.document_id IN ${listed(parameter)}`;
   return `SELECT a.document_id, a.account_id, a.account_label, a.counter_account_id, a.counter_account_label, a.discount_amount,
   a.discount_percent, a.addition_amount, a.addition_percent, a.statement
 FROM ${ofInvoices} ORDER BY a.document_id, a.line_no, a.id;
 SELECT l.invoice_id, SUM(CAST(l.quantity * l.price AS NUMERIC(24, 4))) AS gross
-FROM dbo.${tableName.slice(0, -1)}_lines AS l
+FROM dbo.${linesTable} AS l
 WHERE l.invoice_id IN (
   SELECT a.document_id FROM ${ofInvoices} AND (a.discount_percent > 0 OR a.addition_percent > 0)
 ) GROUP BY l.invoice_id;`;

@@ -15,6 +15,7 @@ import { withCatalogClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { toIsoTimestamp } from '../../shared/dates.ts';
+import { DATED_DOCUMENTS, documentKinds } from '../../shared/documents/document-kinds.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { ensureAppSchema } from '../catalog.ts';
@@ -87,21 +88,15 @@ export async function getSelectedRolloverRetainedAccount(
   };
 }
 
-const dated = [
-  ['purchase_invoices', 'invoice_date'],
-  ['sales_invoices', 'invoice_date'],
-  ['return_purchase_invoices', 'invoice_date'],
-  ['return_sales_invoices', 'invoice_date'],
-  ['beginning_inventory_entries', 'entry_date'],
-  ['transfer_operations', 'operation_date'],
-  ['manufacturing_operations', 'operation_date'],
-  ['journal_entries', 'entry_date'],
-  ['opening_entries', 'entry_date'],
-] as const;
+/** Documents dated after the year. */
+const LATER = DATED_DOCUMENTS.map((kind) => {
+  const { table, dateColumn } = documentKinds[kind];
+  return `(SELECT COUNT(*) FROM dbo.${table} WHERE ${dateColumn} > $2)`;
+}).join(' + ');
 
 const YEAR = `SELECT TOP (1) completed_at FROM dbo.year_closing_runs
 WHERE fiscal_year_id = $1 AND status = N'completed' ORDER BY id DESC;
-SELECT ${dated.map(([table, date]) => `(SELECT COUNT(*) FROM dbo.${table} WHERE ${date} > $2)`).join(' + ')} AS later;`;
+SELECT ${LATER} AS later;`;
 
 /** Costing knows ten decimals, documents six. */
 const LEAST_QUANTITY = 0.000001;

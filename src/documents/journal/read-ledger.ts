@@ -183,14 +183,14 @@ function describeEntry(row: SqlRow): Pick<ShownLedgerRow, 'entryId' | 'voucher' 
 /** The first row of an invoice carries what it sold or bought. */
 async function addInvoiceLines(client: SqlServerClient, rows: readonly ShownLedgerRow[]): Promise<void> {
   const rowOf = new Map(rows.toReversed().map((row) => [row.entryId, row]));
-  for (const { sourceType, tableName } of DOCUMENTS) {
+  for (const { sourceType, linesTable } of DOCUMENTS) {
     const ids = [...rowOf.keys()].flatMap((entryId) => {
       const source = parseAutomaticEntryId(entryId);
       return source?.sourceType === sourceType ? [source.sourceId] : [];
     });
     if (ids.length === 0) continue;
     const lines = await client.query(
-      `SELECT invoice_id, item_name, unit_name, quantity, price, line_total FROM dbo.${tableName.slice(0, -1)}_lines
+      `SELECT invoice_id, item_name, unit_name, quantity, price, line_total FROM dbo.${linesTable}
 WHERE invoice_id IN ${listed('$1')} ORDER BY invoice_id, line_no`,
       [JSON.stringify(ids)],
     );

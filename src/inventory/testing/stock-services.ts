@@ -8,8 +8,11 @@ import * as savePath from '../../data/saving/save-path.ts';
 import { recordStockMutationMaterials } from '../../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
-import { namesOf, type DocumentKind } from '../../shared/documents/document-kinds.ts';
-import { getLineSource } from '../stock-documents.ts';
+import {
+  documentKinds,
+  type DocumentKind,
+  type StockDocumentKind,
+} from '../../shared/documents/document-kinds.ts';
 
 export type Values = Record<string, string | number | null>;
 
@@ -32,7 +35,7 @@ export const deleteStockDocument = savePath.deleteSqlServerDocument as unknown a
 const invoice = { currency_name: 'USD', payment_type: 'آجل' };
 
 /** What the headers of each kind need beside their number. */
-const needed: Partial<Record<DocumentKind, Values>> = {
+const needed: Record<StockDocumentKind, Values> = {
   'purchase-invoice': invoice,
   'sales-invoice': invoice,
   'return-purchase-invoice': invoice,
@@ -56,9 +59,8 @@ async function insert(client: SqlServerClient, table: string, values: Values): P
 
 export function registerStockServices(): void {
   for (const [name, fixed] of Object.entries(needed)) {
-    const kind = name as DocumentKind;
-    const { table } = namesOf(kind);
-    const { lines, owner, number } = getLineSource(kind);
+    const kind = name as StockDocumentKind;
+    const { table, lines, owner, numberColumn } = documentKinds[kind];
     replaceDocumentService(kind, {
       save: (document: StockDocument) =>
         withCompanyTransaction(requireActiveDatabaseName(), async (client) => {
@@ -72,7 +74,11 @@ export function registerStockServices(): void {
             );
           } else {
             lastNumber += 1;
-            id = await insert(client, table, { [number]: `N-${lastNumber}`, ...fixed, ...document.header });
+            id = await insert(client, table, {
+              [numberColumn]: `N-${lastNumber}`,
+              ...fixed,
+              ...document.header,
+            });
           }
           const lineIds: number[] = [];
           for (const [index, line] of document.lines.entries()) {

@@ -9,6 +9,13 @@ import type { LedgerSourceId } from './document-vocabulary.ts';
 export interface KindNames {
   label: string;
   table: string;
+  /** The table of its lines, and their column with the id of the document. */
+  lines?: string;
+  owner?: string;
+  dateColumn?: string;
+  numberColumn?: string;
+  /** With the ids of the patterns that it was entered under. */
+  patternColumns?: readonly string[];
   /** Stands before the digits of its numbers. */
   prefix: string;
   /** Under this key an answer carries the record: alone, or with the record's fields once more beside it. */
@@ -37,12 +44,37 @@ export interface KindNames {
   deletes?: string;
 }
 
-const invoice = { responseKey: 'invoice', numberKey: 'invoiceNumber' } as const;
+const invoice = {
+  owner: 'invoice_id',
+  dateColumn: 'invoice_date',
+  numberColumn: 'invoice_number',
+  patternColumns: ['pattern_id'],
+  responseKey: 'invoice',
+  numberKey: 'invoiceNumber',
+} as const;
+
+const entry = {
+  owner: 'entry_id',
+  dateColumn: 'entry_date',
+  numberColumn: 'entry_number',
+  patternColumns: ['pattern_id'],
+  responseKey: 'entry',
+  numberKey: 'entryNumber',
+} as const;
+
+const operation = {
+  owner: 'operation_id',
+  dateColumn: 'operation_date',
+  numberColumn: 'operation_number',
+  responseKey: 'operation',
+  numberKey: 'operationNumber',
+} as const;
 
 export const documentKinds = {
   'purchase-invoice': {
     label: 'فاتورة شراء',
     table: 'purchase_invoices',
+    lines: 'purchase_invoice_lines',
     prefix: 'PI',
     ...invoice,
     variant: 'purchase',
@@ -58,6 +90,7 @@ export const documentKinds = {
   'sales-invoice': {
     label: 'فاتورة مبيعات',
     table: 'sales_invoices',
+    lines: 'sales_invoice_lines',
     prefix: 'SI',
     ...invoice,
     variant: 'sales',
@@ -73,6 +106,7 @@ export const documentKinds = {
   'return-purchase-invoice': {
     label: 'مردود شراء',
     table: 'return_purchase_invoices',
+    lines: 'return_purchase_invoice_lines',
     prefix: 'RPI',
     ...invoice,
     notice: 'purchase-return',
@@ -89,6 +123,7 @@ export const documentKinds = {
   'return-sales-invoice': {
     label: 'مردود مبيعات',
     table: 'return_sales_invoices',
+    lines: 'return_sales_invoice_lines',
     prefix: 'RSI',
     ...invoice,
     notice: 'sales-return',
@@ -105,9 +140,9 @@ export const documentKinds = {
   'transfer-operation': {
     label: 'عملية مناقلة',
     table: 'transfer_operations',
+    lines: 'transfer_operation_lines',
     prefix: 'TR',
-    responseKey: 'operation',
-    numberKey: 'operationNumber',
+    ...operation,
     movements: ['transfer_out', 'transfer_in'],
     reportSources: ['transfer-out', 'transfer-in'],
     opens: 'openTransferOperationWindow',
@@ -118,9 +153,9 @@ export const documentKinds = {
   'beginning-inventory': {
     label: 'بضاعة أول مدة',
     table: 'beginning_inventory_entries',
+    lines: 'beginning_inventory_lines',
     prefix: 'BI',
-    responseKey: 'entry',
-    numberKey: 'entryNumber',
+    ...entry,
     variant: 'beginningInventory',
     patterns: ['beginningInventory'],
     movements: ['opening'],
@@ -133,10 +168,11 @@ export const documentKinds = {
   'manufacturing-operation': {
     label: 'عملية تصنيع',
     table: 'manufacturing_operations',
+    lines: 'manufacturing_operation_materials',
     prefix: 'MF',
-    responseKey: 'operation',
-    numberKey: 'operationNumber',
+    ...operation,
     patterns: ['readyProductIn', 'rawMaterialsOut'],
+    patternColumns: ['input_pattern_id', 'output_pattern_id'],
     posting: 'manufacturing',
     movements: ['manufacturing_input', 'manufacturing_output'],
     reportSources: ['raw-materials-out', 'finished-goods-in'],
@@ -172,16 +208,16 @@ export const documentKinds = {
   'journal-entry': {
     label: 'قيد يومية',
     table: 'journal_entries',
+    lines: 'journal_entry_lines',
     prefix: 'JE',
-    responseKey: 'entry',
-    numberKey: 'entryNumber',
+    ...entry,
   },
   'opening-entry': {
     label: 'القيد الافتتاحي',
     table: 'opening_entries',
+    lines: 'opening_entry_lines',
     prefix: 'OE',
-    responseKey: 'entry',
-    numberKey: 'entryNumber',
+    ...entry,
     variant: 'opening',
     patterns: ['opening'],
     posting: 'opening_entry',
@@ -364,7 +400,20 @@ export const isDocumentKind = (value: string): value is DocumentKind => Object.h
 /** The optional names too, which a single row may not have. */
 export const namesOf = (kind: DocumentKind): KindNames => documentKinds[kind];
 
-export const isStockDocument = (kind: DocumentKind): boolean => namesOf(kind).movements !== undefined;
+type KindWith<Column extends keyof KindNames> = {
+  [Kind in DocumentKind]: (typeof documentKinds)[Kind] extends Record<Column, unknown> ? Kind : never;
+}[DocumentKind];
+
+/** Documents with a date and lines, which move accounts or stock. The other kinds are cards, models, plans and settings. */
+export type DatedDocumentKind = KindWith<'dateColumn'>;
+export type StockDocumentKind = KindWith<'movements'>;
+
+export const DATED_DOCUMENTS = DOCUMENT_TYPES.filter(
+  (kind): kind is DatedDocumentKind => namesOf(kind).dateColumn !== undefined,
+);
+
+export const isStockDocument = (kind: DocumentKind): kind is StockDocumentKind =>
+  namesOf(kind).movements !== undefined;
 
 export const documentTable = (kind: string): string | null =>
   isDocumentKind(kind) ? documentKinds[kind].table : null;

@@ -21,9 +21,10 @@ const invoiceKind = <Kind extends InvoiceKind>(
 ) => ({
   kind,
   tableName: documentKinds[kind].table,
+  linesTable: documentKinds[kind].lines,
   sourceType: documentKinds[kind].posting,
-  numberColumn: 'invoice_number',
-  dateColumn: 'invoice_date',
+  numberColumn: documentKinds[kind].numberColumn,
+  dateColumn: documentKinds[kind].dateColumn,
   partyNameColumn,
   direction,
   sourceAccountNumber,
