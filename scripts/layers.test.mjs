@@ -13,7 +13,8 @@ const cases = [
   {
     file: 'src/inventory/upward.ts',
     imports: 'src/accounting/target.ts',
-    refused: 'src/inventory may import src/shared',
+    refused:
+      'src/inventory may import src/shared, src/contract, src/local, src/data, src/schema, src/settings, src/masters',
   },
   {
     file: 'src/shared/upward.ts',

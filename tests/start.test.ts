@@ -1,5 +1,4 @@
 import { afterEach, expect, test } from 'vitest';
-import { hasScreen } from '../src/contract/screens.ts';
 import { startProgram, type TestProgram } from './program.ts';
 
 let program: TestProgram;
@@ -18,8 +17,7 @@ test.each([
     state,
     error: typeof error === 'string' ? error : expect.stringMatching(error),
   });
-  const first = state === 'ready' ? 'open-database' : 'provider';
-  if (hasScreen(first)) await program.window(first);
+  await program.window(state === 'ready' ? 'open-database' : 'provider');
 });
 
 test('a request that fails tells its page why, and the program ends when it is asked to', async () => {

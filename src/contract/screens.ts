@@ -1,87 +1,69 @@
-/**
- * Every window but the main one, by its route. `ready` wakes a window up: the menu entries, quick actions and hotkeys of
- * one that is `planned` are disabled, and the host doesn't open it. A new screen changes its word here.
- */
-const windows = {
-  'menu-overlay': 'ready',
-  'desktop-shortcuts': 'ready',
-  'quit-confirm': 'ready',
-  'date-picker': 'ready',
-
-  provider: 'ready',
-  'open-database': 'ready',
-  'create-files': 'ready',
-  password: 'ready',
-  'change-password': 'ready',
-  'user-management': 'ready',
-  'active-users': 'ready',
-  'backup-action': 'ready',
-  'offline-sync-queue': 'ready',
-  'file-maintenance': 'ready',
-
-  'account-card': 'ready',
-  'account-directory': 'ready',
-  'account-picker': 'ready',
-  'party-card': 'ready',
-  'cost-center-directory': 'ready',
-  'cost-center-picker': 'ready',
-  'cost-center-report': 'ready',
-
-  'material-card': 'ready',
-  'material-directory': 'ready',
-  'material-picker': 'ready',
-  'material-group': 'ready',
-  'material-group-picker': 'ready',
-  'warehouse-card': 'ready',
-  'warehouse-directory': 'ready',
-  'warehouse-picker': 'ready',
-  'warehouse-stock': 'ready',
-
-  'currency-rates': 'ready',
-  'currency-editor': 'ready',
-  'currency-bulletin': 'ready',
-  'currency-picker': 'ready',
-
-  'purchase-invoice': 'ready',
-  'sales-invoice': 'ready',
-  'return-purchase-invoice': 'ready',
-  'return-sales-invoice': 'ready',
-  'sales-order-inbox': 'ready',
-  'document-patterns': 'ready',
-
-  'journal-entry': 'ready',
-  'opening-entry': 'ready',
-  'payment-voucher': 'ready',
-  'receipt-voucher': 'ready',
-  'daily-voucher': 'ready',
-
-  'transfer-operation': 'ready',
-  'beginning-inventory': 'ready',
-  'manufacturing-operation': 'ready',
-  'manufacturing-bom-card': 'ready',
-  'manufacturing-bom-directory': 'ready',
-
-  'accounting-control': 'ready',
-  'balance-rollover': 'ready',
-
-  'ledger-selector': 'ready',
-  'ledger-preview': 'ready',
-  'trial-balance-selector': 'ready',
-  'trial-balance-preview': 'ready',
-  'final-account-selector': 'ready',
-  'final-account-preview': 'ready',
-  'customer-statement': 'ready',
-  'customer-balances': 'ready',
-  'account-balances': 'ready',
-
-  'material-statement-selector': 'ready',
-  'material-statement': 'ready',
-  'material-report-selector': 'ready',
-  'material-report': 'ready',
-  'manufacturing-movements-selector': 'ready',
-  'manufacturing-movements': 'ready',
-} as const satisfies Record<string, 'ready' | 'planned'>;
-
-export type WindowRoute = keyof typeof windows;
-
-export const hasScreen = (route: WindowRoute): boolean => windows[route] === 'ready';
+/** Every window but the main one, by its route. `src/ui/routes.ts` names the screen of each. */
+export type WindowRoute =
+  | 'menu-overlay'
+  | 'desktop-shortcuts'
+  | 'quit-confirm'
+  | 'date-picker'
+  | 'provider'
+  | 'open-database'
+  | 'create-files'
+  | 'password'
+  | 'change-password'
+  | 'user-management'
+  | 'active-users'
+  | 'backup-action'
+  | 'offline-sync-queue'
+  | 'file-maintenance'
+  | 'account-card'
+  | 'account-directory'
+  | 'account-picker'
+  | 'party-card'
+  | 'cost-center-directory'
+  | 'cost-center-picker'
+  | 'cost-center-report'
+  | 'material-card'
+  | 'material-directory'
+  | 'material-picker'
+  | 'material-group'
+  | 'material-group-picker'
+  | 'warehouse-card'
+  | 'warehouse-directory'
+  | 'warehouse-picker'
+  | 'warehouse-stock'
+  | 'currency-rates'
+  | 'currency-editor'
+  | 'currency-bulletin'
+  | 'currency-picker'
+  | 'purchase-invoice'
+  | 'sales-invoice'
+  | 'return-purchase-invoice'
+  | 'return-sales-invoice'
+  | 'sales-order-inbox'
+  | 'document-patterns'
+  | 'journal-entry'
+  | 'opening-entry'
+  | 'payment-voucher'
+  | 'receipt-voucher'
+  | 'daily-voucher'
+  | 'transfer-operation'
+  | 'beginning-inventory'
+  | 'manufacturing-operation'
+  | 'manufacturing-bom-card'
+  | 'manufacturing-bom-directory'
+  | 'accounting-control'
+  | 'balance-rollover'
+  | 'ledger-selector'
+  | 'ledger-preview'
+  | 'trial-balance-selector'
+  | 'trial-balance-preview'
+  | 'final-account-selector'
+  | 'final-account-preview'
+  | 'customer-statement'
+  | 'customer-balances'
+  | 'account-balances'
+  | 'material-statement-selector'
+  | 'material-statement'
+  | 'material-report-selector'
+  | 'material-report'
+  | 'manufacturing-movements-selector'
+  | 'manufacturing-movements';

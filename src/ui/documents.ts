@@ -21,13 +21,13 @@ export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOpt
   return currencyOptionsWithBase((answer.ok && answer.currencies) || [], companyCurrency);
 }
 
-/** Null when the pattern is gone, belongs to another type or can't be read. */
+/** Null when the pattern is gone or belongs to another type, undefined when the patterns can't be read. */
 export async function loadDocumentPattern(
   documentType: DocumentPatternType,
   patternId = '',
-): Promise<DocumentPattern | null> {
+): Promise<DocumentPattern | null | undefined> {
   const answer = await ask('getDocumentPatterns');
-  return answer.ok ? findDocumentPattern(answer.settings, documentType, patternId) : null;
+  return answer.ok ? findDocumentPattern(answer.settings, documentType, patternId) : undefined;
 }
 
 interface MaybeOffline {

@@ -1,6 +1,5 @@
 /** Saves that wait on this desktop for the server. */
 import type { offlineRequests } from '../../contract/offline.ts';
-import { hasScreen } from '../../contract/screens.ts';
 import {
   cancelOfflineSyncOperation,
   listOfflineSyncOperations,
@@ -30,7 +29,6 @@ export const offlineHandlers: Handlers<typeof offlineRequests> = {
       [
         {
           text: 'عرض العمليات المعلقة',
-          enabled: hasScreen('offline-sync-queue'),
           run: () => openWindow('offline-sync-queue'),
         },
         'line',

@@ -9,8 +9,6 @@ import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { answerRequest } from './index.ts';
 
-vi.mock('../../contract/screens.ts', () => ({ hasScreen: () => true }));
-
 let host: TestDesktop;
 let folder: string;
 let chosenPath: string | null;

@@ -13,8 +13,6 @@ import { setDocumentPatternReader } from '../windows/initial-pattern.ts';
 import { windowForms } from '../windows/table.ts';
 import { answerRequest } from './index.ts';
 
-vi.mock('../../contract/screens.ts', () => ({ hasScreen: () => true }));
-
 const company = { name: 'شركة', file: '', database: 'MorDb002', provider: '', currencyName: 'SYP' };
 const administrator = { id: 1, username: 'admin', displayName: '', isAdmin: true, isActive: true };
 let host: TestDesktop;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { MenuOverlayRequest } from '../../contract/application.ts';
 import { answerRequest } from '../requests/index.ts';
@@ -6,8 +6,6 @@ import { state } from '../state.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { createChildWindow } from './tracking.ts';
 import { focusChildWindow, markChildWindowContentReady } from './showing.ts';
-
-vi.mock('../../contract/screens.ts', () => ({ hasScreen: () => true }));
 
 let host: TestDesktop;
 

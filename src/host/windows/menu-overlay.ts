@@ -5,7 +5,6 @@
 import type { Bounds, DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { MenuOverlayRequest } from '../../contract/application.ts';
 import type { MenuOverlayShow } from '../../contract/events.ts';
-import { hasScreen } from '../../contract/screens.ts';
 import { cleanText } from '../../shared/values.ts';
 import { getDesktop, state } from '../state.ts';
 import { sendWindowMessage } from './messages.ts';
@@ -23,7 +22,7 @@ let menuOverlayRequestId = 0;
 let menuOverlayReady = false;
 
 export function ensureMenuOverlayWindow(): void {
-  if (state.menuOverlayWindow || !hasScreen('menu-overlay')) return;
+  if (state.menuOverlayWindow) return;
   const overlay = getDesktop().open({
     route: 'menu-overlay',
     title: '',

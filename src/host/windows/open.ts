@@ -1,6 +1,5 @@
 /** Opens the window of a route as the table says, or brings the open one forward with the new request. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
-import { hasScreen } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
 import { isRecord } from '../../shared/values.ts';
 import { getDesktop, state } from '../state.ts';
@@ -26,7 +25,6 @@ export function openWindow(
   argument?: unknown,
   { opener = null, background = false }: OpeningOptions = {},
 ): void {
-  if (!hasScreen(route)) return;
   const form: WindowForm = windowForms[route];
   const request = form.request?.(isRecord(argument) ? argument : {}) ?? {};
   const instance = form.instance ? form.instance(request) : '';

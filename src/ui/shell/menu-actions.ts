@@ -1,31 +1,25 @@
 /** The one place that turns an entry of the menus, a quick action or a hotkey into a request to the host. */
 
 import type { ArgumentOf } from '../../contract/forms.ts';
-import { hasScreen, type WindowRoute } from '../../contract/screens.ts';
 import { documentKinds, voucherTypes } from '../../shared/documents/document-kinds.ts';
 import type { DocumentPatternType } from '../../shared/documents/document-patterns.ts';
-import { openingRequests } from '../../contract/window-openings.ts';
+import type { openingRequests } from '../../contract/window-openings.ts';
 import { bridge } from '../bridge.ts';
 import { FILE_MENU, type MenuItem } from './menus.ts';
 
-interface Command {
-  /** The window that opens. */
-  route?: WindowRoute;
-  send: (item: Partial<MenuItem>) => unknown;
-}
+type Command = (item: Partial<MenuItem>) => unknown;
 
 type Openings = typeof openingRequests;
 
-const opens = <Name extends keyof Openings>(
-  request: Name,
-  argument?: ArgumentOf<Openings[Name]> | ((item: Partial<MenuItem>) => ArgumentOf<Openings[Name]>),
-): Command => ({
-  route: openingRequests[request].opens,
-  send(item) {
+const opens =
+  <Name extends keyof Openings>(
+    request: Name,
+    argument?: ArgumentOf<Openings[Name]> | ((item: Partial<MenuItem>) => ArgumentOf<Openings[Name]>),
+  ): Command =>
+  (item) => {
     const given: unknown = typeof argument === 'function' ? argument(item) : argument;
     return (bridge()[request] as ((argument?: unknown) => Promise<unknown>) | undefined)?.(given);
-  },
-});
+  };
 
 const materialReport = (reportType: string) => opens('openMaterialReportSelectorWindow', { reportType });
 const finalAccount = (accountType: string) => opens('openFinalAccountSelectorWindow', { accountType });
@@ -37,7 +31,7 @@ export const commands: Readonly<Partial<Record<string, Command>>> = {
   providerSettings: opens('openProviderWindow'),
   createBackup: opens('openBackupActionWindow', 'create'),
   restoreBackup: opens('openBackupActionWindow', 'restore'),
-  closeDatabase: { send: () => bridge().closeActiveDatabase?.() },
+  closeDatabase: () => bridge().closeActiveDatabase?.(),
   quitProgram: opens('openQuitConfirmWindow'),
 
   purchaseInvoice: opens('openPurchaseInvoiceWindow'),
@@ -122,7 +116,7 @@ const patternCommands = new Map<DocumentPatternType, Command>(
   ),
 );
 
-const opensNothing: Command = { send: () => undefined };
+const opensNothing: Command = () => undefined;
 
 function commandOf({ action = '', documentType }: Partial<MenuItem>): Command | undefined {
   if (action !== 'customDocument' && action !== 'customInvoice') return commands[action];
@@ -135,17 +129,16 @@ export const isTopMenuEnabled = (menu: string, hasActiveCompany: boolean): boole
   hasActiveCompany || menu === FILE_MENU;
 
 /** `hasActiveCompany`: a company is open, and no other is being chosen. */
-export function isMenuActionEnabled(item: Partial<MenuItem> | undefined, hasActiveCompany: boolean): boolean {
-  if (!item) return false;
-  const route = commandOf(item)?.route;
-  if (route && !hasScreen(route)) return false;
-  return hasActiveCompany || ALWAYS_ENABLED_MENU_ACTIONS.includes(item.action ?? '');
-}
+export const isMenuActionEnabled = (
+  item: Partial<MenuItem> | undefined,
+  hasActiveCompany: boolean,
+): boolean =>
+  item !== undefined && (hasActiveCompany || ALWAYS_ENABLED_MENU_ACTIONS.includes(item.action ?? ''));
 
 /** False when nothing was done: the entry is disabled, or has no action. Doesn't wait for the host. */
 export function runMenuAction(item: Partial<MenuItem>, { hasActiveCompany = false } = {}): boolean {
   const command = isMenuActionEnabled(item, hasActiveCompany) && commandOf(item);
   if (!command) return false;
-  void command.send(item);
+  void command(item);
   return true;
 }

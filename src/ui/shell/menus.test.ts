@@ -1,12 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { DocumentPattern } from '../../shared/documents/document-patterns.ts';
 import { commands, isMenuActionEnabled, runMenuAction } from './menu-actions.ts';
 import { itemAt, rowAfterKey, type MarkedRow } from './menu-keys.ts';
 import { MAIN_MENU_ITEMS, menuItems, type MenuItem } from './menus.ts';
-import { routes } from '../routes.ts';
-
-const missingScreens = vi.hoisted(() => new Set<string>());
-vi.mock('../../contract/screens.ts', () => ({ hasScreen: (route: string) => !missingScreens.has(route) }));
 
 let sent: unknown[][] = [];
 beforeEach(() => {
@@ -20,7 +16,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   globalThis.morvaneWindow = undefined;
-  missingScreens.clear();
 });
 
 const pattern = (id: string, documentType: string, names: Partial<DocumentPattern> = { nameAr: id }) =>
@@ -29,11 +24,9 @@ const pattern = (id: string, documentType: string, names: Partial<DocumentPatter
 const rows = Object.values(MAIN_MENU_ITEMS).flat();
 const everyItem = rows.flatMap((item) => [item, ...(item.children ?? [])]);
 
-test('every entry of the menus opens something, in a window that exists', () => {
+test('every entry of the menus opens something', () => {
   const inert = everyItem.filter(({ action, children }) => !children && !commands[action ?? '']);
   expect(inert.map(({ label }) => label)).toEqual(['التشغيل']);
-  const unknown = Object.values(commands).filter((command) => command?.route && !routes[command.route]);
-  expect(unknown).toEqual([]);
 });
 
 test.each<[string, Partial<MenuItem>, unknown[]]>([
@@ -54,13 +47,9 @@ test.each<[string, Partial<MenuItem>, unknown[]]>([
   expect(sent).toEqual([request]);
 });
 
-test('without a company only four commands work; without its screen none does', () => {
-  const enabled = () =>
-    everyItem.filter((item) => isMenuActionEnabled(item, false)).map(({ action }) => action);
-  expect(enabled()).toEqual(['createFiles', 'openDatabase', 'providerSettings', 'quitProgram']);
-  missingScreens.add('create-files').add('sales-invoice');
-  expect(enabled()).toEqual(['openDatabase', 'providerSettings', 'quitProgram']);
-  expect(runMenuAction({ action: 'salesInvoice' }, { hasActiveCompany: true })).toBe(false);
+test('without a company only four commands work', () => {
+  const enabled = everyItem.filter((item) => isMenuActionEnabled(item, false)).map(({ action }) => action);
+  expect(enabled).toEqual(['createFiles', 'openDatabase', 'providerSettings', 'quitProgram']);
   expect(runMenuAction({ action: 'closeDatabase' })).toBe(false);
   expect(sent).toEqual([]);
 });
@@ -82,19 +71,21 @@ test("the company's own document types follow, each group below a line", () => {
 });
 
 test('the keyboard passes over disabled rows, and into submenus and out again', () => {
-  missingScreens.add('account-card').add('cost-center-directory');
-  const items = MAIN_MENU_ITEMS['حسابات']!;
-  const walk = (...keys: string[]) => {
+  const walk = (menu: string, hasActiveCompany: boolean, ...keys: string[]) => {
+    const items = MAIN_MENU_ITEMS[menu]!;
     let marked: MarkedRow | null = [];
-    for (const key of keys) marked = marked && rowAfterKey(items, marked, key, true);
+    for (const key of keys) marked = marked && rowAfterKey(items, marked, key, hasActiveCompany);
     return marked && itemAt(items, marked)?.label;
   };
-  expect(walk('ArrowDown')).toBe('دليل الحسابات');
-  expect(walk('ArrowDown', 'ArrowUp')).toBe('الحسابات الختامية');
-  expect(walk('End', 'ArrowDown')).toBe('دليل الحسابات');
-  expect(walk('ArrowUp', 'ArrowLeft', 'ArrowUp')).toBe('التشغيل');
-  expect(walk('ArrowDown', 'ArrowDown', 'ArrowLeft')).toBe('أستاذ مركز كلفة');
-  expect(walk('ArrowDown', 'ArrowDown', 'ArrowLeft', 'ArrowRight')).toBe('مراكز الكلفة');
-  expect(walk('ArrowDown', 'ArrowLeft')).toBeNull();
-  expect(walk('ArrowDown', 'ArrowRight')).toBeNull();
+  expect(walk('ملف', false, 'End')).toBe('إنهاء البرنامج');
+  expect(walk('ملف', false, 'End', 'ArrowUp')).toBe('المزود');
+  expect(walk('ملف', false, 'End', 'ArrowDown')).toBe('جديد');
+  const accounts = (...keys: string[]) => walk('حسابات', true, ...keys);
+  expect(accounts('ArrowDown')).toBe('بطاقة حساب');
+  expect(accounts('ArrowDown', 'ArrowUp')).toBe('الحسابات الختامية');
+  expect(accounts('ArrowUp', 'ArrowLeft', 'ArrowUp')).toBe('التشغيل');
+  expect(accounts('Home', 'ArrowDown', 'ArrowDown', 'ArrowLeft')).toBe('دليل مراكز الكلفة');
+  expect(accounts('Home', 'ArrowDown', 'ArrowDown', 'ArrowLeft', 'ArrowRight')).toBe('مراكز الكلفة');
+  expect(accounts('ArrowDown', 'ArrowLeft')).toBeNull();
+  expect(accounts('ArrowDown', 'ArrowRight')).toBeNull();
 });

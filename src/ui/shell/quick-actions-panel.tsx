@@ -3,7 +3,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useHostEvent } from '../bridge.ts';
 import { Icon } from '../controls/icon.tsx';
-import { isMenuActionEnabled, runMenuAction } from './menu-actions.ts';
+import { runMenuAction } from './menu-actions.ts';
 import {
   eventMatchesHotkey,
   normalizeHotkeys,
@@ -50,13 +50,7 @@ export function QuickActionsPanel({ database }: { database: string }) {
       <h2 className="panel__title">عمليات سريعة</h2>
       <div className="quicks">
         {actions.map((action, slot) => (
-          <button
-            key={action.action}
-            type="button"
-            className="quick"
-            disabled={!isMenuActionEnabled(action, true)}
-            onClick={() => run(action)}
-          >
+          <button key={action.action} type="button" className="quick" onClick={() => run(action)}>
             <Icon name={action.icon} />
             <span className="cut">{action.label}</span>
             <kbd className="key">{hotkeys[slot]}</kbd>

@@ -2,8 +2,10 @@
 
 import { useRef } from 'react';
 import type { AccountCard } from '../../../contract/records.ts';
+import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
+import { describeFailure } from '../../failures.ts';
 
 const searched: readonly ((account: AccountCard) => unknown)[] = [
   ({ accountNumber }) => accountNumber,
@@ -11,14 +13,14 @@ const searched: readonly ((account: AccountCard) => unknown)[] = [
   ({ accountNumber, accountName }) => cardLabel(accountNumber, accountName),
 ];
 
-interface Accounts {
+export interface Accounts {
   /** Empty when they can't be read; the next time they are asked for again. */
   read: () => Promise<readonly AccountCard[]>;
   /** The account that the text can only mean. */
-  find: (text: string) => Promise<AccountCard | null>;
+  find: (text: string, partyType?: 'party-card') => Promise<AccountCard | null>;
 }
 
-export function useAccounts(): Accounts {
+export function useAccounts(onFailure?: (message: string) => void): Accounts {
   const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
   useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
     if (documentType === 'account-card' || documentType === 'party-card') accounts.current = null;
@@ -27,7 +29,14 @@ export function useAccounts(): Accounts {
     (accounts.current ??= ask('listAccountCards').then((answer) => {
       if (answer.ok) return answer.accounts;
       accounts.current = null;
+      onFailure?.(describeFailure(answer.error, 'تعذر قراءة الحسابات'));
       return [];
     }));
-  return { read, find: async (text) => findSingleLookupMatch(await read(), text, searched) };
+  return {
+    read,
+    find: async (text, partyType) => {
+      const wanted = (await read()).filter((account) => matchesPartyType(account, partyType));
+      return findSingleLookupMatch(wanted, text, searched);
+    },
+  };
 }

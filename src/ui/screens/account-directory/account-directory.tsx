@@ -1,7 +1,6 @@
 /** The tree of accounts beside the accounts of the chosen one, or beside what a search finds. */
 
 import { useCallback, useDeferredValue, useMemo, useState } from 'react';
-import { hasScreen } from '../../../contract/screens.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { askUser, tellUser } from '../../controls/questions.tsx';
@@ -156,7 +155,6 @@ export function AccountDirectory({ onClose }: ScreenProps) {
           entries={[
             {
               label: 'دفتر الأستاذ',
-              disabled: !hasScreen('ledger-preview'),
               onChoose: () => void openLedger({ ...menu.node.account, accountId: menu.node.account.id }),
             },
             { label: 'بطاقة الحساب', onChoose: () => openCard(menu.node) },

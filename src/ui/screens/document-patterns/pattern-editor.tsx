@@ -1,7 +1,6 @@
 /** One pattern: its names, what new documents of it begin with, its properties and the columns of its grid. */
 
 import { useLayoutEffect, useRef, type Ref } from 'react';
-import { hasScreen } from '../../../contract/screens.ts';
 import {
   accountSlotsForGroup,
   CASH_PAYMENT,
@@ -178,7 +177,7 @@ export function PatternEditor({ pattern, currencyNames, onChange, nameField }: P
                 value={{ label: pattern.defaultCostCenter, id: pattern.defaultCostCenterId }}
                 onChange={({ label, id }) => onChange({ defaultCostCenter: label, defaultCostCenterId: id })}
                 find={leaveToHost}
-                pick={hasScreen('cost-center-picker') ? pickCostCenter : undefined}
+                pick={pickCostCenter}
               />
             )}
           </div>

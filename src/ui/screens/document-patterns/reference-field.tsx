@@ -3,7 +3,6 @@
 import { useRef, type KeyboardEvent } from 'react';
 import { Field } from '../../controls/field.tsx';
 import { PickerInput } from '../../controls/picker-input.tsx';
-import { TextInput } from '../../controls/inputs.tsx';
 import type { Named } from './pattern-form.ts';
 
 interface ReferenceFieldProps {
@@ -13,15 +12,14 @@ interface ReferenceFieldProps {
   onChange: (named: Named, instead?: string) => void;
   /** The card that a typed text can only mean. */
   find: (typed: Named) => Promise<Named | null>;
-  /** Left out while there is no picker. */
-  pick?: (search: string) => Promise<Named | null>;
+  pick: (search: string) => Promise<Named | null>;
 }
 
 export function ReferenceField({ label, value, onChange, find, pick }: ReferenceFieldProps) {
   const resolved = useRef(value.label);
 
   const openPicker = async (search: string) => {
-    const picked = await pick?.(search);
+    const picked = await pick(search);
     if (picked) onChange(picked);
   };
   const resolve = async (orPick: boolean) => {
@@ -44,11 +42,7 @@ export function ReferenceField({ label, value, onChange, find, pick }: Reference
   };
   return (
     <Field label={label}>
-      {pick ? (
-        <PickerInput {...attributes} onPick={() => void openPicker(value.label)} />
-      ) : (
-        <TextInput {...attributes} />
-      )}
+      <PickerInput {...attributes} onPick={() => void openPicker(value.label)} />
     </Field>
   );
 }

@@ -1,6 +1,7 @@
 /** What differs between the four kinds of invoice that one window shows. */
 
 import type { DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
+import type { DocumentTexts } from '../../kits/document/use-document.ts';
 
 export type InvoiceVariant = 'purchase' | 'sales' | 'returnPurchase' | 'returnSales';
 
@@ -32,6 +33,24 @@ export interface VariantTraits {
   /** What a return gives back: the list of its source. */
   source?: 'getPurchaseInvoices' | 'getSalesInvoices';
 }
+
+/** Common to all four. */
+export const invoiceTexts: DocumentTexts = {
+  readFailed: 'تعذر قراءة الفواتير',
+  saveFailed: 'تعذر حفظ الفاتورة',
+  deleteFailed: 'تعذر حذف الفاتورة',
+  nothingToDelete: 'لا توجد فاتورة محفوظة لحذفها',
+  askToSave: { title: 'تأكيد حفظ الفاتورة', text: 'هل تريد حفظ هذه الفاتورة في الملف المفتوح؟' },
+  askToEdit: { title: 'تأكيد تعديل الفاتورة', text: 'هل تريد تطبيق التعديلات على هذه الفاتورة؟' },
+  askToDelete: {
+    title: 'تأكيد حذف الفاتورة',
+    text: 'سيتم حذف هذه الفاتورة وأسطرها من الملف المفتوح.',
+  },
+  saving: 'جار الحفظ في قاعدة بيانات SQL Server',
+  deleting: 'جار الحذف من قاعدة بيانات SQL Server',
+  changedByOthers:
+    'تم تعديل هذا النوع من المستندات من مستخدم آخر. احفظه كنسخة جديدة أو أعد فتحه قبل المتابعة.',
+};
 
 export const invoiceVariants: Record<InvoiceVariant, VariantTraits> = {
   purchase: {

@@ -43,6 +43,7 @@ async function openInvoices(
       getActiveDatabase: { name: 'شركة', file: '', database: 'MorDb001', provider: '', currencyName: 'SYP' },
       getDocumentPatterns: { ok: true, settings: { version: 7, patterns: [pattern] } },
       listCurrencies: { ok: true, loading: false, currencies: [] },
+      getCurrencyRateAt: { ok: true, equivalentRate: 1, exchangeRate: 1 } as never,
       listAccountCards: {
         ok: true,
         count: 1,

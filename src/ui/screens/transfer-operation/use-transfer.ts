@@ -9,7 +9,7 @@ import { ask, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions } from '../../documents.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
-import { rateTexts } from '../../kits/document/rate-texts.ts';
+import { useDayRates } from '../../kits/document/use-day-rates.ts';
 import { useDocument, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import type { itemColumn } from '../../kits/stock-lines/line-columns.ts';
@@ -81,32 +81,23 @@ export function useTransfer(): TransferWork {
       },
       blame: (error, form) => blameLine(error, form.lines),
       staysOnSaved: 'edited',
-      onShown: (transfer) => {
-        // Those of a stored transfer stay.
-        if (!transfer) void readRates();
-      },
+      onShown: (transfer) => void rates.show(transfer && { ...transfer, day: transfer.operationDate }),
     },
     toDocumentTarget(request),
   );
-  const { set, fill, setStatus, latest, forShown } = shown;
+  const { set, setStatus, latest } = shown;
+  const rates = useDayRates(shown, () => latest().form.operationDate);
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
 
   // ── currencies and rates ───────────────────────────────────────────────────────────────────────────────────
 
-  const asked = useRef(0);
-  const readRates = async () => {
-    const own = (asked.current += 1);
-    const { currencyName, operationDate: rateDate } = latest().form;
-    const answer = await forShown(ask('getCurrencyRateAt', { currencyName, rateDate }));
-    if (answer?.ok && own === asked.current) fill(rateTexts(answer));
-  };
   const start = useEffectEvent(async () => {
     const { currencyOptions, defaultCurrencyName } = await loadCurrencyOptions();
     setCurrencyOptions(currencyOptions);
     baseCurrency.current = defaultCurrencyName;
     if (latest().id !== null) return;
     shown.fillUntyped({ currencyName: defaultCurrencyName });
-    await readRates();
+    await rates.read();
   });
   useEffect(() => void start(), []);
 
@@ -135,11 +126,11 @@ export function useTransfer(): TransferWork {
     currencyOptions: currencyOptions.includes(current) ? currencyOptions : [current, ...currencyOptions],
     setCurrency: (currencyName) => {
       set({ currencyName });
-      void readRates();
+      void rates.read();
     },
     setDate: (operationDate) => {
       set({ operationDate });
-      void readRates();
+      void rates.read();
     },
     materials,
     findMaterial,

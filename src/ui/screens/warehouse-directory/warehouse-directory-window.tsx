@@ -1,7 +1,6 @@
 /** The warehouses of the company: a directory that opens their stock, and the picker that hands one back. */
 
 import type { WarehouseCard } from '../../../contract/records.ts';
-import { hasScreen } from '../../../contract/screens.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import type { Column } from '../../controls/table.tsx';
@@ -28,7 +27,6 @@ const directoryColumns: Column<WarehouseCard>[] = [
 ];
 
 async function openStock({ id, warehouseNumber, warehouseName }: WarehouseCard, onOpened: () => void) {
-  if (!hasScreen('warehouse-stock')) return;
   await bridge().openWarehouseStockWindow?.({ warehouseId: id, warehouseNumber, warehouseName });
   onOpened();
 }

@@ -1,7 +1,6 @@
 /** The middle of the workspace: pinned accounts, each a way to its ledger. */
 
 import { useRef, type MouseEvent } from 'react';
-import { hasScreen } from '../../../contract/screens.ts';
 import {
   accountShortcutKey,
   hasAccountRef,
@@ -37,13 +36,7 @@ function AccountShortcutItem(props: ItemProps) {
   const amount = balance ? `${formatAmountFixed2(balance.balance)} ${currency}` : missing;
   return (
     <div className="shortcut">
-      <button
-        type="button"
-        className="shortcut__open"
-        title={`فتح دفتر الأستاذ: ${name}`}
-        disabled={!hasScreen('ledger-preview')}
-        onClick={onOpen}
-      >
+      <button type="button" className="shortcut__open" title={`فتح دفتر الأستاذ: ${name}`} onClick={onOpen}>
         <span className="cut">
           <span className="shortcut__name">{name}</span>
           {accountName && accountNumber && (

@@ -1,0 +1,60 @@
+/** The rates of a document follow its currency and its day. */
+
+import { useRef } from 'react';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { ask } from '../../bridge.ts';
+import type { StatusLineProps } from '../../controls/status.tsx';
+import { describeFailure } from '../../failures.ts';
+import { rateTexts, type RatePair } from './rate-texts.ts';
+
+interface RatedDocument {
+  latest: () => { form: { currencyName: string } };
+  fill: (rates: RatePair) => void;
+  setStatus: (status: StatusLineProps) => void;
+  forShown: <Answer>(answer: Promise<Answer>) => Promise<Answer | undefined>;
+}
+
+interface StoredRates extends Record<keyof RatePair, string | number> {
+  currencyName: string;
+  day: string;
+}
+
+export interface DayRates {
+  /** After another currency or day was chosen. */
+  read: () => Promise<void>;
+  /** With each record that is shown: a stored one keeps its rates for its own currency and day, a new one takes those of the day. */
+  show: (stored: StoredRates | null) => Promise<void>;
+}
+
+export function useDayRates(
+  { latest, fill, setStatus, forShown }: RatedDocument,
+  dayOf: () => string,
+): DayRates {
+  const stored = useRef<StoredRates | null>(null);
+  const asked = useRef(0);
+
+  const read = async () => {
+    const own = (asked.current += 1);
+    const { currencyName } = latest().form;
+    const rateDate = dayOf();
+    if (!currencyName || !rateDate) return;
+    const kept = stored.current;
+    if (kept && kept.day === rateDate && normalizeKey(kept.currencyName) === normalizeKey(currencyName)) {
+      return fill(rateTexts(kept));
+    }
+    const answer = await forShown(ask('getCurrencyRateAt', { currencyName, rateDate }));
+    if (!answer || own !== asked.current) return;
+    if (answer.ok) return fill(rateTexts(answer));
+    fill({ equivalentRate: '', exchangeRate: '' });
+    const missing = `لا يوجد سعر صرف تاريخي للعملة ${currencyName} في تاريخ ${rateDate} أو قبله`;
+    setStatus({ state: 'error', message: describeFailure(answer.error, missing) });
+  };
+
+  return {
+    read,
+    show: async (record) => {
+      stored.current = record;
+      if (!record) await read();
+    },
+  };
+}

@@ -1,0 +1,109 @@
+/** What keeps an invoice from being saved, and where the cursor goes. */
+
+import type { MaterialCard } from '../../../contract/records.ts';
+import { isTypedRatePairReciprocal } from '../../../shared/currencies/currency-rates.ts';
+import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
+import type { DocumentProblem } from '../../kits/document/use-document.ts';
+import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
+import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
+import {
+  accountLinesToSend,
+  isBegun,
+  isComplete,
+  isHalfFilled,
+  totalsOf,
+  type GridLine,
+  type InvoiceState,
+} from './invoice-form.ts';
+
+/** What the form itself doesn't know. */
+export interface InvoiceFacts {
+  materials: readonly MaterialCard[];
+  today: string;
+  /** Cash invoices need its account. */
+  isCashAccountKnown: boolean;
+  isPartyRenewed: boolean;
+}
+
+const inLine = (message: string, line: GridLine, columnId: string): DocumentProblem => ({
+  message,
+  grid: 'lines',
+  cell: { rowId: line.id, columnId },
+});
+
+function checkLines(
+  form: InvoiceState,
+  { materials, today }: Pick<InvoiceFacts, 'materials' | 'today'>,
+): DocumentProblem | undefined {
+  const begun = form.lines.filter(isBegun);
+  const unknown = begun.find(
+    (line) =>
+      line.item.trim() !== '' &&
+      line.unit.trim() === '' &&
+      (cleanNumber(line.quantity) > 0 || cleanNumber(line.price) > 0) &&
+      !findMaterialOfLine(materials, line),
+  );
+  if (unknown) return inLine('اختر المادة من دليل المواد حتى يتم تعبئة الوحدة', unknown, 'item');
+  const open = begun.find((line) => !isComplete(line));
+  if (open) {
+    const missing =
+      open.item.trim() === '' ? 'item' : cleanNumber(open.quantity) > 0 ? 'unitPrice' : 'quantity';
+    return inLine('أكمل السطر: المادة والكمية والسعر مطلوبة', open, missing);
+  }
+  if (begun.length === 0) {
+    return inLine('أدخل مادة واحدة على الأقل مع الكمية والسعر', form.lines[0]!, 'item');
+  }
+  const expired =
+    hasProperty(form.pattern, 'preventExpiredLots') &&
+    begun.find(({ expiryDate }) => expiryDate.trim() !== '' && expiryDate < today);
+  return expired ? inLine(`تاريخ صلاحية المادة ${expired.item} منتهٍ`, expired, 'expiryDate') : undefined;
+}
+
+function checkAccountLines(form: InvoiceState): DocumentProblem | undefined {
+  const inAccounts = (message: string, rowId: number, columnId: string): DocumentProblem => ({
+    message,
+    grid: 'accountLines',
+    cell: { rowId, columnId },
+  });
+  const half = form.accountLines.find(isHalfFilled);
+  if (half) {
+    return inAccounts('أكمل سطر الحساب: الحساب ومبلغ الحسم أو الإضافة مطلوبان', half.id, 'account');
+  }
+  const above = form.accountLines.find(
+    (line) => cleanNumber(line.discountPercent) > 100 || cleanNumber(line.additionPercent) > 100,
+  );
+  if (above) return inAccounts('نسبة الحسم أو الإضافة لا يمكن أن تتجاوز 100%', above.id, 'discountPercent');
+  const { subtotal, discountTotal, additionTotal } = totalsOf(form);
+  const first = accountLinesToSend(form.accountLines).find((line) => cleanNumber(line.discount) > 0);
+  return discountTotal > subtotal + additionTotal
+    ? inAccounts('إجمالي الحسم لا يمكن أن يتجاوز قيمة الفاتورة مع الإضافات', first?.id ?? 1, 'discount')
+    : undefined;
+}
+
+/** In the order in which faults are told. */
+export function checkInvoice(form: InvoiceState, facts: InvoiceFacts): DocumentProblem | undefined {
+  const { pattern } = form;
+  if (!pattern) return { message: 'لا يمكن حفظ الفاتورة بدون نمط صالح يطابق نوعها' };
+  if (!hasProperty(pattern, 'hideCustomerAccount') && form.supplier.trim() === '') {
+    return { message: 'اختر الزبون/المورد قبل حفظ الفاتورة', field: 'supplier' };
+  }
+  if (!facts.isCashAccountKnown) return { message: 'اختر حساب النقدية أولاً', field: 'cashAccount' };
+  if (!hasProperty(pattern, 'noWarehouseTransfer') && form.warehouseName.trim() === '') {
+    return { message: 'اختر المستودع من بطاقة مستودع', field: 'warehouseName' };
+  }
+  if (hasProperty(pattern, 'requireCostCenter') && !form.costCenterId.trim() && !form.costCenter.trim()) {
+    return { message: 'مركز الكلفة مطلوب حسب نمط الفاتورة', field: 'costCenter' };
+  }
+  const inLines = checkLines(form, facts);
+  if (inLines) return inLines;
+  if (!facts.isPartyRenewed) {
+    return { message: 'يجب تجديد العميل قبل حفظ الفاتورة', field: 'supplier' };
+  }
+  if (!isTypedRatePairReciprocal(parseRate(form.equivalentRate), parseRate(form.exchangeRate))) {
+    return {
+      message: 'سعر التعادل وسعر المكافئ يجب أن يكون كل منهما مقلوب الآخر',
+      field: 'equivalentRate',
+    };
+  }
+  return checkAccountLines(form);
+}

@@ -1,0 +1,55 @@
+/** New invoices for orders from outside. */
+
+import { useState } from 'react';
+import type { InvoiceOpenRequest } from '../../../contract/events.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { ask } from '../../bridge.ts';
+import { describeFailure } from '../../failures.ts';
+import type { OpenDocument } from '../../kits/document/use-document.ts';
+import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { INVOICE_GRID_ROW_LIMIT, type InvoiceState } from './invoice-form.ts';
+import { columnsOfOrder, invoiceOfOrder } from './invoice-order.ts';
+import type { VariantTraits } from './invoice-variants.ts';
+
+interface Orders {
+  /** Shows a new invoice for the order that the request names, or the one that was made of it before. */
+  open: (request: InvoiceOpenRequest) => Promise<void>;
+  /** Beside those of the pattern: what an order brought along. */
+  moreColumns: readonly string[];
+}
+
+export function useOrders(
+  { open, startNew, set, setStatus }: OpenDocument<InvoiceState>,
+  { orders: inbox, isCustomerSide }: VariantTraits,
+  readPattern: () => Promise<InvoicePattern | null>,
+  readRates: () => Promise<void>,
+): Orders {
+  const [moreColumns, setMoreColumns] = useState<readonly string[]>([]);
+  const refuse = (message: string) => setStatus({ state: 'error', message });
+
+  const openOrder = async (request: InvoiceOpenRequest) => {
+    const id = inbox && cleanText(request[inbox.request]);
+    if (!id) return;
+    const answer = await ask(inbox.lists, { id, withoutPhotos: true });
+    if (!answer.ok) return refuse(describeFailure(answer.error, `تعذر قراءة ${inbox.order}`));
+    const order = answer.orders.find((one) => String(one.id) === id);
+    if (!order || order.isUnreadable || !order.lines.length) {
+      return refuse(`لم يتم العثور على تفاصيل ${inbox.order}`);
+    }
+    const invoiceId = cleanText(order.invoiceId);
+    if (invoiceId && order.invoiceState !== 'deleted') return open({ id: invoiceId }, 'تعذر فتح الفاتورة');
+    if (order.lines.length > INVOICE_GRID_ROW_LIMIT) {
+      return refuse(`في ${inbox.order} أكثر من ${INVOICE_GRID_ROW_LIMIT} صنفًا، ولا تتسع لها فاتورة واحدة`);
+    }
+    let pattern: InvoicePattern | null = null;
+    const isFree = await startNew(async () => {
+      pattern = await readPattern();
+    });
+    if (!isFree) return;
+    setMoreColumns((known) => [...new Set([...known, ...columnsOfOrder(order)])]);
+    set(invoiceOfOrder(order, pattern, isCustomerSide));
+    setStatus({ message: `${inbox.order} #${id} جاهز للمراجعة قبل حفظ الفاتورة` });
+    void readRates();
+  };
+  return { open: openOrder, moreColumns };
+}

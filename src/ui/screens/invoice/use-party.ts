@@ -1,0 +1,55 @@
+/** Whom an invoice is for: an account with a party's card, whose currency the invoice takes. */
+
+import type { AccountCard } from '../../../contract/records.ts';
+import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
+import { todayIsoDate } from '../../../shared/dates.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { cleanText } from '../../../shared/values.ts';
+import type { Accounts } from '../../kits/document/use-accounts.ts';
+import type { OpenDocument } from '../../kits/document/use-document.ts';
+import { pick } from '../../pick.ts';
+import type { InvoiceState } from './invoice-form.ts';
+
+export interface Party {
+  find: (text: string) => Promise<void>;
+  pick: (search: string) => Promise<void>;
+  isRenewed: (name: string) => Promise<boolean>;
+}
+
+export function useParty(
+  { set, setStatus, fail, latest, forShown }: OpenDocument<InvoiceState>,
+  accounts: Accounts,
+  readRates: () => Promise<void>,
+): Party {
+  const take = (account: Pick<AccountCard, 'accountName' | 'accountNumber' | 'currencyName'>) => {
+    const { form } = latest();
+    const supplier = cleanText(account.accountName) || cleanText(account.accountNumber) || form.supplier;
+    // The prices of an order stay in its currency, whatever that of its party is.
+    const currencyName = (!form.orderId && cleanText(account.currencyName)) || form.currencyName;
+    const isOtherCurrency = currencyName !== form.currencyName;
+    set({ supplier, currencyName });
+    setStatus({});
+    if (isOtherCurrency) void readRates();
+  };
+  const choose = async (search: string) => {
+    const account = await forShown(pick('account-picker', { search, partyType: 'party-card' }));
+    if (account === null) return set({ supplier: '' });
+    if (!account) return;
+    if (!matchesPartyType(account, 'party-card')) return fail('اختر حسابًا لديه بطاقة زبون/مورد');
+    take(account);
+  };
+  return {
+    find: async (text) => {
+      const party = await accounts.find(text, 'party-card');
+      if (party) take(party);
+      else await choose(text);
+    },
+    pick: choose,
+    isRenewed: async (name) => {
+      const party = (await accounts.read()).find(
+        ({ accountName }) => normalizeKey(accountName) === normalizeKey(name),
+      );
+      return (party?.renewalDate ?? '').slice(0, 10) >= todayIsoDate();
+    },
+  };
+}
