@@ -6,9 +6,9 @@ import { sharedTestServer } from '../../../platform/sqlserver/testing.ts';
 import { openTestCompany } from '../../../tests/company.ts';
 import { getLocalSignIn } from '../../data/server/driver.ts';
 import { getDatabaseConnectionString } from '../../data/server/runtime.ts';
-import { runInThread } from './run.ts';
+import { runBeside } from './run.ts';
 
-/** Backups and long reads have threads of their own, as in the program. */
+/** Backups and long reads run beside the others, as in the program. */
 const programs = join(import.meta.dirname, '../../../build');
 
 const seconds = (milliseconds: number): string => `${(milliseconds / 1000).toFixed(1)} s`;
@@ -40,7 +40,7 @@ export default async function bench(
       }
     })();
     const { result, time } = await timed(() =>
-      runInThread(worker, 'write', { ...given, databaseName, targetPath: path, appVersion: '1' }),
+      runBeside(worker, 'write', { ...given, databaseName, targetPath: path, appVersion: '1' }),
     );
     isRunning = false;
     await saving;
@@ -48,7 +48,7 @@ export default async function bench(
     row(`Backup of ${rows.toLocaleString('en')} rows`, seconds(time), '22 s');
     row('Longest wait of a save meanwhile', `${Math.round(longest)} ms`, '200 ms');
     const restored = await timed(() =>
-      runInThread(worker, 'restore', { ...given, databaseName, sourcePath: path }),
+      runBeside(worker, 'restore', { ...given, databaseName, sourcePath: path }),
     );
     row('Restore of these rows', seconds(restored.time), '95 s');
   } finally {

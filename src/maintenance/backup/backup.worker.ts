@@ -1,12 +1,19 @@
-/** The thread in which one piece of work on backups runs. */
-import { parentPort, workerData } from 'node:worker_threads';
+/** The process in which one piece of work on backups runs. */
 import { backupJobs, type BackupJobs, type JobName } from './jobs.ts';
 
-const { name, given } = workerData as { name: JobName; given: BackupJobs[JobName]['given'] };
-
-try {
-  parentPort?.postMessage({ result: await backupJobs[name](given as never) });
-} catch (error) {
-  const { message, number, code } = error as Error & { number?: unknown; code?: unknown };
-  parentPort?.postMessage({ failure: { message, number, code } });
+export interface Order {
+  name: JobName;
+  given: BackupJobs[JobName]['given'];
 }
+
+// Without the program nobody waits for the backup, and what is unfinished is cleared away later.
+process.once('disconnect', () => process.exit());
+
+process.once('message', ({ name, given }: Order) => {
+  const answer = (message: object) => process.send?.(message, () => process.disconnect());
+  backupJobs[name](given as never).then(
+    (result) => answer({ result }),
+    ({ message, number, code }: Error & { number?: unknown; code?: unknown }) =>
+      answer({ failure: { message, number, code } }),
+  );
+});

@@ -1,7 +1,11 @@
-/** Runs work on backups in a thread of its own: windows stay usable while millions of rows are read. */
+/**
+ * Runs work on backups in a process of its own: windows stay usable while millions of rows are read. A thread would not do,
+ * since the ODBC driver can be loaded only once into a process: the end of a second one takes the whole program with it.
+ */
+import { fork } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { Worker } from 'node:worker_threads';
+import type { Order } from './backup.worker.ts';
 import { backupJobs, type BackupJobs, type JobName } from './jobs.ts';
 
 interface Answer<Result> {
@@ -15,21 +19,24 @@ export async function runBackupJob<Name extends JobName>(
 ): Promise<BackupJobs[Name]['result']> {
   const program = join(import.meta.dirname, 'backup.worker.js');
   // Only the built program has it; tests of services run from the sources.
-  return existsSync(program) ? runInThread(program, name, given) : backupJobs[name](given);
+  return existsSync(program) ? runBeside(program, name, given) : backupJobs[name](given);
 }
 
-export function runInThread<Name extends JobName>(
+export function runBeside<Name extends JobName>(
   program: string,
   name: Name,
   given: BackupJobs[Name]['given'],
 ): Promise<BackupJobs[Name]['result']> {
   return new Promise((resolve, reject) => {
-    const worker = new Worker(program, { workerData: { name, given } });
-    worker.once('message', ({ result, failure }: Answer<BackupJobs[Name]['result']>) => {
+    const child = fork(program, { serialization: 'advanced' });
+    child.once('message', (answer) => {
+      const { result, failure } = answer as Answer<BackupJobs[Name]['result']>;
       if (failure) reject(Object.assign(new Error(failure.message), failure));
       else resolve(result!);
     });
-    worker.once('error', reject);
-    worker.once('exit', () => reject(new Error('The work on the backup ended before it was done')));
+    child.once('error', reject);
+    child.once('exit', () => reject(new Error('The work on the backup ended before it was done')));
+    // Passwords travel here, where no other user of the computer can read them.
+    child.send({ name, given } satisfies Order, (error) => error && reject(error));
   });
 }
