@@ -9,7 +9,7 @@ import {
 } from '../shared/documents/document-kinds.ts';
 
 export interface NumberingTarget {
-  /** Whose ids and numbers are looked at. */
+  /** Whose numbers are looked at. */
   tableName: string;
   columnName: string;
   sequenceName: string;
@@ -60,9 +60,12 @@ export const DOCUMENT_NUMBERS = {
   daily: voucher('daily'),
 } as const satisfies Record<string, NumberingTarget>;
 
+/** Without a cache: a server that loses its power loses the cached numbers, and documents would jump by fifty. */
 const createNumberSequence = (name: string): string =>
   `IF OBJECT_ID(N'dbo.${quote(name)}', N'SO') IS NULL
-  CREATE SEQUENCE dbo.${quote(name)} AS BIGINT START WITH 1 INCREMENT BY 1;`;
+  CREATE SEQUENCE dbo.${quote(name)} AS BIGINT START WITH 1 INCREMENT BY 1 NO CACHE;
+ELSE IF EXISTS (SELECT 1 FROM sys.sequences WHERE object_id = OBJECT_ID(N'dbo.${quote(name)}') AND is_cached = 1)
+  ALTER SEQUENCE dbo.${quote(name)} NO CACHE;`;
 
 /** With the tables: made in a save, a sequence would stay closed to every other desktop until the save ends. */
 export const NUMBER_SEQUENCES_SQL = Object.values(DOCUMENT_NUMBERS)

@@ -209,15 +209,20 @@ const views: Record<string, ViewText> = {
   },
   'sys.sequences': {
     columns:
-      'object_id int, name name, schema_id int, start_value variant, increment variant, current_value variant',
+      'object_id int, name name, schema_id int, start_value variant, increment variant, current_value variant, ' +
+      'is_cached bit',
     sql: `select o.id as object_id, o.name, 1 as schema_id, o.detail ->> 'start' as start_value,
             o.detail ->> 'increment' as increment,
-            cast(coalesce(n.last, o.detail ->> 'start') as text) as current_value
+            cast(coalesce(n.last, o.detail ->> 'start') as text) as current_value,
+            coalesce(o.detail ->> 'cached', 1) as is_cached
           from @"$objects" as o left join @"$counters" as n on n.id = o.id where o.type = 'SO'`,
   },
   'sys.databases': {
-    columns: 'database_id int, name name, state_desc word, owner_sid bytes, compatibility_level int',
-    sql: 'select database_id, name, state_desc, owner_sid, 150 as compatibility_level from server_databases',
+    columns:
+      'database_id int, name name, state_desc word, owner_sid bytes, compatibility_level int, ' +
+      'is_auto_close_on bit, recovery_model_desc word',
+    sql: `select database_id, name, state_desc, owner_sid, 150 as compatibility_level,
+            0 as is_auto_close_on, 'SIMPLE' as recovery_model_desc from server_databases`,
   },
   'sys.master_files': {
     columns: `database_id int, ${fileColumns}`,

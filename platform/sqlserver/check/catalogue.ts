@@ -109,6 +109,8 @@ export interface SequenceInfo {
   type: SqlType;
   start: bigint;
   increment: bigint;
+  /** After a power cut a real server has lost the numbers of its cache. */
+  cached: boolean;
 }
 
 export type CatalogueObject = TableInfo | ViewInfo | SequenceInfo;

@@ -165,6 +165,7 @@ function compileStatement(statement: Statement, context: CompileContext): Step {
     case 'drop-database':
     case 'alter-database-access':
     case 'allow-snapshots':
+    case 'keep-database-settings':
     case 'backup-database':
     case 'restore-database':
     case 'dbcc':

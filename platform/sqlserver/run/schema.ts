@@ -12,6 +12,7 @@ import {
   dropTriggers,
   dropViews,
   restartSequence,
+  cacheSequence,
 } from './schema/modules.ts';
 import { createNamedTable, dropTables } from './schema/tables.ts';
 
@@ -61,6 +62,8 @@ function change(statement: SchemaStatement, context: ExecutionContext): void {
       return dropTriggers(statement, context);
     case 'create-sequence':
       return createSequence(statement, context);
+    case 'cache-sequence':
+      return cacheSequence(statement, context);
     case 'restart-sequence':
       return restartSequence(statement, context);
     case 'drop-sequence':

@@ -302,7 +302,15 @@ export type SchemaStatement =
       text: string;
     })
   | (Node & { kind: 'drop-trigger'; names: ObjectName[]; ifExists: boolean })
-  | (Node & { kind: 'create-sequence'; name: ObjectName; type: SqlType; start: bigint; increment: bigint })
+  | (Node & {
+      kind: 'create-sequence';
+      name: ObjectName;
+      type: SqlType;
+      start: bigint;
+      increment: bigint;
+      cached: boolean;
+    })
+  | (Node & { kind: 'cache-sequence'; name: ObjectName; cached: boolean })
   | (Node & { kind: 'restart-sequence'; name: ObjectName; with: bigint | null })
   | (Node & { kind: 'drop-sequence'; names: ObjectName[]; ifExists: boolean });
 
@@ -323,6 +331,8 @@ export type ServerStatement =
       access: 'single_user' | 'multi_user';
       rollbackImmediate: boolean;
     })
+  /** What it is set to is how this server always works. */
+  | (Node & { kind: 'keep-database-settings'; name: string })
   /** null: the current one. */
   | (Node & { kind: 'allow-snapshots'; name: string | null; on: boolean })
   | (Node & { kind: 'backup-database'; name: string; path: Expression; options: string[] }) // options in capitals: COPY_ONLY …

@@ -221,6 +221,8 @@ export function parseSchema(reader: Reader): SchemaStatement | null {
   if (reader.sees('CREATE', 'SEQUENCE')) return parseCreateSequence(reader);
   if (reader.accept('ALTER', 'SEQUENCE')) {
     const name = reader.objectName();
+    if (reader.accept('NO', 'CACHE')) return { kind: 'cache-sequence', at, name, cached: false };
+    if (reader.accept('CACHE')) return { kind: 'cache-sequence', at, name, cached: true };
     reader.expect('RESTART');
     return { kind: 'restart-sequence', at, name, with: reader.accept('WITH') ? reader.wholeNumber() : null };
   }
@@ -299,10 +301,13 @@ function parseCreateSequence(reader: Reader): Of<'create-sequence'> {
   const type = reader.accept('AS') ? parseType(reader, 'declaration') : { name: 'bigint' as const };
   let start: bigint | null = null;
   let increment = 1n;
+  let cached = true;
   for (;;) {
     if (reader.accept('START', 'WITH')) start = reader.wholeNumber();
     else if (reader.accept('INCREMENT', 'BY')) increment = reader.wholeNumber();
-    else if (!reader.accept('NO', 'CACHE') && !reader.accept('NO', 'CYCLE')) break;
+    else if (reader.accept('NO', 'CACHE')) cached = false;
+    else if (reader.accept('CACHE')) cached = true;
+    else if (!reader.accept('NO', 'CYCLE')) break;
   }
   // Without a start the real server begins at the type's lowest value.
   const lowest = { smallint: -(2n ** 15n), int: -(2n ** 31n), bigint: -(2n ** 63n) };
@@ -319,6 +324,7 @@ function parseCreateSequence(reader: Reader): Of<'create-sequence'> {
     type,
     start: start ?? lowest[type.name as keyof typeof lowest],
     increment,
+    cached,
   };
 }
 

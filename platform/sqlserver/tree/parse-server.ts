@@ -38,6 +38,12 @@ function parseAccess(reader: Reader, at: number): ServerStatement {
     if (!on) reader.expect('OFF');
     return { kind: 'allow-snapshots', at, name: isCurrent ? null : name, on };
   }
+  if (reader.seesOneOf(['AUTO_CLOSE', 'RECOVERY'])) {
+    reader.list(() => {
+      if (!reader.accept('AUTO_CLOSE', 'OFF')) reader.expect('RECOVERY', 'SIMPLE');
+    });
+    return { kind: 'keep-database-settings', at, name };
+  }
   const single = reader.accept('SINGLE_USER');
   if (!single) reader.expect('MULTI_USER');
   const rollbackImmediate = reader.accept('WITH', 'ROLLBACK', 'IMMEDIATE');

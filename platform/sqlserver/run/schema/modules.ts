@@ -146,7 +146,7 @@ export function dropTriggers(statement: Of<'drop-trigger'>, context: ExecutionCo
 export function createSequence(statement: Of<'create-sequence'>, context: ExecutionContext): void {
   const { database, name } = placeFor(statement.name, context);
   if (database.catalogue.isTaken(name)) throw nameTaken(name);
-  const { type, start, increment } = statement;
+  const { type, start, increment, cached } = statement;
   const sequence: SequenceInfo = {
     kind: 'sequence',
     id: database.catalogue.newId(),
@@ -156,9 +156,17 @@ export function createSequence(statement: Of<'create-sequence'>, context: Execut
     type,
     start,
     increment,
+    cached,
   };
   database.catalogue.put(sequence, storeOf(database, context));
   context.markChanged(database, name);
+}
+
+export function cacheSequence(statement: Of<'cache-sequence'>, context: ExecutionContext): void {
+  const sequence = requireSequence(statement.name, context);
+  const database = databaseOf(sequence, context);
+  database.catalogue.put({ ...sequence, cached: statement.cached }, storeOf(database, context));
+  context.markChanged(database, sequence.name);
 }
 
 export function restartSequence(statement: Of<'restart-sequence'>, context: ExecutionContext): void {

@@ -34,6 +34,11 @@ function* runServer(statement: ServerStatement, running: Running): Waiting {
       if (statement.access === 'single_user') clearOut(row.name, statement.rollbackImmediate, running);
       return databases.setAccess(row.name, statement.access);
     }
+    case 'keep-database-settings': {
+      const row = databases.row(statement.name);
+      if (!row) throw missingDatabase(statement.name);
+      return requireOwner(running, row.name, row.owner);
+    }
     case 'allow-snapshots': {
       const row = databases.row(statement.name ?? context.database.name);
       if (!row) throw missingDatabase(statement.name ?? context.database.name);
@@ -82,6 +87,7 @@ const notInTransaction: Partial<Record<ServerStatement['kind'], [number: number,
   'drop-database': [226, 'DROP DATABASE statement not allowed within multi-statement transaction.'],
   'alter-database-access': [226, 'ALTER DATABASE statement not allowed within multi-statement transaction.'],
   'allow-snapshots': [226, 'ALTER DATABASE statement not allowed within multi-statement transaction.'],
+  'keep-database-settings': [226, 'ALTER DATABASE statement not allowed within multi-statement transaction.'],
   'backup-database': [3021, 'Cannot perform a backup or restore operation within a transaction.'],
   'restore-database': [3021, 'Cannot perform a backup or restore operation within a transaction.'],
 };

@@ -52,14 +52,20 @@ export function readObjects(sqlite: Sqlite.Database, database: string): Catalogu
   return (parts.get(0) ?? []).map((row): CatalogueObject => {
     const shared = { id: row.id, database, schema: 'dbo', name: row.name };
     if (row.type === 'SO') {
-      const detail = JSON.parse(row.detail) as { type: SqlType; start: string; increment: string };
-      const { start, increment } = detail;
+      const detail = JSON.parse(row.detail) as {
+        type: SqlType;
+        start: string;
+        increment: string;
+        cached?: boolean;
+      };
+      const { start, increment, cached = true } = detail;
       return {
         kind: 'sequence',
         ...shared,
         type: detail.type,
         start: BigInt(start),
         increment: BigInt(increment),
+        cached,
       } satisfies SequenceInfo;
     }
     const own = parts.get(row.id) ?? [];

@@ -58,7 +58,8 @@ export function writeRows(object: CatalogueObject, store: Store): void {
     );
 
   if (object.kind === 'sequence') {
-    const detail = { type: object.type, start: String(object.start), increment: String(object.increment) };
+    const { type, start, increment, cached } = object;
+    const detail = { type, start: String(start), increment: String(increment), cached };
     write(object.id, object.name, 'SO', 0, null, false, JSON.stringify(detail));
     return;
   }
