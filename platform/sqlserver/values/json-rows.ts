@@ -43,13 +43,14 @@ function rowsAt(json: Json, path: Path): Json[] {
 function cellReader(path: Path, type: SqlType): (row: Json) => StoredValue {
   const from: SqlType = { name: 'nvarchar', length: 'max' };
   const convert = converter({ from, to: type, style: null, storing: null, try: false });
+  // Without a word: who writes such texts declares them without a length.
   const longest = isText(type) && type.length !== 'max' ? type.length : Infinity;
   return (row) => {
     const written = findSingle(row, path);
     if (written === null) return null;
-    // A real server would put NULL here without a word.
-    if (written.length > longest) throw tooLongInJson();
-    return convert(written);
+    if (written.length <= longest) return convert(written);
+    if (path.strict) throw tooLongInJson();
+    return null;
   };
 }
 

@@ -28,7 +28,7 @@ const asked = ['id', 'currency_name', 'base_currency_name', 'rate_date'];
 
 /** Each request brings its place in the list as id. */
 const READ = `SELECT q.id AS place, h.rate_to_base, h.source, h.rate_date, b.equivalent_rate, b.exchange_rate
-FROM ${rowsFrom('$1', accountingCurrencyRates, asked)} AS q
+FROM ${rowsFrom('$1', accountingCurrencyRates, asked, asked)} AS q
 OUTER APPLY (
   SELECT TOP (1) k.rate_to_base, k.source, k.rate_date FROM dbo.accounting_currency_rates AS k
   WHERE LTRIM(k.currency_name) = q.currency_name AND LTRIM(k.base_currency_name) = q.base_currency_name
@@ -45,7 +45,7 @@ OUTER APPLY (
 const kept = ['currency_name', 'base_currency_name', 'rate_date', 'rate_to_base'];
 
 const KEEP = `MERGE INTO dbo.accounting_currency_rates WITH (HOLDLOCK) AS k
-USING ${rowsFrom('$1', accountingCurrencyRates, kept)} AS r
+USING ${rowsFrom('$1', accountingCurrencyRates, kept, kept)} AS r
 ON k.currency_name = r.currency_name AND k.base_currency_name = r.base_currency_name AND k.rate_date = r.rate_date
 WHEN MATCHED THEN UPDATE SET rate_to_base = r.rate_to_base, source = N'${BULLETIN}'
 WHEN NOT MATCHED THEN INSERT (${kept.join(', ')}, source) VALUES (${kept.map((name) => `r.${name}`).join(', ')}, N'${BULLETIN}');`;

@@ -245,7 +245,7 @@ async function workOutSettlements(
 // ── realised exchange differences ────────────────────────────────────────────────────────────────────────────
 
 const FIND_SETTLEMENTS = `SELECT s.id, ${columnsOf('s', settlementKey)} FROM dbo.accounting_invoice_settlements AS s
-INNER JOIN ${rowsFrom('$1', accountingInvoiceSettlements, settlementKey)} AS r
+INNER JOIN ${rowsFrom('$1', accountingInvoiceSettlements, settlementKey, settlementKey)} AS r
   ON ${settlementKey.map((name) => `s.${name} = r.${name}`).join(' AND ')}`;
 
 const GAINS = '609';

@@ -50,7 +50,7 @@ WHERE m.last_purchase_price IS NULL OR m.last_purchase_price <> r.unit_price
   OR m.last_purchase_currency <> $2 OR m.last_purchase_date <> $3`;
 
 const CUSTOMER = `MERGE INTO dbo.material_customer_prices WITH (HOLDLOCK) AS p
-USING ${rowsFrom('$1', materialCustomerPrices, observedColumns)} AS r
+USING ${rowsFrom('$1', materialCustomerPrices, observedColumns, ['unit_name'])} AS r
 ON p.material_id = r.material_id AND p.party_account_id = $2 AND p.unit_name = r.unit_name
 WHEN MATCHED THEN UPDATE SET unit_price = r.unit_price, currency_name = $3, source_invoice_id = $4, source_date = $5,
   updated_at = SYSUTCDATETIME()

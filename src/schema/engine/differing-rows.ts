@@ -91,13 +91,13 @@ export function writingsOf(
       rows: rows.gone,
       columns: keys,
       statement: (parameter) =>
-        `DELETE s FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, keys)} AS r ON ${matched};`,
+        `DELETE s FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, keys, keys)} AS r ON ${matched};`,
     },
     {
       rows: rows.changed,
       columns: changing,
       statement: (parameter) =>
-        `UPDATE s SET ${set} FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, changing)} AS r ON ${matched};`,
+        `UPDATE s SET ${set} FROM dbo.${table.name} AS s INNER JOIN ${rowsFrom(parameter, table, changing, keys)} AS r ON ${matched};`,
     },
     {
       rows: rows.missing,

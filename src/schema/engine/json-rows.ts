@@ -10,11 +10,22 @@ import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { typeText, type Table } from './form.ts';
 
-export function rowsFrom(parameter: string, { name, columns }: Table, names: readonly string[]): string {
+/**
+ * Texts have no length here: SQL Server would put NULL in place of one that is too long for it, without a word, while a
+ * column refuses it. Those that rows are found by (`matched`) keep that of their column, for its index.
+ */
+export function rowsFrom(
+  parameter: string,
+  { name, columns }: Table,
+  names: readonly string[],
+  matched: readonly string[] = [],
+): string {
   const typed = names.map((column, index) => {
     const found = columns[column];
     if (!found) throw new Error(`${name} has no column ${column}`);
-    return `${quote(column)} ${typeText(found.facts.type)} '$[${index}]'`;
+    const { type } = found.facts;
+    const isWrittenText = type.name === 'NVARCHAR' && !matched.includes(column);
+    return `${quote(column)} ${isWrittenText ? 'NVARCHAR(MAX)' : typeText(type)} '$[${index}]'`;
   });
   return `OPENJSON(${parameter}) WITH (${typed.join(', ')})`;
 }
