@@ -46,7 +46,11 @@ test.each([
     firstId: 10_001,
     next: ['OE-0002', 'OE-0003'],
   },
-  { name: 'a number typed by hand is left out', numbers: ['OE-0002', 'OE-0003'], next: ['OE-0001', 'OE-0004'] },
+  {
+    name: 'a number typed by hand is left out',
+    numbers: ['OE-0002', 'OE-0003'],
+    next: ['OE-0001', 'OE-0004'],
+  },
   {
     name: 'of an older file: behind its highest number, long ones not cut',
     numbers: [...numbersUpTo(10), 'OE-12345', 'OE-5/7', 'OE-90000000'],
