@@ -1,4 +1,4 @@
-/** Lists of the server and this desktop's copies, made into one. */
+/** Lists of the server and this desktop's copies, made into one: for work without a connection, which no request offers. */
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, isRecord } from '../shared/values.ts';

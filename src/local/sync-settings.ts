@@ -1,4 +1,7 @@
-/** How saves reach the server. Fixed in the program; only tests switch them. */
+/**
+ * How saves reach the server. Fixed in the program; only tests switch them. Switched otherwise it still wouldn't save without a
+ * connection: no request asks for what `src/data/offline/optimistic-documents.ts` does.
+ */
 export const syncSettings = {
   /** Whether what waits in the outbox is sent. */
   CLOUD_SYNC_ENABLED: false,

@@ -1,6 +1,6 @@
 /**
  * Documents as this desktop keeps them, and how reports read them: these work from the documents alone, without a server.
- * What a field lacks counts as nothing.
+ * What a field lacks counts as nothing. No request asks for these reports: all windows show what the server holds.
  */
 import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
 import { toIsoDate } from '../../shared/dates.ts';

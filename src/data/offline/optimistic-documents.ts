@@ -1,4 +1,7 @@
-/** Saves and deletes that are answered at once from this desktop, and wait in the outbox for the server. */
+/**
+ * Saves and deletes that are answered at once from this desktop, and wait in the outbox for the server. No request does so:
+ * only tests fill the outbox, and earlier releases have.
+ */
 import { randomUUID } from 'node:crypto';
 import {
   findLocalDocument,

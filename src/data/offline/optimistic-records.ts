@@ -8,7 +8,7 @@ import {
 } from '../../shared/documents/document-kinds.ts';
 import { cleanNumber } from '../../shared/numbers.ts';
 import { cleanText, isRecord, isSetFlag } from '../../shared/values.ts';
-import { cloneOfflineRows, type DocumentRecord } from '../saving/document-services.ts';
+import { copyRowsWithIds, type DocumentRecord } from '../saving/document-services.ts';
 import { getBaseCurrencyName, session } from '../session.ts';
 
 type Shape = (typed: DocumentRecord, number: string) => DocumentRecord;
@@ -42,7 +42,7 @@ const invoice: Shape = (typed, invoiceNumber) => ({
   invoiceDate: getDocumentDateValue(typed.invoiceDate),
   ...texts(typed, 'warehouseName', 'notes'),
   ...given(typed, 'warehouseId'),
-  rows: cloneOfflineRows(typed.rows),
+  rows: copyRowsWithIds(typed.rows),
 });
 
 const entry =
@@ -56,13 +56,13 @@ const entry =
     exchangeRate: cleanText(typed.exchangeRate) || '1.00000',
     ...texts(typed, 'description', 'cashAccountName'),
     ...given(typed, 'cashAccountId'),
-    rows: cloneOfflineRows(typed.rows),
+    rows: copyRowsWithIds(typed.rows),
   });
 
 /** Older windows send one product and one material alone. */
 function itemsOf(typed: DocumentRecord, list: string, single: string): DocumentRecord {
-  const listed = cloneOfflineRows(typed[list]);
-  const items = listed.length ? listed : cloneOfflineRows(isRecord(typed[single]) ? [typed[single]] : []);
+  const listed = copyRowsWithIds(typed[list]);
+  const items = listed.length ? listed : copyRowsWithIds(isRecord(typed[single]) ? [typed[single]] : []);
   return { [list]: items, [single]: { ...items[0] } };
 }
 
@@ -78,7 +78,7 @@ const shapes: Record<DocumentKind, Shape> = {
     operationDate: getDocumentDateValue(typed.operationDate),
     ...currencyOf(typed),
     ...ratesOf(typed),
-    rows: cloneOfflineRows(typed.rows),
+    rows: copyRowsWithIds(typed.rows),
   }),
   'beginning-inventory': (typed, entryNumber) => ({
     entryNumber,
@@ -87,7 +87,7 @@ const shapes: Record<DocumentKind, Shape> = {
     entryDate: getDocumentDateValue(typed.entryDate),
     currencyName: cleanText(typed.currencyName) || cleanText(session.activeDatabase?.currencyName) || 'USD',
     exchangeRate: ratesOf(typed).exchangeRate,
-    rows: cloneOfflineRows(typed.rows),
+    rows: copyRowsWithIds(typed.rows),
   }),
   'manufacturing-operation': (typed, operationNumber) => ({
     operationNumber,
@@ -96,7 +96,7 @@ const shapes: Record<DocumentKind, Shape> = {
     ...given(typed, 'warehouseId'),
     ...itemsOf(typed, 'consumedItems', 'consumedItem'),
     ...itemsOf(typed, 'producedItems', 'producedItem'),
-    extraCosts: cloneOfflineRows(typed.extraCosts),
+    extraCosts: copyRowsWithIds(typed.extraCosts),
   }),
   'manufacturing-bom': (typed, number) => ({ bomNumber: cleanText(typed.bomNumber) || number }),
   'manufacturing-order': (typed, number) => ({ orderNumber: cleanText(typed.orderNumber) || number }),
@@ -145,7 +145,7 @@ const shapes: Record<DocumentKind, Shape> = {
   }),
   'currency-bulletin': (typed, number) => ({
     rateDate: cleanText(typed.rateDate) || number,
-    rows: cloneOfflineRows(typed.rows),
+    rows: copyRowsWithIds(typed.rows),
     savedCount: Array.isArray(typed.rows) ? typed.rows.length : 0,
   }),
   'company-setting': (typed, number) => ({

@@ -2,10 +2,10 @@
 import type { Deleted, DeletedKind, Saved, SavedKind, SaveForm } from '../../contract/saved-documents.ts';
 import { isOfflineLocalId } from '../../local/outbox-records.ts';
 import {
-  getOfflineDocumentDescriptor,
+  getDocumentDescriptor,
   namesOf,
   type JournalVoucherType,
-  type OfflineDocumentDescriptor,
+  type DocumentDescriptor,
   type DocumentKind,
 } from '../../shared/documents/document-kinds.ts';
 import { storedNumber } from '../../shared/numbers.ts';
@@ -59,7 +59,7 @@ export const getRequestedId = (record: DocumentRecord): string =>
 
 /** What a service answered, and where the record stands in it. */
 export interface DocumentExecution {
-  descriptor: OfflineDocumentDescriptor;
+  descriptor: DocumentDescriptor;
   result: DocumentRecord;
 }
 
@@ -93,7 +93,7 @@ function shapeAnswer(kind: DocumentKind, answer: DocumentRecord, sent: DocumentR
 
 function describeBulletin(answer: DocumentRecord, sent: DocumentRecord): DocumentRecord {
   const rateDate = cleanText(answer.rateDate) || cleanText(sent.rateDate);
-  const sentRows = cloneOfflineRows(sent.rows);
+  const sentRows = copyRowsWithIds(sent.rows);
   return {
     id: rateDate,
     rateDate,
@@ -103,14 +103,12 @@ function describeBulletin(answer: DocumentRecord, sent: DocumentRecord): Documen
 }
 
 /** Copies of rows, each with an id: its own, or its place counted from 1. */
-export const cloneOfflineRows = (rows: unknown): DocumentRecord[] =>
+export const copyRowsWithIds = (rows: unknown): DocumentRecord[] =>
   Array.isArray(rows) ? rows.map((row: DocumentRecord, index) => ({ ...row, id: row.id ?? index + 1 })) : [];
 
-export async function executeOfflineDocumentSaveRaw(
-  operation: DocumentOperation,
-): Promise<DocumentExecution> {
+export async function runSaveService(operation: DocumentOperation): Promise<DocumentExecution> {
   const { documentType } = operation;
-  const descriptor = getOfflineDocumentDescriptor(documentType, operation.payload);
+  const descriptor = getDocumentDescriptor(documentType, operation.payload);
   const record = { ...operation.payload };
   if (operation.isNew) {
     delete record.id;
@@ -124,17 +122,17 @@ export async function executeOfflineDocumentSaveRaw(
 }
 
 /** The operation's own fields win over those of its payload. */
-export const getOfflineDeleteDescriptorPayload = (operation: DocumentOperation): DocumentRecord => ({
+export const getDeletionFields = (operation: DocumentOperation): DocumentRecord => ({
   ...(isRecord(operation.payload) && operation.payload),
   ...operation,
 });
 
-export async function executeOfflineDocumentDeleteRaw(
+export async function runDeletionService(
   operation: DocumentOperation,
   remove: AnyService['delete'] = services.get(operation.documentType)?.delete,
 ): Promise<DocumentExecution> {
   const { documentType, targetId } = operation;
-  const descriptor = getOfflineDocumentDescriptor(documentType, getOfflineDeleteDescriptorPayload(operation));
+  const descriptor = getDocumentDescriptor(documentType, getDeletionFields(operation));
   if (!targetId || isOfflineLocalId(targetId)) return { descriptor, result: {} };
   if (!remove) throw new Error('Unsupported offline document');
   const answer = (await remove(targetId, descriptor.voucherType)) as DocumentRecord;

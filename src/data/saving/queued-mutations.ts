@@ -3,7 +3,7 @@
  * committed together with its receipt: sent again, it is answered from there.
  */
 import { storedNumber } from '../../shared/numbers.ts';
-import { documentTable, getOfflineDocumentDescriptor } from '../../shared/documents/document-kinds.ts';
+import { documentTable, getDocumentDescriptor } from '../../shared/documents/document-kinds.ts';
 import { cleanText, parseStoredJsonObject } from '../../shared/values.ts';
 import { withCompanyClient, withSharedTransaction } from '../clients.ts';
 import type { SqlRow, SqlServerClient } from '../server/client.ts';
@@ -11,7 +11,7 @@ import { isDuplicateKeyError } from '../server/failures.ts';
 import {
   applyMutationRevision,
   getMutationResultResponse,
-  getOfflineDeleteDescriptorPayload,
+  getDeletionFields,
   type DocumentExecution,
   type DocumentOperation,
 } from './document-services.ts';
@@ -43,10 +43,7 @@ export async function runQueuedMutationOnce(
 }
 
 function answerFromReceipt(operation: DocumentOperation, receipt: SqlRow): DocumentExecution {
-  const descriptor = getOfflineDocumentDescriptor(
-    operation.documentType,
-    getOfflineDeleteDescriptorPayload(operation),
-  );
+  const descriptor = getDocumentDescriptor(operation.documentType, getDeletionFields(operation));
   return { descriptor, result: { [descriptor.responseKey]: parseStoredJsonObject(receipt.response_json) } };
 }
 

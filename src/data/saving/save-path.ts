@@ -11,7 +11,7 @@ import type {
 import { getLocalDeviceId } from '../../local/revisions.ts';
 import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/currency-rates.ts';
 import {
-  getOfflineDocumentDescriptor,
+  getDocumentDescriptor,
   getWindowAccountingDocumentType,
   type DocumentKind,
 } from '../../shared/documents/document-kinds.ts';
@@ -23,8 +23,8 @@ import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../se
 import { runWithSqlServerDeadlockRetry } from '../server/deadlock-retry.ts';
 import {
   applyMutationRevision,
-  executeOfflineDocumentDeleteRaw,
-  executeOfflineDocumentSaveRaw,
+  runDeletionService,
+  runSaveService,
   getMutationResultResponse,
   getRequestedId,
   type DocumentExecution,
@@ -76,7 +76,7 @@ export async function saveSqlServerDocument<Kind extends SavedKind>(
     isNew: !requestedId,
     payload,
   };
-  const execution = await executeOfflineDocumentSave(operation);
+  const execution = await runSave(operation);
   announceMutation(operation, execution);
   return formatSqlServerDocumentResult(execution);
 }
@@ -97,7 +97,7 @@ export async function deleteSqlServerDocument<Kind extends DeletedKind>(
     targetId,
     payload: { ...record },
   };
-  const execution = await executeOfflineDocumentDelete(operation, remove);
+  const execution = await runDeletion(operation, remove);
   announceMutation(operation, execution);
   return formatSqlServerDocumentResult(execution);
 }
@@ -121,22 +121,31 @@ export function announceMutation(operation: DocumentOperation, execution: Docume
   scheduleAccountingEngineRefresh(documentType);
 }
 
-export const executeOfflineDocumentSave = (operation: DocumentOperation): Promise<DocumentExecution> =>
-  executeConcurrentCloudMutation(operation, () => executeOfflineDocumentSaveRaw(operation));
+const runSave = (operation: DocumentOperation): Promise<DocumentExecution> =>
+  runMutation(operation, () => runSaveService(operation));
 
-export const executeOfflineDocumentDelete = (
+const runDeletion = (
   operation: DocumentOperation,
   remove?: (targetId: string | number) => Promise<object>,
-): Promise<DocumentExecution> =>
-  executeConcurrentCloudMutation(operation, () => executeOfflineDocumentDeleteRaw(operation, remove));
+): Promise<DocumentExecution> => runMutation(operation, () => runDeletionService(operation, remove));
+
+/**
+ * So others know these three. No cloud and no queue stands behind them: they save and delete on the company's SQL Server at
+ * once, for a window as for the outbox of this desktop.
+ */
+export {
+  runSave as executeOfflineDocumentSave,
+  runDeletion as executeOfflineDocumentDelete,
+  runMutation as executeConcurrentCloudMutation,
+};
 
 /** Runs the work so that other desktops can save at the same moment. */
-export async function executeConcurrentCloudMutation(
+async function runMutation(
   operation: DocumentOperation,
   work: () => Promise<DocumentExecution>,
 ): Promise<DocumentExecution> {
   const { databaseName, documentType } = operation;
-  getOfflineDocumentDescriptor(documentType); // Refuses a kind that nobody knows.
+  getDocumentDescriptor(documentType); // Refuses a kind that nobody knows.
   if (session.localReadOnlyMode) await confirmSignIn();
   const hadTable = await withCompanyClient(databaseName, (client) =>
     ensureMultiUserDocumentSchema(client, databaseName, documentType),

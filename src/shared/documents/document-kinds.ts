@@ -418,7 +418,8 @@ export const isStockDocument = (kind: DocumentKind): kind is StockDocumentKind =
 export const documentTable = (kind: string): string | null =>
   isDocumentKind(kind) ? documentKinds[kind].table : null;
 
-export interface OfflineDocumentDescriptor {
+/** How a save is numbered and answered. */
+export interface DocumentDescriptor {
   responseKey: string;
   numberKey: string;
   prefix: string;
@@ -426,10 +427,10 @@ export interface OfflineDocumentDescriptor {
   voucherType?: JournalVoucherType;
 }
 
-export function getOfflineDocumentDescriptor(
+export function getDocumentDescriptor(
   kind: string,
   record: { voucherType?: unknown } = {},
-): OfflineDocumentDescriptor {
+): DocumentDescriptor {
   if (!isDocumentKind(kind)) throw new Error('Unsupported offline document');
   const { responseKey, numberKey, prefix, preserveNumberOnCreate = false } = namesOf(kind);
   const descriptor = { responseKey, numberKey, prefix, preserveNumberOnCreate };
@@ -437,6 +438,12 @@ export function getOfflineDocumentDescriptor(
   const voucherType = normalizeJournalVoucherType(record.voucherType);
   return { ...descriptor, prefix: voucherTypes[voucherType].prefix, voucherType };
 }
+
+/** So what waits on this desktop for the server calls them. */
+export {
+  getDocumentDescriptor as getOfflineDocumentDescriptor,
+  type DocumentDescriptor as OfflineDocumentDescriptor,
+};
 
 export function normalizeJournalVoucherType(value: unknown): JournalVoucherType {
   const type = cleanText(value);
