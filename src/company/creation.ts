@@ -114,7 +114,7 @@ VALUES ($1, LEFT($1, 200), $2, $3, $4, $5, TRUE)`,
 const insertBaseCurrency = (client: SqlServerClient, name: string, fields?: Partial<BaseCurrencyFields>) =>
   client.query(
     `INSERT INTO currencies (currency_name, latin_name, symbol, parts_name, latin_parts_name, parts_precision, rate, is_base)
-VALUES ($1, $2, $3, $4, $5, $6, $7, TRUE)`,
+VALUES ($1, $2, $3, $4, $5, $6, $7, 1)`,
     [
       name,
       cleanText(fields?.currencyLatinName) || 'US Dollar',

@@ -24,12 +24,13 @@ export async function createSession(
   const tokenHash = createHash('sha256').update(randomBytes(32).toString('base64url')).digest('hex');
   const { rows } = await client.query<{ id: unknown }>(
     `INSERT INTO user_sessions (user_id, session_token_hash, computer_name, ip_address, signed_in_at, last_seen_at)
-VALUES ($1, $2, $3, $4, NOW(), NOW()) RETURNING id`,
+VALUES ($1, $2, $3, $4, SYSUTCDATETIME(), SYSUTCDATETIME()) RETURNING id`,
     [user.id, tokenHash, cleanText(place.computerName) || null, cleanText(place.ipAddress) || null],
   );
-  await client.query('UPDATE app_users SET last_login_at = NOW(), updated_at = NOW() WHERE id = $1', [
-    user.id,
-  ]);
+  await client.query(
+    'UPDATE app_users SET last_login_at = SYSUTCDATETIME(), updated_at = SYSUTCDATETIME() WHERE id = $1',
+    [user.id],
+  );
   return { id: Number(rows[0]?.id), tokenHash };
 }
 
@@ -37,7 +38,7 @@ VALUES ($1, $2, $3, $4, NOW(), NOW()) RETURNING id`,
 export async function touchSession(client: SqlServerClient, session: SessionHandle | null): Promise<boolean> {
   if (!session?.id || !session.tokenHash) return false;
   const { rowCount } = await client.query(
-    'UPDATE user_sessions SET last_seen_at = NOW() WHERE id = $1 AND session_token_hash = $2 AND signed_out_at IS NULL',
+    'UPDATE user_sessions SET last_seen_at = SYSUTCDATETIME() WHERE id = $1 AND session_token_hash = $2 AND signed_out_at IS NULL',
     [session.id, session.tokenHash],
   );
   return rowCount > 0;
@@ -51,7 +52,7 @@ export async function closeSession(
 ): Promise<boolean> {
   if (!session?.id || !session.tokenHash) return false;
   const { rowCount } = await client.query(
-    `UPDATE user_sessions SET signed_out_at = NOW(), signed_out_reason = $3
+    `UPDATE user_sessions SET signed_out_at = SYSUTCDATETIME(), signed_out_reason = $3
 WHERE id = $1 AND session_token_hash = $2 AND signed_out_at IS NULL`,
     [session.id, session.tokenHash, reason],
   );
@@ -66,7 +67,7 @@ export async function closeSessionsOfUser(
   exceptId = 0,
 ): Promise<void> {
   await client.query(
-    `UPDATE user_sessions SET signed_out_at = NOW(), signed_out_reason = $2
+    `UPDATE user_sessions SET signed_out_at = SYSUTCDATETIME(), signed_out_reason = $2
 WHERE user_id = $1 AND id <> $3 AND signed_out_at IS NULL`,
     [userId, reason, exceptId],
   );
@@ -116,7 +117,7 @@ export async function disconnectSession(
   const id = Number(sessionId);
   if (!Number.isInteger(id) || id === 0) throw new Error('الجلسة غير صالحة');
   const { rows } = await client.query<{ user_id: unknown }>(
-    `UPDATE user_sessions SET signed_out_at = NOW(), signed_out_reason = $2
+    `UPDATE user_sessions SET signed_out_at = SYSUTCDATETIME(), signed_out_reason = $2
 WHERE id = $1 AND signed_out_at IS NULL RETURNING user_id`,
     [id, 'disconnected_by_admin' satisfies SignOutReason],
   );

@@ -178,7 +178,7 @@ async function writeAccountCard(
         `UPDATE account_cards SET
            account_number = $2, account_name = $3, parent_account_name = $4, final_account_name = $5,
            currency_name = $6, require_cost_center = $7, default_cost_center_id = $8, party_type = $9,
-           renewal_date = $10, notes = $11, updated_at = NOW()
+           renewal_date = $10, notes = $11, updated_at = SYSUTCDATETIME()
          WHERE id = $1 RETURNING ${accountColumns}`,
         [id, ...values],
       )

@@ -106,7 +106,7 @@ export async function saveCostCenter(form: CostCenterForm): Promise<{ costCenter
     const { rows } = id
       ? await client.query(
           `UPDATE cost_centers SET center_code = $2, center_name = $3, latin_name = $4, parent_id = $5,
-             center_type = $6, notes = $7, is_active = $8, updated_at = NOW()
+             center_type = $6, notes = $7, is_active = $8, updated_at = SYSUTCDATETIME()
            WHERE id = $1 RETURNING ${written}`,
           [id, ...values],
         )

@@ -64,7 +64,7 @@ async function renameInSettings(client: SqlServerClient, from: string, to: strin
     const changed = JSON.stringify(withCurrencyRenamed(readJson(text), from, to));
     if (changed === JSON.stringify(readJson(text))) continue;
     await client.query(
-      'UPDATE app_settings SET setting_value = $2, updated_at = NOW() WHERE setting_key = $1',
+      'UPDATE app_settings SET setting_value = $2, updated_at = SYSUTCDATETIME() WHERE setting_key = $1',
       [key, changed],
     );
   }

@@ -16,11 +16,11 @@ export async function cascadeMaterialGroupRename(
   const [before, after] = [cleanText(group.previousGroupName), cleanText(group.nextGroupName)];
   if (!id || !before || !after || before === after) return { materialsUpdated: 0, childGroupsUpdated: 0 };
   const materials = await client.query(
-    'UPDATE materials SET group_name = $2, updated_at = NOW() WHERE group_name = $1',
+    'UPDATE materials SET group_name = $2, updated_at = SYSUTCDATETIME() WHERE group_name = $1',
     [before, after],
   );
   const groups = await client.query(
-    'UPDATE material_groups SET parent_group_name = $2, updated_at = NOW() WHERE parent_group_name = $1 AND id <> $3',
+    'UPDATE material_groups SET parent_group_name = $2, updated_at = SYSUTCDATETIME() WHERE parent_group_name = $1 AND id <> $3',
     [before, after, id],
   );
   return { materialsUpdated: materials.rowCount, childGroupsUpdated: groups.rowCount };

@@ -60,7 +60,7 @@ export async function saveMaterialGroup(form: SaveForm<'material-group'>): Promi
     const { rows } = await (
       id
         ? client.query(
-            `UPDATE material_groups SET group_number = $2, group_name = $3, parent_group_name = $4, updated_at = NOW()
+            `UPDATE material_groups SET group_number = $2, group_name = $3, parent_group_name = $4, updated_at = SYSUTCDATETIME()
              WHERE id = $1 RETURNING ${groupColumns}`,
             [id, ...values],
           )

@@ -110,7 +110,7 @@ async function writeMaterial(
     ? await client.query(
         `UPDATE materials SET
            material_number = $2, material_name = $3, group_name = $4, unit_name = $5, unit2_name = $6,
-           unit2_factor = $7, unit3_name = $8, unit3_factor = $9, default_unit = $10, updated_at = NOW()
+           unit2_factor = $7, unit3_name = $8, unit3_factor = $9, default_unit = $10, updated_at = SYSUTCDATETIME()
          WHERE id = $1 RETURNING ${materialColumns}`,
         [id, ...values],
       )

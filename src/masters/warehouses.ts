@@ -75,7 +75,7 @@ async function writeWarehouse(
     ? await client.query(
         `UPDATE warehouses SET
            warehouse_number = $2, warehouse_name = $3, keeper_name = $4, phone = $5, address = $6, notes = $7,
-           is_active = $8, updated_at = NOW()
+           is_active = $8, updated_at = SYSUTCDATETIME()
          WHERE id = $1 RETURNING ${warehouseColumns}`,
         [id, ...values],
       )

@@ -42,8 +42,8 @@ export async function writeCompanySetting(
   value: object | null,
 ): Promise<SettingValue> {
   const { rows } = await client.query(
-    `INSERT INTO app_settings (setting_key, setting_value, updated_at) VALUES ($1, $2, NOW())
-     ON CONFLICT (setting_key) DO UPDATE SET setting_value = EXCLUDED.setting_value, updated_at = NOW()
+    `INSERT INTO app_settings (setting_key, setting_value, updated_at) VALUES ($1, $2, SYSUTCDATETIME())
+     ON CONFLICT (setting_key) DO UPDATE SET setting_value = EXCLUDED.setting_value, updated_at = SYSUTCDATETIME()
      RETURNING setting_value`,
     [key, JSON.stringify(value ?? {})],
   );

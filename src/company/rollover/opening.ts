@@ -37,7 +37,7 @@ export async function configureRolloverTargetFiscalYear(
   await target.query('DELETE FROM dbo.fiscal_periods; DELETE FROM dbo.fiscal_years;');
   const { rows } = await target.query(
     `INSERT INTO fiscal_years (year_code, date_from, date_to, status, is_current)
-VALUES ($1, $2, $3, 'open', TRUE) RETURNING id`,
+VALUES ($1, $2, $3, 'open', 1) RETURNING id`,
     [year.yearCode, year.dateFrom, year.dateTo],
   );
   const id = Number(rows[0]?.id);

@@ -1,7 +1,16 @@
 /**
- * The services write one SQL dialect: numbered placeholders, `::` casts, RETURNING, ON CONFLICT,
- * LIMIT and guarded schema statements. Here each statement becomes T-SQL just before it runs.
- * This is a fixed list of text rules and no parser. Quoted text passes unchanged, whatever it says.
+ * Which SQL to write: T-SQL, with four forms for which it has no short words.
+ *
+ * | | |
+ * |---|---|
+ * | `$1`, `$1::date` | a parameter, where needed with its type |
+ * | `RETURNING id` | what was written. OUTPUT alone fails on tables with triggers |
+ * | `ON CONFLICT (…) DO UPDATE SET …` | a row that may be there already |
+ * | `= ANY($1::bigint[])` | a short list: each value becomes a parameter. `listed` takes long ones |
+ *
+ * Here they become T-SQL just before the statement runs, by a fixed list of text rules and no parser. Quoted text passes
+ * unchanged, whatever it says. Older forms (`LIMIT 5`, `NOW()`, `TRUE`, `CREATE TABLE IF NOT EXISTS`) are still understood: write
+ * none anew.
  */
 import { translateCommonPostgresSyntax } from './common-syntax.ts';
 import { translatePostgresUpsert, translateReturningClause } from './returned-rows.ts';

@@ -37,6 +37,6 @@ export async function columnExists(
 }
 
 export async function tableRowCount(client: AskingClient, tableName: string): Promise<number> {
-  const { rows } = await client.query(`SELECT COUNT(*)::int AS count FROM ${quoteIdentifier(tableName)}`);
+  const { rows } = await client.query(`SELECT COUNT(*) AS count FROM ${quoteIdentifier(tableName)}`);
   return Number(rows[0]?.count ?? 0);
 }

@@ -219,7 +219,7 @@ export async function deleteManufacturingBom(bomId: string | number): Promise<De
   const id = idOrNull(bomId);
   if (!id) throw new Error('نموذج التصنيع غير صالح');
   return withCompanyTransaction(requireActiveDatabaseName(), async (client) => {
-    const orders = await client.query('SELECT id FROM manufacturing_orders WHERE bom_id = $1 LIMIT 1', [id]);
+    const orders = await client.query('SELECT TOP (1) id FROM manufacturing_orders WHERE bom_id = $1', [id]);
     if (orders.rows.length) throw new Error('لا يمكن حذف نموذج تصنيع مستخدم في أوامر الإنتاج');
     const { rows } = await client.query(
       'DELETE FROM manufacturing_boms WHERE id = $1 RETURNING id, bom_number, bom_name',

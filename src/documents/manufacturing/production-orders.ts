@@ -85,7 +85,7 @@ async function writeOrder(
   const names = Object.keys(row);
   const { rows } = id
     ? await client.query(
-        `UPDATE manufacturing_orders SET ${names.map((name, index) => `${name} = $${index + 2}`).join(', ')}, updated_at = NOW()
+        `UPDATE manufacturing_orders SET ${names.map((name, index) => `${name} = $${index + 2}`).join(', ')}, updated_at = SYSUTCDATETIME()
          WHERE id = $1 RETURNING id, order_number`,
         [id, ...Object.values(row)],
       )
@@ -100,7 +100,7 @@ async function writeOrder(
 /** What operations have produced for a stored order, they say themselves: a window may have read it long ago. */
 async function keepActuals(client: SqlServerClient, id: number): Promise<void> {
   const { rows } = await client.query(
-    'SELECT id FROM manufacturing_operations WHERE production_order_id = $1 LIMIT 1',
+    'SELECT TOP (1) id FROM manufacturing_operations WHERE production_order_id = $1',
     [id],
   );
   if (rows.length) await refreshManufacturingOrderActuals(client, [id]);

@@ -84,7 +84,7 @@ async function setOrderStatus(
     // NULL takes a member away in one mode and empties it in the other, which needs one to be there.
     await client.query(
       `UPDATE ${inboxOf(kind).table}
-       SET status = $2, reviewed_at = CASE WHEN $2 = 'pending' THEN NULL ELSE NOW() END, updated_at = NOW(),
+       SET status = $2, reviewed_at = CASE WHEN $2 = 'pending' THEN NULL ELSE SYSUTCDATETIME() END, updated_at = SYSUTCDATETIME(),
          order_payload = JSON_MODIFY(JSON_MODIFY(order_payload, '$.rejectionReason', ''), 'strict $.rejectionReason', $3)
        WHERE id = $1`,
       [orderId, status, reason],
