@@ -8,7 +8,7 @@ import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/e
 import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../documents/testing/invoices.ts';
 import { saveOperation, worked } from '../documents/testing/manufacturing.ts';
 import { moved, opened, saveOpening, saveTransfer } from '../documents/testing/stock-documents.ts';
-import { followMaterialCards } from '../inventory/material-card-costs.ts';
+import { followStockCards } from '../inventory/stock-card-changes.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { saveAccount } from '../masters/testing/cards.ts';
 import { createRandom, type Random } from '../shared/testing/random.ts';
@@ -20,7 +20,7 @@ beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   await prepareInvoices();
   prepareEntries();
-  followMaterialCards();
+  followStockCards();
   replaceDocumentService('material-card', masterDataServices['material-card']);
   await saveAccount({ accountNumber: '121901', accountName: 'ليلى', partyType: 'customer' });
 });

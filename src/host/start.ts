@@ -15,7 +15,7 @@ import { session } from '../data/session.ts';
 import { followManufacturingCosts } from '../documents/manufacturing/operation-costs.ts';
 import { readDocumentPatternsSettings } from '../documents/patterns.ts';
 import { followBaseCurrencyName } from '../company/active-company.ts';
-import { followMaterialCards } from '../inventory/material-card-costs.ts';
+import { followStockCards } from '../inventory/stock-card-changes.ts';
 import { startStockChecks } from '../inventory/stock-check.ts';
 import { setBaseCurrencyNamed } from '../masters/currencies.ts';
 import { sendToWindows } from './events.ts';
@@ -65,7 +65,7 @@ export async function startProgram(programs: string): Promise<void> {
   setDocumentPatternReader(readDocumentPatternsSettings);
   startStockChecks();
   followManufacturingCosts();
-  followMaterialCards();
+  followStockCards();
   followAccountCards();
   setAccountingEngineRefresh(scheduleAccountingEngineRefresh);
 

@@ -1,30 +1,18 @@
 /** Where an account's name stands beside its card: in documents, below it in the chart, and in settings. */
 import type { AccountCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { accountCards } from '../schema/accounts.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
-import { findReference, renameReferences, type StoredReference } from './references.ts';
+import { findReference, referencesTo, renameReferences } from './references.ts';
 
+const accountReferences = referencesTo(accountCards);
 /** Invoices name their customer or supplier. */
-const partyNames: readonly StoredReference[] = [
-  { table: 'purchase_invoices', id: 'party_account_id', text: 'supplier_name' },
-  { table: 'sales_invoices', id: 'party_account_id', text: 'customer_name' },
-  { table: 'return_purchase_invoices', id: 'party_account_id', text: 'supplier_name' },
-  { table: 'return_sales_invoices', id: 'party_account_id', text: 'customer_name' },
-];
-
-/** Entries and costs keep number and name: "131 - الصندوق". */
-const accountLabels: readonly StoredReference[] = [
-  { table: 'journal_entry_lines', id: 'account_id', text: 'account_name' },
-  { table: 'journal_entry_lines', id: 'counter_account_id', text: 'counter_account_name' },
-  { table: 'opening_entry_lines', id: 'account_id', text: 'account_name' },
-  { table: 'opening_entry_lines', id: 'counter_account_id', text: 'counter_account_name' },
-  { table: 'manufacturing_operation_extra_costs', id: 'account_id', text: 'account_label' },
-  { table: 'manufacturing_bom_extra_costs', id: 'account_id', text: 'account_label' },
-  { table: 'journal_entries', id: 'cash_account_id', text: 'cash_account_name' },
-];
+const partyNames = accountReferences.filter(({ id }) => id === 'party_account_id');
+/** All others keep number and name: "131 - الصندوق". */
+const accountLabels = accountReferences.filter(({ id }) => id !== 'party_account_id');
 
 type AccountName = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName'>;
 
@@ -40,7 +28,8 @@ export async function updateAccountReferencesForRename(
   const rename = { id, knownAs: previousNames };
   await renameReferences(client, partyNames, { ...rename, from: before.accountName, to: accountName });
   await renameReferences(client, accountLabels, {
-    ...rename,
+    id,
+    knownAs: [...previousNames, accountLabel(before)],
     from: accountLabel(before),
     to: accountLabel(account),
   });

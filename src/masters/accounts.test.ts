@@ -134,6 +134,27 @@ test('two users who save the same name at once: names hold the chart together, s
   expect(results.map((result) => result.status).sort()).toEqual(['fulfilled', 'rejected']);
 });
 
+test('a default account that got another number comes back beside it, and both can be saved again', async () => {
+  const renumbered = await saveAccount({ ...(await find('34')), accountNumber: '341' });
+  await saveAccount({ accountNumber: '841', accountName: 'حساب يحفظ بعده' });
+  const back = await find('34');
+  expect([back.accountName, back.parentAccountName]).toEqual(['الحسم المكتسب 34', 'صافي المشتريات']);
+  expect(await saveAccount(renumbered)).toEqual({ ...renumbered, parentAccountName: back.accountName });
+  expect(await saveAccount(back)).toEqual(back);
+});
+
+test('accounts move below a level that comes between, and up again when it gets another number', async () => {
+  const child = await saveAccount({ accountNumber: '5301', accountName: 'كهرباء المعمل' });
+  const parentOfChild = async () => (await find('5301')).parentAccountName;
+  expect(child.parentAccountName).toBe('المصاريف');
+  const level = await saveAccount({ accountNumber: '53', accountName: 'مصاريف المعمل' });
+  expect(await parentOfChild()).toBe('مصاريف المعمل');
+  await saveAccount({ ...level, accountNumber: '54' });
+  expect(await parentOfChild()).toBe('المصاريف');
+  await saveAccount({ ...level, accountNumber: '530' });
+  expect(await parentOfChild()).toBe('مصاريف المعمل');
+});
+
 test('open invoices hear of a new name', async () => {
   const account = await saveAccount({ accountNumber: '121010', accountName: 'زبون' });
   await saveAccount({ ...account, accountName: 'زبون جديد' });

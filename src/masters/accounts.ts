@@ -15,6 +15,7 @@ import { cardLabel, normalizeKey } from '../shared/lookup.ts';
 import { getAccountRenamePreviousNames } from '../shared/documents/stored-references.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
+import { moveAccountsBelow } from './account-places.ts';
 import { assertAccountCanBeDeleted, updateAccountReferencesForRename } from './account-references.ts';
 import { mapCostCenterRow } from './cost-centers.ts';
 import {
@@ -122,6 +123,9 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
           accountName: saved.accountName,
         }),
       );
+    }
+    if (before?.accountNumber !== accountNumber) {
+      await moveAccountsBelow(client, [...new Set([before?.accountNumber ?? accountNumber, accountNumber])]);
     }
     return saved;
   });

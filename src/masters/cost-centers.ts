@@ -4,10 +4,12 @@ import type { AccountCard, CostCenter, CostCenterType } from '../contract/record
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
+import { costCenters } from '../schema/accounts.ts';
 import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
+import { findReference, referencesTo } from './references.ts';
 
 export const COST_CENTER_TYPES: readonly CostCenterType[] = ['main', 'child', 'distribution', 'aggregate'];
 
@@ -120,22 +122,18 @@ export async function saveCostCenter(form: CostCenterForm): Promise<{ costCenter
   });
 }
 
+const costCenterReferences = referencesTo(costCenters);
+
 export async function deleteCostCenter(costCenterId: number | string): Promise<{ centerCode: string }> {
   const databaseName = requireActiveDatabaseName();
   const id = wholeNumber(costCenterId);
   if (!id) throw new Error('لا يوجد مركز كلفة محفوظ لحذفه');
   return withCompanyTransaction(databaseName, async (client) => {
-    const names = async (table: string, column: string) =>
-      (await client.query(`SELECT TOP (1) 1 AS found FROM ${table} WHERE ${column} = $1`, [id])).rows.length >
-      0;
-    if (await names('cost_centers', 'parent_id')) {
-      throw new Error('لا يمكن حذف مركز كلفة يحتوي على مراكز فرعية');
-    }
-    if (
-      (await names('journal_entry_lines', 'cost_center_id')) ||
-      (await names('opening_entry_lines', 'cost_center_id')) ||
-      (await names('account_cards', 'default_cost_center_id'))
-    ) {
+    const { rows: below } = await client.query('SELECT TOP (1) id FROM cost_centers WHERE parent_id = $1', [
+      id,
+    ]);
+    if (below.length) throw new Error('لا يمكن حذف مركز كلفة يحتوي على مراكز فرعية');
+    if (await findReference(client, costCenterReferences, { id, texts: [] })) {
       throw new Error('لا يمكن حذف مركز كلفة مستخدم في حساب أو قيد');
     }
     const center = (await readAll(client)).find((stored) => stored.id === id);

@@ -5,7 +5,8 @@ import type { SqlServerClient } from '../data/server/client.ts';
 import { inferAccountCardRelations } from '../shared/accounts/account-relations.ts';
 import { FINAL_ACCOUNT_NAMES } from '../shared/accounts/trial-balance.ts';
 import { normalizeKey } from '../shared/lookup.ts';
-import { cleanText } from '../shared/values.ts';
+import { cleanText, splitList } from '../shared/values.ts';
+import { moveAccountsBelow, readPlaces, type PlacedAccount } from './account-places.ts';
 
 const { balanceSheet: BALANCE_SHEET, profitLoss: PROFIT_AND_LOSS, trading: TRADING } = FINAL_ACCOUNT_NAMES;
 
@@ -108,27 +109,17 @@ export async function addMissingAccountCards(
   accounts: readonly { accountNumber: string; accountName: string }[],
   currencyName: string,
 ): Promise<Map<string, unknown>> {
-  const read = async () =>
-    (await client.query('SELECT id, account_number, account_name, final_account_name FROM account_cards'))
-      .rows;
-  const cards = (await read()).map((row) => ({
-    accountNumber: cleanText(row.account_number),
-    accountName: cleanText(row.account_name),
-    finalAccountName: cleanText(row.final_account_name),
-  }));
-  const [numbers, names] = [
-    new Set(cards.map(({ accountNumber }) => accountNumber)),
-    new Set(cards.map(({ accountName }) => normalizeKey(accountName))),
-  ];
-  for (const { accountNumber, accountName } of accounts) {
-    if (numbers.has(accountNumber)) continue;
-    numbers.add(accountNumber);
-    const { parentAccountName, finalAccountName } = inferAccountCardRelations(accountNumber, {}, cards);
-    // Accounts hang together by their names: no two may bear the same.
-    const name = names.has(normalizeKey(accountName)) ? `${accountName} ${accountNumber}` : accountName;
-    await insertAccounts(client, [[accountNumber, name, parentAccountName, finalAccountName]], currencyName);
-  }
-  return new Map((await read()).map((row) => [cleanText(row.account_number), row.id]));
+  const numbers = new Set((await readPlaces(client)).map(({ accountNumber }) => accountNumber));
+  const missing = new Map(
+    accounts
+      .filter(({ accountNumber }) => !numbers.has(accountNumber))
+      .map(({ accountNumber, accountName }): [string, ChartRow] => [
+        accountNumber,
+        [accountNumber, accountName, '', ''],
+      ]),
+  );
+  if (missing.size) await insertAccounts(client, [...missing.values()], currencyName);
+  return new Map((await readPlaces(client)).map(({ accountNumber, id }) => [accountNumber, id]));
 }
 
 async function completeChart(
@@ -182,20 +173,45 @@ const isIncomplete = ([, , parentName]: ChartRow, card: StoredCells | undefined)
     !card.currency_name ||
     (parentName !== '' && !card.parent_account_name));
 
+/** A server takes about 2,100 values in one statement. */
+const MOST_ACCOUNTS = 500;
+
+/** Each below the account whose number begins its own, whatever that is called by now. */
 async function insertAccounts(
   client: SqlServerClient,
   rows: readonly ChartRow[],
   currency: string,
 ): Promise<void> {
-  const places = rows.map((_row, index) => {
-    const first = 2 + index * 4;
-    return `($${first}, $${first + 1}, $${first + 2}, $${first + 3}, $1, '')`;
+  const accounts: Omit<PlacedAccount, 'id'>[] = await readPlaces(client);
+  const names = new Set(accounts.map(({ accountName }) => normalizeKey(accountName)));
+  const added = rows.map(([accountNumber, name, parentName, finalAccountName]) => {
+    // Accounts hang together by their names: no two may bear the same.
+    const accountName = names.has(normalizeKey(name)) ? `${name} ${accountNumber}` : name;
+    names.add(normalizeKey(accountName));
+    const relations = inferAccountCardRelations(accountNumber, { parentAccountName: parentName }, accounts);
+    const { parentAccountName } = relations;
+    const account = {
+      ...{ accountNumber, accountName, parentAccountName },
+      finalAccountName: finalAccountName || relations.finalAccountName,
+    };
+    accounts.push(account);
+    return account;
   });
-  await client.query(
-    `INSERT INTO account_cards
-       (account_number, account_name, parent_account_name, final_account_name, currency_name, notes)
-     VALUES ${places.join(', ')}`,
-    [currency, ...rows.flat()],
+  for (const some of splitList(added, MOST_ACCOUNTS)) {
+    const places = some.map((_account, index) => {
+      const first = 2 + index * 4;
+      return `($${first}, $${first + 1}, $${first + 2}, $${first + 3}, $1, '')`;
+    });
+    await client.query(
+      `INSERT INTO account_cards
+         (account_number, account_name, parent_account_name, final_account_name, currency_name, notes)
+       VALUES ${places.join(', ')}`,
+      [currency, ...some.flatMap((account) => Object.values(account))],
+    );
+  }
+  await moveAccountsBelow(
+    client,
+    added.map(({ accountNumber }) => accountNumber),
   );
 }
 

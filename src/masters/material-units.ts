@@ -5,7 +5,7 @@
 import type { MaterialCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { normalizeUnitName } from '../shared/stock/units.ts';
-import { materialReferences } from './stock-references.ts';
+import { namedMaterials } from './stock-references.ts';
 import { existingReferences } from './references.ts';
 
 interface Unit {
@@ -40,7 +40,7 @@ export async function renameMaterialUnits(
   const renamed = findRenamedUnits(before, after);
   if (renamed.size === 0) return;
   const names = [before.materialName, before.materialNumber];
-  for (const { table, id, text, unit } of await existingReferences(client, materialReferences)) {
+  for (const { table, id, text, unit } of await existingReferences(client, namedMaterials)) {
     const ofMaterial = `(${id} = $1 OR (${id} IS NULL AND ${text} = ANY($2::text[])))`;
     await renameIn(client, renamed, { table, unit, ofMaterial, given: [after.id, names] });
   }

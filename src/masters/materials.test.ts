@@ -83,7 +83,7 @@ test('another name of a material or of its unit reaches its lines, and no others
     { item_name: 'صابون', unit_name: 'كرتون' },
   ]);
   await expect(deleteMaterialCard(oil.id)).rejects.toThrow(
-    'Cannot delete a material that has inventory movements',
+    'المادة مستخدمة في عمليات المناقلة، لذلك لا يمكن حذفها.',
   );
 });
 

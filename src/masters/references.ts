@@ -1,18 +1,68 @@
 /**
  * Documents keep the id of an account, a warehouse or a material, and beside it its name as a text. Rows of older
- * versions may have the text alone. So a new name goes into both kinds of rows, and a delete looks for both.
+ * versions may have the text alone. So a new name goes into both kinds of rows, and a delete looks for both. Where they
+ * stand is read from the schema: a table that names a card is found here without a word.
  */
 import { getExistingSqlServerTableNames } from '../data/server/probes.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { companyTables } from '../schema/complete.ts';
+import type { Table } from '../schema/engine/form.ts';
 
-export interface StoredReference {
+export interface CardReference {
   table: string;
   id: string;
+  /** The column with the name; null where the id stands alone. */
+  text: string | null;
+  /** The table of the documents to which the row belongs. */
+  documents: string;
+  /** Rows that are worked out from documents, or go with the card, hold back no deletion. */
+  holdsBack: boolean;
+}
+
+export interface StoredReference extends CardReference {
   text: string;
 }
 
+/** How the text beside a key may be called. */
+const textNames = (id: string): string[] =>
+  id === 'party_account_id'
+    ? ['supplier_name', 'customer_name']
+    : [
+        id.replace(/_id$/, '_name'),
+        id.replace(/_id$/, '_label'),
+        id.replace(/material_id$/, 'item_name'),
+      ].filter((name) => name !== id);
+
+const ownerOf = ({ name, columns }: Table): string =>
+  Object.values(columns)
+    .map(({ facts }) => facts)
+    .filter(({ onDelete, required }) => onDelete === 'CASCADE' && required)
+    .map(({ references }) => (typeof references === 'object' ? references.name : name))[0] ?? name;
+
+/** Every column of a company file that holds the key of such a card. */
+export const referencesTo = (cards: Table): CardReference[] =>
+  companyTables.flatMap((table) =>
+    Object.entries(table.columns).flatMap(([id, { facts }]): CardReference[] => {
+      const target = facts.references ?? facts.standsFor;
+      if (typeof target !== 'object' || target.name !== cards.name) return [];
+      return [
+        {
+          table: table.name,
+          id,
+          text: textNames(id).find((name) => name in table.columns) ?? null,
+          documents: ownerOf(table),
+          holdsBack: facts.references !== undefined && facts.onDelete === undefined && !facts.primaryKey,
+        },
+      ];
+    }),
+  );
+
+export const hasText = <Reference extends CardReference>(
+  reference: Reference,
+): reference is Reference & StoredReference => reference.text !== null;
+
 /** A company file may lack the tables of documents that nobody has made yet. */
-export async function existingReferences<Reference extends Pick<StoredReference, 'table'>>(
+export async function existingReferences<Reference extends Pick<CardReference, 'table'>>(
   client: SqlServerClient,
   references: readonly Reference[],
 ): Promise<Reference[]> {
@@ -34,13 +84,13 @@ export interface Rename {
 
 export async function renameReferences(
   client: SqlServerClient,
-  references: readonly StoredReference[],
+  references: readonly CardReference[],
   { id, from, to, knownAs }: Rename,
 ): Promise<void> {
   // Rows that are right already are left alone: a customer may have thousands of invoices. But the database takes
   // letters of either case for the same.
   const differsInCaseAlone = from !== to && from.toLowerCase() === to.toLowerCase();
-  for (const reference of await existingReferences(client, references)) {
+  for (const reference of await existingReferences(client, references.filter(hasText))) {
     const outdated = differsInCaseAlone ? '' : `AND (${reference.text} IS NULL OR ${reference.text} <> $2)`;
     await client.query(
       `UPDATE ${reference.table} SET ${reference.text} = $2
@@ -52,15 +102,16 @@ export async function renameReferences(
 }
 
 /** The first place, in the order given, that still names the record by its id or by one of the texts. */
-export async function findReference<Reference extends StoredReference>(
+export async function findReference<Reference extends CardReference>(
   client: SqlServerClient,
   references: readonly Reference[],
   { id, texts }: { id: number; texts: readonly string[] },
 ): Promise<Reference | null> {
-  for (const reference of await existingReferences(client, references)) {
+  const holding = references.filter(({ holdsBack }) => holdsBack);
+  for (const reference of await existingReferences(client, holding)) {
+    const isNamed = reference.text ? ` OR ${reference.text} = ANY($2::text[])` : '';
     const { rows } = await client.query(
-      `SELECT TOP (1) 1 AS found FROM ${reference.table}
-       WHERE ${reference.id} = $1 OR ${reference.text} = ANY($2::text[])`,
+      `SELECT TOP (1) 1 AS found FROM ${reference.table} WHERE ${reference.id} = $1${isNamed}`,
       [id, texts.filter(Boolean)],
     );
     if (rows.length) return reference;

@@ -1,55 +1,53 @@
-/** Where stock documents name warehouses (in their headers) and materials (in their lines). */
+/** Where documents name warehouses and materials. */
 import type { MaterialCard, WarehouseCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { DOCUMENT_TYPES, documentKinds, isStockDocument } from '../shared/documents/document-kinds.ts';
-import { findReference, renameReferences, type StoredReference } from './references.ts';
+import { materials, warehouses } from '../schema/inventory-masters.ts';
+import {
+  findReference,
+  hasText,
+  referencesTo,
+  renameReferences,
+  type CardReference,
+  type StoredReference,
+} from './references.ts';
 
-interface WarehouseReference extends StoredReference {
-  /** What the refusal calls the documents. */
-  label: string;
+/** What a refusal calls the documents of a table. The first that has one is the one that the user is told of. */
+const documentNames = new Map([
+  ['purchase_invoices', 'فواتير الشراء'],
+  ['sales_invoices', 'فواتير البيع'],
+  ['return_purchase_invoices', 'مرتجعات الشراء'],
+  ['return_sales_invoices', 'مرتجعات البيع'],
+  ['beginning_inventory_entries', 'بضاعة أول المدة'],
+  ['manufacturing_operations', 'عمليات التصنيع'],
+  ['transfer_operations', 'عمليات المناقلة'],
+  ['manufacturing_boms', 'نماذج التصنيع'],
+  ['manufacturing_orders', 'خطط الإنتاج'],
+]);
+const OTHER_RECORDS = 'سجلات أخرى من الملف';
+
+const inOrder = (references: readonly CardReference[]): CardReference[] => {
+  const known = [...documentNames.keys()];
+  const place = ({ documents }: CardReference) => known.indexOf(documents) + 1 || known.length + 1;
+  return references.toSorted((left, right) => place(left) - place(right));
+};
+
+const warehouseReferences = inOrder(referencesTo(warehouses));
+const materialReferences = inOrder(referencesTo(materials));
+
+/** Lines with the name of a material have that of its unit too. */
+export const namedMaterials: readonly (StoredReference & { unit: string })[] = materialReferences
+  .filter(hasText)
+  .map((reference) => ({ ...reference, unit: reference.text.replace(/item_name$/, 'unit_name') }));
+
+/** The documents that still name the card, as a refusal calls them. */
+async function findUse(
+  client: SqlServerClient,
+  references: readonly CardReference[],
+  card: { id: number; texts: readonly string[] },
+): Promise<string | null> {
+  const reference = await findReference(client, references, card);
+  return reference && (documentNames.get(reference.documents) ?? OTHER_RECORDS);
 }
-
-const inHeader = (table: string, label: string, side = ''): WarehouseReference => ({
-  table,
-  id: `${side}warehouse_id`,
-  text: `${side}warehouse_name`,
-  label,
-});
-
-/** The first one that has a document is the one that the user is told of. */
-const warehouseReferences: readonly WarehouseReference[] = [
-  inHeader('purchase_invoices', 'فواتير الشراء'),
-  inHeader('sales_invoices', 'فواتير البيع'),
-  inHeader('return_purchase_invoices', 'مرتجعات الشراء'),
-  inHeader('return_sales_invoices', 'مرتجعات البيع'),
-  inHeader('beginning_inventory_entries', 'بضاعة أول المدة'),
-  inHeader('manufacturing_operations', 'عمليات التصنيع'),
-  inHeader('transfer_operations', 'عمليات المناقلة', 'from_'),
-  inHeader('transfer_operations', 'عمليات المناقلة', 'to_'),
-];
-
-export interface MaterialReference extends StoredReference {
-  unit: string;
-}
-
-const inLines = (table: string, side = ''): MaterialReference => ({
-  table,
-  id: `${side}material_id`,
-  text: `${side}item_name`,
-  unit: `${side}unit_name`,
-});
-
-/** Lines that move stock: a material in one of them can't be deleted. */
-const materialMovements: readonly MaterialReference[] = DOCUMENT_TYPES.filter(isStockDocument).map((kind) =>
-  inLines(documentKinds[kind].lines),
-);
-
-export const materialReferences: readonly MaterialReference[] = [
-  ...materialMovements,
-  inLines('manufacturing_boms', 'output_'),
-  inLines('manufacturing_bom_lines'),
-  inLines('manufacturing_bom_outputs'),
-];
 
 export async function updateWarehouseReferencesForRename(
   client: SqlServerClient,
@@ -65,23 +63,12 @@ export async function updateWarehouseReferencesForRename(
   });
 }
 
-export const WAREHOUSE_IN_USE = 'WAREHOUSE_IN_USE';
-
-export interface WarehouseInUseError extends Error {
-  code: typeof WAREHOUSE_IN_USE;
-  referenceLabel: string;
-}
-
 export async function assertWarehouseCanBeDeleted(
   client: SqlServerClient,
   { id, warehouseName }: Pick<WarehouseCard, 'id' | 'warehouseName'>,
 ): Promise<void> {
-  const reference = await findReference(client, warehouseReferences, { id, texts: [warehouseName] });
-  if (!reference) return;
-  throw Object.assign(new Error('Cannot delete a warehouse that has inventory movements'), {
-    code: WAREHOUSE_IN_USE,
-    referenceLabel: reference.label,
-  } satisfies Omit<WarehouseInUseError, keyof Error>);
+  const use = await findUse(client, warehouseReferences, { id, texts: [warehouseName] });
+  if (use) throw new Error(`المستودع مستخدم في ${use}، لذلك لا يمكن حذفه.`);
 }
 
 type MaterialName = Pick<MaterialCard, 'id' | 'materialNumber' | 'materialName'>;
@@ -105,8 +92,6 @@ export async function assertMaterialCanBeDeleted(
   client: SqlServerClient,
   { id, materialNumber, materialName }: MaterialName,
 ): Promise<void> {
-  const texts = [materialName, materialNumber];
-  if (await findReference(client, materialMovements, { id, texts })) {
-    throw new Error('Cannot delete a material that has inventory movements');
-  }
+  const use = await findUse(client, materialReferences, { id, texts: [materialName, materialNumber] });
+  if (use) throw new Error(`المادة مستخدمة في ${use}، لذلك لا يمكن حذفها.`);
 }

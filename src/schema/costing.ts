@@ -1,5 +1,6 @@
 /** What costing derives from the stock documents: every movement with its value, and the balances after the last. */
-import { bigint, date, identity, now, numeric, table, text, timestamp } from './engine/form.ts';
+import { bigint, date, identity, keyOf, now, numeric, table, text, timestamp } from './engine/form.ts';
+import { warehouses } from './inventory-masters.ts';
 
 const precise = () => numeric(24, 10);
 
@@ -25,7 +26,7 @@ export const inventoryCostMovements = table(
     material_id: bigint(),
     material_key: materialKey(),
     item_name: text(),
-    warehouse_id: bigint(),
+    warehouse_id: keyOf(warehouses),
     warehouse_key: warehouseKey(),
     warehouse_name: text(),
     entered_unit_name: text(),
@@ -63,7 +64,7 @@ export const inventoryCostBalances = table(
   {
     warehouse_key: warehouseKey(),
     material_key: materialKey(),
-    warehouse_id: bigint(),
+    warehouse_id: keyOf(warehouses),
     warehouse_name: text(),
     material_id: bigint(),
     item_name: text(),

@@ -159,6 +159,8 @@ export const invoiceLineColumns = [
   'taxable_amount',
   'tax_rate',
   'tax_amount',
+  'warehouse_id',
+  'warehouse_name',
   'line_details',
 ];
 
@@ -174,6 +176,9 @@ export function mapStoredInvoiceLine<Extras extends object>(row: SqlRow, extras:
   const quantity = storedNumber(row.quantity);
   return {
     ...details,
+    // The details tell whether the line has a warehouse of its own; its column, what that is called by now.
+    warehouse: details.warehouse && cleanText(row.warehouse_name),
+    warehouseId: details.warehouseId && idOrEmpty(row.warehouse_id),
     ...extras,
     item: cleanText(row.item_name),
     materialId: idOrEmpty(row.material_id),

@@ -60,7 +60,6 @@ const entries: StockKind<BeginningInventoryEntry> = {
     'cost',
     'cost_unit_price',
     'line_total',
-    'warehouse_name',
   ],
   toRecord: (row, lines) => {
     const exchangeRate = storedNumber(row.exchange_rate) || 1;

@@ -9,7 +9,7 @@ import type {
   warehouseRequests,
 } from '../../contract/master-data.ts';
 import { notifyCurrencyRatesChanged } from '../../data/notices.ts';
-import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
 import { readCostCenterReport } from '../../masters/cost-center-report.ts';
@@ -23,7 +23,6 @@ import {
 import { readMaterialGroupsFromDatabase } from '../../masters/material-groups.ts';
 import { readMaterialCardsFromDatabase } from '../../masters/materials.ts';
 import { getPartyCardDetails } from '../../masters/parties.ts';
-import { WAREHOUSE_IN_USE, type WarehouseInUseError } from '../../masters/stock-references.ts';
 import { readWarehouseCardsFromDatabase } from '../../masters/warehouses.ts';
 import {
   CASH_ACCOUNT_SETTING_KEY,
@@ -110,19 +109,11 @@ const warehouseHandlers: Handlers<typeof warehouseRequests> = {
 
 const couldNotDelete = 'تعذر حذف المستودع';
 
-const tryToDeleteWarehouse = answer(
-  (id: number | string) => deleteSqlServerDocument('warehouse-card', id).catch(nameFirstDocument),
-  couldNotDelete,
-);
-
-function nameFirstDocument(error: Error & Partial<WarehouseInUseError>): never {
-  if (error.code !== WAREHOUSE_IN_USE || !error.referenceLabel) throw error;
-  throw new Error(`المستودع مستخدم في ${error.referenceLabel}، لذلك لا يمكن حذفه.`, { cause: error });
-}
+const tryToDeleteWarehouse = deleteDocument('warehouse-card', couldNotDelete);
 
 /** The host itself tells of a failure, in front of the window that asked. */
 async function deleteWarehouse(id: number | string, from: Caller) {
-  const result = await tryToDeleteWarehouse(id, from);
+  const result = await tryToDeleteWarehouse(id);
   if (result.ok) return result;
   await getDesktop().message({
     kind: 'error',

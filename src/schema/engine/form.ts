@@ -38,6 +38,8 @@ interface ColumnFacts {
   /** Only for defaults that other steps look for by name. */
   defaultName?: string;
   references?: Table | 'itself';
+  /** The table that the key is of, where no rule of the server says so. */
+  standsFor?: Table;
   onDelete?: DeleteRule;
 }
 
@@ -94,6 +96,9 @@ export const identity = (): Column =>
 /** The key of a row in that table, or in the table itself. */
 export const references = (target: Table | 'itself'): Column =>
   new Column({ type: bigint().facts.type, references: target });
+
+/** The same without a rule of the server: for rows that are worked out from documents, and come and go with them. */
+export const keyOf = (target: Table): Column => new Column({ type: bigint().facts.type, standsFor: target });
 
 export type Columns = Readonly<Record<string, Column>>;
 

@@ -1,6 +1,7 @@
 /**
  * Cards of materials change what their movements are called and how units are converted. Their save costs the one material
- * again, so that nobody has to look at all of them afterwards.
+ * again, so that nobody has to look at all of them afterwards. Cards of warehouses change names alone, which their save writes
+ * into the movements too.
  */
 import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
@@ -44,5 +45,19 @@ async function costAgain(client: SqlServerClient, materialId: number): Promise<v
   }
 }
 
+/** Movements of older files that only name their warehouse may lie in another one now. */
+async function endWarehouse(client: SqlServerClient): Promise<void> {
+  const { rows } = await client.query(
+    'SELECT TOP (1) 1 AS found FROM dbo.inventory_cost_balances WHERE warehouse_id IS NULL',
+  );
+  if (!rows.length) await carryTableVersions(client);
+}
+
 /** For the start of the program. */
-export const followMaterialCards = (): void => setCardTransactionEnds('material-card', { begin, end });
+export function followStockCards(): void {
+  setCardTransactionEnds('material-card', { begin, end });
+  setCardTransactionEnds('warehouse-card', {
+    begin: async (client) => void (await holdTableVersions(client)),
+    end: endWarehouse,
+  });
+}
