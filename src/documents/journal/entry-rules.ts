@@ -92,15 +92,21 @@ export const validateLocalJournalPayload = (form: OpeningEntryForm): void =>
 
 /** What the pattern demands and decides. An account's own cost centre doesn't stand in for one on the line. */
 export function getVoucherPatternSavePolicy(
-  { patternSnapshot, headerDetails }: Pick<OpeningEntryForm, 'patternSnapshot' | 'headerDetails'>,
-  lines: readonly Pick<PreparedEntryLine, 'costCenterId' | 'costCenter'>[],
+  {
+    patternSnapshot,
+    headerDetails,
+    cashAccountName,
+  }: Pick<OpeningEntryForm, 'patternSnapshot' | 'headerDetails'> & { cashAccountName?: string },
+  lines: readonly Pick<PreparedEntryLine, 'account' | 'costCenterId' | 'costCenter'>[],
 ): { patternSnapshot: string; headerDetails: string; postingStatus: PostingStatus } {
   const properties = new Set<string>(patternSnapshot?.invoiceProperties);
   const has = (property: VoucherPropertyId) => properties.has(property);
   if (has('requireElectronicSignature') && !headerDetails?.electronicSigned) {
     throw new Error('يجب تأكيد التوقيع الإلكتروني قبل حفظ السند');
   }
-  if (has('requireCostCenter') && lines.some((line) => !line.costCenterId && !line.costCenter)) {
+  // Nobody types the line of the money.
+  const typed = lines.filter(({ account }) => account !== cleanText(cashAccountName));
+  if (has('requireCostCenter') && typed.some((line) => !line.costCenterId && !line.costCenter)) {
     throw new Error('مركز الكلفة مطلوب في جميع أسطر السند');
   }
   return {

@@ -110,6 +110,13 @@ test('the journal window hears of payments and receipts, and of nothing else', a
   ]);
 });
 
+test('where the pattern wants cost centres, the line of the money needs none', async () => {
+  const rows = [debit('131 - الصندوق', 5), credit('121', 5, { costCenter: 'A1 - تسويق' })];
+  const form = { voucherType: 'receipt', cashAccountName: '131 - الصندوق', rows } as const;
+  const { id } = await saveEntry({ ...form, properties: ['requireCostCenter'] });
+  expect((await readOne('receipt', id))?.rows.map((row) => row.costCenter)).toEqual(['', 'A1 - تسويق']);
+});
+
 const refusals: { name: string; form: EntryOfTest; message: string }[] = [
   {
     name: 'one line',

@@ -14,9 +14,9 @@ import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
-import { goToNextGrid } from './next-grid.ts';
 import { OnPaper } from './on-paper.tsx';
 import type { OpenDocument } from './use-document.ts';
+import { useWayToLines } from './use-way-to-lines.ts';
 
 interface DocumentWindowProps<Form> {
   document: OpenDocument<Form>;
@@ -49,6 +49,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   const { printLabel = 'طباعة', onPrint, savingLabel = 'جار الحفظ', lead, tools, sheet, children } = props;
   const { working, problem } = shown;
   const body = useRef<HTMLDivElement>(null);
+  const wayToLines = useWayToLines();
 
   const showProblem = useEffectEvent(() => {
     const field =
@@ -69,7 +70,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
     const places = [
       `.window__body input[data-start]`,
       `.window__body [data-start] ${first}`,
-      `.commandbar > :first-child ${first}`,
+      `.commandbar__lead ${first}`,
       `.window__body ${first}`,
     ];
     queueMicrotask(() => {
@@ -88,8 +89,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   return (
     <>
       <Window title={title} backdrop="document" onClose={onClose}>
-        <div className="commandbar">
-          {lead}
+        <div className="commandbar" {...wayToLines}>
           <div className="commandbar__group">
             <Button
               kind="primary"
@@ -129,16 +129,18 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
             onGo={(position) => void shown.goTo(position)}
             onFind={(text) => (onFind && !isDigitsOnly(text) ? onFind(text) : void shown.goTo(text))}
           />
+          {/* Seen first, and followed by the fields of the head: Tab doesn't go through the buttons between them. */}
+          {lead && <div className="commandbar__lead">{lead}</div>}
         </div>
         <div
-          className="window__body"
+          className="window__body window__body--document"
           ref={body}
           aria-busy={isBusy}
           onFocusCapture={selectAllOnFocus}
           onKeyDownCapture={refuse}
           onBeforeInputCapture={refuse}
           onClickCapture={refuse}
-          onKeyDown={goToNextGrid}
+          {...wayToLines}
         >
           {children}
         </div>

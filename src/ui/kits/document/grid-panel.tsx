@@ -24,9 +24,7 @@ export function GridPanel<Form, Name extends keyof Form & string, Row extends En
   return (
     <section className="panel panel--grow" aria-label={label}>
       <header className="panel__head">
-        <h2 className="panel__title" title="Ctrl+Enter">
-          {label}
-        </h2>
+        <h2 className="panel__title">{label}</h2>
       </header>
       <EntryGrid
         key={shown.shown}

@@ -5,14 +5,17 @@
 
 import { useRef, type KeyboardEvent } from 'react';
 import { PickerInput } from '../../controls/picker-input.tsx';
+import { noteLookup } from './lookups.ts';
 
 interface LookupInputProps {
   value: string;
   onText: (text: string) => void;
-  /** Takes the record that the text can only mean, or opens the picker with it. */
-  onFind: (text: string) => void;
+  /** Takes the record that the text can only mean, or opens the picker with it. False when none was taken. */
+  onFind: (text: string) => Promise<boolean | undefined>;
   /** The button and the arrow down. */
-  onPick: (search: string) => void;
+  onPick: (search: string) => Promise<unknown>;
+  /** Where Enter leads once there is a text. */
+  onEnter?: () => void;
   /** Needed outside a `Field`. */
   'aria-label'?: string;
   placeholder?: string;
@@ -24,35 +27,39 @@ interface LookupInputProps {
   'data-start'?: boolean;
 }
 
-export function LookupInput({ value, onText, onFind, onPick, opensEmpty, ...rest }: LookupInputProps) {
-  const known = useRef(value);
-  /** The window itself may fill the field while the cursor stands in it. */
-  const isTyped = useRef(false);
-  const find = () => {
-    if (value.trim() === '' || value === known.current || !isTyped.current) return;
-    known.current = value;
-    onFind(value.trim());
+export function LookupInput(props: LookupInputProps) {
+  const { value, onText, onFind, onPick, onEnter, opensEmpty, ...rest } = props;
+  /** What stood there before somebody typed. The window itself may fill the field too, while the cursor stands in it. */
+  const before = useRef<string | null>(null);
+  const find = (field: HTMLInputElement) => {
+    before.current = null;
+    const lookup = onFind(value.trim()).then((isTaken) => {
+      // Closed without a choice: the clerk goes on where something is missing.
+      if (isTaken === false) field.focus();
+    });
+    noteLookup(lookup);
   };
+  const pick = () => noteLookup(onPick(value.trim()));
   return (
     <PickerInput
       value={value}
       onChange={({ target }) => {
-        isTyped.current = true;
+        before.current ??= value;
         onText(target.value);
       }}
-      onFocus={() => {
-        known.current = value;
-        isTyped.current = false;
+      onBlur={({ target }) => {
+        if (document.activeElement === target) return;
+        const isChanged = before.current !== null && before.current !== value;
+        before.current = null;
+        if (isChanged && value.trim() !== '') find(target);
       }}
-      onBlur={({ target }) => document.activeElement !== target && find()}
-      onKeyDown={(event: KeyboardEvent) => {
+      onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
         if (event.key !== 'Enter' || rest.readOnly) return;
-        if (opensEmpty && value.trim() === '') return onPick('');
-        known.current = '';
-        isTyped.current = true;
-        find();
+        if (value.trim() === '') return opensEmpty && pick();
+        find(event.currentTarget);
+        if (!event.ctrlKey) onEnter?.();
       }}
-      onPick={() => onPick(value.trim())}
+      onPick={pick}
       {...rest}
     />
   );

@@ -13,12 +13,15 @@ import type { StatusLineProps } from '../../controls/status.tsx';
 import { notifyDocumentSaved, offlineDeleteMessage, offlineSaveMessage } from '../../documents.ts';
 import type { CellPlace } from '../entry-grid/entry-rows.ts';
 import type { Reply } from '../replies.ts';
+import { settleLookups } from './lookups.ts';
 import { placeAfterDeletion, readPosition } from './places.ts';
 import { describeFailure } from '../../failures.ts';
 
 export interface DocumentTexts {
   /** "تعذر قراءة الفواتير" */
   readFailed: string;
+  /** "تعذر فتح الفاتورة", of one that is gone. */
+  openFailed: string;
   saveFailed: string;
   deleteFailed: string;
   nothingToDelete: string;
@@ -132,8 +135,8 @@ export interface OpenDocument<Form> extends State<Form> {
   goTo: (position: string | number) => Promise<void>;
   /** `prepare` runs once nothing typed is in the way. False when the user wants to go on with what he has typed. */
   startNew: (prepare?: () => Promise<void>) => Promise<boolean>;
-  /** Shows a record that something else names, or a new one when it isn't found. */
-  open: (target: DocumentTarget, notFound?: string) => Promise<void>;
+  /** Shows a record that something else names. When it is gone, says so over a new one. */
+  open: (target: DocumentTarget) => Promise<void>;
   /** Keeps the form and makes a new record of it: a copy, a converted quotation. */
   detach: (change: Partial<Form>, message?: string) => void;
   save: () => Promise<void>;
@@ -228,7 +231,7 @@ export function useDocument<Item, Form extends object>(
     return own === reads.current ? reply : undefined;
   };
 
-  const open = async (wanted: DocumentTarget, notFound = '', status: StatusLineProps = {}) => {
+  const open = async (wanted: DocumentTarget, status: StatusLineProps = {}) => {
     update({ working: 'read' });
     const reply = await read(wanted);
     if (!reply) return;
@@ -236,7 +239,10 @@ export function useDocument<Item, Form extends object>(
       return update({ working: null, status: failed(describeFailure(reply.error, texts.readFailed)) });
     const count = reply.count ?? 0;
     const item = reply.value?.[0] ?? null;
-    place(item, reply.position ?? count + 1, count, item || !notFound ? status : failed(notFound));
+    const { id, number } = wanted;
+    const isGone = !item && (id || number);
+    const openFailed = number ? `تعذر فتح ${number}` : texts.openFailed;
+    place(item, reply.position ?? count + 1, count, isGone ? failed(openFailed) : status);
   };
 
   const startNew = async (prepare?: () => Promise<void>) => {
@@ -348,6 +354,7 @@ export function useDocument<Item, Form extends object>(
 
   const checkAndSave = async () => {
     const { shown } = latest.current;
+    await settleLookups();
     await given.current.settle?.();
     const problem = await given.current.check(latest.current.form);
     if (latest.current.shown !== shown || latest.current.working) return;
@@ -405,7 +412,7 @@ export function useDocument<Item, Form extends object>(
     const status: StatusLineProps = { state: 'saved', message };
     const position = placeAfterDeletion(latest.current.position, count);
     if (position > count) place(null, position, count, status);
-    else await open({ position }, '', status);
+    else await open({ position }, status);
   };
 
   const fill = (change: Partial<Form>) => {
@@ -449,8 +456,8 @@ export function useDocument<Item, Form extends object>(
     mayLeave,
     goTo,
     startNew,
-    open: async (wanted, notFound) => {
-      if (await mayLeave()) await open(wanted, notFound);
+    open: async (wanted) => {
+      if (await mayLeave()) await open(wanted);
     },
     detach: (change, message = '') => {
       const { count, form } = latest.current;

@@ -74,7 +74,16 @@ export interface EntryGridHandle {
   settle: () => Promise<void>;
   /** Puts the cursor there, wherever the view stands. */
   focus: (place: CellPlace) => void;
+  /** On the first line that has no figure yet, where Enter stops first. */
+  focusFreeLine: () => void;
 }
+
+/** The element that holds a grid. */
+export const ENTRY_GRID = '.scroll--entry';
+const shownGrids = new WeakMap<Element, EntryGridHandle>();
+
+/** For whoever knows a grid of the page, but not the screen that it belongs to. */
+export const goToFreeLine = (grid: Element): void => shownGrids.get(grid)?.focusFreeLine();
 
 /** Give it a `key` that names the shown record: answers for another one are then dropped, and Ctrl+Z knows this one alone. */
 interface EntryGridProps<Row extends EntryRow> {
@@ -348,13 +357,25 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
   // The rows are drawn once the table knows its size, still within this task.
   useLayoutEffect(() => queueMicrotask(() => start()), []);
 
-  useImperativeHandle(ref, () => ({
+  const focusFreeLine = () => {
+    const stopsOf = (row: Row) => columns.filter((column) => isStop(column, row));
+    const isFree = (row: Row) => stopsOf(row).every(({ kind, text }) => kind !== 'num' || text(row) === '');
+    const index = Math.max(0, rows.findIndex(isFree));
+    const row = rows[index]!;
+    const stops = stopsOf(row);
+    const stop = stops.find(({ text }) => text(row) === '') ?? stops[0] ?? columns[0]!;
+    focusCell({ index, columnId: stop.id });
+  };
+  const handle: EntryGridHandle = {
     focus: focusPlace,
+    focusFreeLine,
     settle: async () => {
       flushSync(leaveCell);
       while (latest.current.waiting.size > 0) await Promise.all(latest.current.waiting);
     },
-  }));
+  };
+  useImperativeHandle(ref, () => handle);
+  useLayoutEffect(() => void shownGrids.set(scroll.current!, handle));
 
   const removeOrEmpty = (row: Row, cell: Cell) => {
     history.remember(rows, { rowId: row.id, columnId: cell.columnId });

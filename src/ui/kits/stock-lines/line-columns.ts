@@ -24,7 +24,8 @@ export const itemColumn = <Line extends MaterialLine>(
   id: 'item',
   label: 'المادة',
   text: ({ item }) => item,
-  type,
+  // The unit was the material's.
+  type: (line, item) => ({ ...type(line, item), ...(item === '' && { unit: '' }) }),
   leave: (line, text) => (text.trim() === '' ? undefined : find(line, text)),
   isStop: true,
   leastWidth: 180,

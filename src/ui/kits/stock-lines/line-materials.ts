@@ -8,6 +8,7 @@ import { cleanNumber } from '../../../shared/numbers.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { pick } from '../../pick.ts';
+import type { Answered } from '../entry-grid/entry-grid.tsx';
 import type { RowChange } from '../entry-grid/entry-rows.ts';
 import type { MaterialLine, StockLine } from './stock-line.ts';
 
@@ -42,13 +43,13 @@ export const findMaterialOfLine = (
 
 export type FoundMaterial = MaterialPickerSelection | MaterialCard;
 
-/** Takes the material that the text can only mean, or asks in the picker. Closed without a choice, it empties the line. */
+/** Takes the material that the text can only mean, or asks in the picker. Null: that was closed without a choice. */
 export function findLineMaterial<Line extends MaterialLine>(
   materials: readonly MaterialCard[],
   text: string,
   warehouseName: string,
   take: (material: FoundMaterial) => RowChange<Line>,
-): RowChange<Line> | Promise<RowChange<Line> | undefined> {
+): RowChange<Line> | Promise<Answered<Line>> {
   const meant = findMeantMaterial(materials, text);
   return meant ? take(meant) : pickLineMaterial(text, warehouseName, take);
 }
@@ -57,10 +58,9 @@ export async function pickLineMaterial<Line extends MaterialLine>(
   text: string,
   warehouseName: string,
   take: (material: FoundMaterial) => RowChange<Line>,
-): Promise<RowChange<Line> | undefined> {
+): Promise<Answered<Line>> {
   const material = await pick('material-picker', { search: text.trim(), warehouseName });
-  if (material) return take(material);
-  return material === null ? ({ item: '', unit: '', materialId: '' } as Partial<Line>) : undefined;
+  return material && take(material);
 }
 
 /** What a line without further columns takes of its material. */

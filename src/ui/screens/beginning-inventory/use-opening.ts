@@ -55,6 +55,7 @@ export function useOpening(): OpeningWork {
     {
       texts: {
         readFailed: 'تعذر قراءة بضاعة أول مدة',
+        openFailed: 'تعذر فتح بضاعة أول مدة',
         saveFailed: 'تعذر حفظ بضاعة أول مدة',
         deleteFailed: 'تعذر حذف بضاعة أول مدة',
         nothingToDelete: 'لا يوجد قيد محفوظ لحذفه',
@@ -142,7 +143,9 @@ export function useOpening(): OpeningWork {
   /** What a look-up left open is asked once more, in the picker. */
   const chooseMaterial = async (line: OpeningLine) => {
     const change = await forShown(Promise.resolve(findMaterial(line, line.item)));
-    if (change) set(({ lines }) => ({ lines: changeRow(lines, line.id, change) }));
+    if (change === undefined) return;
+    const none = { item: '', unit: '', materialId: '' };
+    set(({ lines }) => ({ lines: changeRow(lines, line.id, change ?? none) }));
   };
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────

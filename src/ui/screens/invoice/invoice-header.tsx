@@ -32,6 +32,7 @@ export const PartyField = ({ invoice, traits }: InvoiceHeaderProps) => {
           onText={(supplier) => set({ supplier })}
           onFind={invoice.party.find}
           onPick={invoice.party.pick}
+          onEnter={() => invoice.lineGrid.current?.focusFreeLine()}
         />
       </Field>
     </div>
@@ -67,8 +68,8 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
             data-start
             pickLabel="قراءة المستند الأصلي"
             onText={(sourceNumber) => set({ sourceNumber, sourceInvoiceId: '' })}
-            onFind={(number) => void invoice.loadSource(number)}
-            onPick={(number) => void invoice.loadSource(number)}
+            onFind={invoice.loadSource}
+            onPick={invoice.loadSource}
           />
         </Field>
       )}

@@ -37,6 +37,7 @@ export interface VariantTraits {
 /** Common to all four. */
 export const invoiceTexts: DocumentTexts = {
   readFailed: 'تعذر قراءة الفواتير',
+  openFailed: 'تعذر فتح الفاتورة',
   saveFailed: 'تعذر حفظ الفاتورة',
   deleteFailed: 'تعذر حذف الفاتورة',
   nothingToDelete: 'لا توجد فاتورة محفوظة لحذفها',

@@ -103,6 +103,7 @@ function save(invoices: InvoiceRecord[], form: InvoiceForm) {
   return { ok: true as const, ...saved, invoice: saved, queued: false as const, offline: false as const };
 }
 
+const hasCursor = (field: Locator) => field.evaluate((element) => element === document.activeElement);
 const status = (page: Page) => page.getByRole('status').first().textContent();
 const cell = (page: Page, name: string, row = 0) =>
   page.getByRole('region', { name: 'مواد الفاتورة' }).getByRole('textbox', { name, exact: true }).nth(row);
@@ -120,13 +121,17 @@ const confirm = async (page: Page, name = 'تأكيد الحفظ') => {
 test('an invoice is typed and saved by keyboard alone, and a whole number means its material', async () => {
   const { page, saved } = await openInvoices([]);
   const tabTo = async (field: Locator) => {
-    while (!(await field.evaluate((element) => element === document.activeElement)))
-      await page.keyboard.press('Tab');
+    while (!(await hasCursor(field))) await page.keyboard.press('Tab');
   };
   await type(page, 'ندى');
+  await expect.poll(() => hasCursor(cell(page, 'المادة'))).toBe(true);
+  await page.keyboard.press('Control+Enter');
+  await page.keyboard.press('Control+Enter');
+  await page.keyboard.press('Tab');
+  expect(await hasCursor(page.getByRole('combobox', { name: 'العملة' }))).toBe(true);
   await tabTo(page.getByRole('textbox', { name: 'المستودع' }));
   await type(page, 'رئيسي');
-  await tabTo(cell(page, 'المادة'));
+  await page.keyboard.press('Control+Enter');
   await type(page, '1', '48', '6.75', 'رز', '30', '8.4');
   await type(page, '1', '1'); // scanned again: each counts one more, and the cursor waits for the next
   await page.keyboard.press('ArrowUp');
@@ -156,6 +161,55 @@ test('a price typed over the suggested one replaces it, however late that one co
   await expect.poll(() => cell(page, 'سعر الوحدة').inputValue()).toBe('375.00');
   await type(page, '450');
   expect(await cell(page, 'الإجمالي').inputValue()).toBe('900.00');
+});
+
+test('a cash account found with Enter is asked for once, and a closed picker leaves the cursor where it was asked', async () => {
+  const cash = { ...accountCard(7, '131', 'الصندوق'), accountId: 7 };
+  const { page, emit, requests } = await openInvoices([], '', 1000, {
+    listAccountCards: { ok: true, count: 1, accounts: [cash] },
+    saveCashAccount: { ok: true, cashAccount: cash, queued: false, offline: false } as never,
+  });
+  const field = page.getByRole('textbox', { name: 'حساب النقدية' });
+  await field.fill('131');
+  await field.press('Enter');
+  await expect.poll(() => field.inputValue()).toBe('131 - الصندوق');
+  await field.press('Tab');
+  expect(requests.map(({ name }) => name)).not.toContain('openAccountPickerWindow');
+
+  await cell(page, 'المادة').click();
+  await type(page, 'شاي');
+  await expect.poll(() => requests.at(-1)?.name).toBe('openMaterialPickerWindow');
+  await emit('onLookupPickerCanceled', { pickerType: 'material-picker' });
+  await expect.poll(() => hasCursor(cell(page, 'المادة'))).toBe(true);
+  expect(await cell(page, 'المادة').inputValue()).toBe('');
+});
+
+test('who must be renewed first can be sold to once he is', async () => {
+  const accounts = [{ ...accountCard(5, '1211', 'بقالة الندى', '', 'customer'), renewalDate: '' }];
+  const strict = { ...pattern, invoiceProperties: [...pattern.invoiceProperties, 'forceCustomerRenewal'] };
+  const invoice = { ...stored(1, 'بقالة الندى'), patternSnapshot: strict as never };
+  const { page, saved, emit } = await openInvoices([invoice], '&invoiceId=1', 1000, {
+    listAccountCards: () => ({ ok: true, count: 1, accounts }),
+  });
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await cell(page, 'الكمية').fill('3');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await expect.poll(() => status(page)).toBe('يجب تجديد العميل قبل حفظ الفاتورة');
+  accounts[0]!.renewalDate = '2099-01-01';
+  const notice = {
+    documentType: 'party-card',
+    database: 'MorDb001',
+    documentId: 5,
+    action: 'update',
+  } as const;
+  await emit('onAccountingDocumentsChanged', notice);
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(() => saved()?.customerRenewalValid).toBe(true);
+});
+
+test('an invoice that is gone is told of', async () => {
+  const { page } = await openInvoices([stored(1, 'أ')], '&invoiceId=9&invoiceNumber=SI-0009');
+  await expect.poll(() => status(page)).toBe('تعذر فتح SI-0009');
 });
 
 test('no digit of a large amount is cut off', async () => {

@@ -16,8 +16,9 @@ import { pick } from '../../pick.ts';
 export interface CashAccount {
   text: string;
   setText: (text: string) => void;
-  find: (text: string) => Promise<void>;
-  pick: (search?: string) => Promise<void>;
+  /** False: none was found or chosen. */
+  find: (text: string) => Promise<boolean | undefined>;
+  pick: (search?: string) => Promise<boolean | undefined>;
   read: () => Promise<AccountRef | null>;
   /** Whether there is one. */
   isKnown: () => Promise<boolean>;
@@ -42,17 +43,22 @@ export function useCashAccount(
   };
   const save = async (given: Parameters<typeof toAccountRef>[0]) => {
     const chosen = toAccountRef(given);
-    if (!hasAccountRef(chosen)) return fail('اختر حساب النقدية');
     const answer = await ask('saveCashAccount', chosen);
-    if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر حفظ حساب النقدية'));
+    if (!answer.ok) {
+      fail(describeFailure(answer.error, 'تعذر حفظ حساب النقدية'));
+      return false;
+    }
     const saved = hasAccountRef(answer.cashAccount) ? toAccountRef(answer.cashAccount) : chosen;
     take(saved);
     setStatus({ state: 'saved', message: `تم حفظ حساب النقدية ${accountLabel(saved)}` });
+    return true;
   };
-  const choose = async (search = account?.accountName || account?.accountNumber || '') => {
-    const chosen = await pick('account-picker', { search });
-    if (chosen) await save(chosen);
-    else if (chosen === null) take(null);
+  const choose = async (search = '') => {
+    const chosen = await pick('account-picker', { search: search || (account?.accountName ?? '') });
+    if (chosen) return save(chosen);
+    if (chosen === undefined) return undefined;
+    take(null);
+    return false;
   };
   return {
     text,
@@ -62,9 +68,7 @@ export function useCashAccount(
     },
     find: async (typed) => {
       const found = await accounts.find(typed);
-      if (found) return save(found);
-      setAccount(null);
-      await choose(typed);
+      return found ? save(found) : choose(typed);
     },
     pick: choose,
     read,

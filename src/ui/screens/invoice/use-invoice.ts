@@ -51,7 +51,8 @@ export interface InvoiceWork {
   setCurrency: (currencyName: string) => void;
   setDate: (invoiceDate: string) => void;
   setPaymentType: (paymentType: string) => void;
-  loadSource: (text: string) => Promise<DocumentProblem | undefined>;
+  /** False when there is none of that number. */
+  loadSource: (text: string) => Promise<boolean>;
   /** Beside those of the pattern: what an order brought along. */
   moreColumns: readonly string[];
   materials: readonly MaterialCard[];
@@ -105,7 +106,8 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
         const lines = await withCosts(form, identity?.id ?? null);
         const invoice = invoiceToSave({ ...form, lines }, isReturn);
         const names = identity ? { id: identity.id, invoiceNumber: identity.number } : {};
-        const answer = await ask(traits.saves, { ...invoice, ...names });
+        const customerRenewalValid = await isRenewed(form);
+        const answer = await ask(traits.saves, { ...invoice, ...names, customerRenewalValid });
         const saved = answer.ok ? answer.invoice : null;
         return {
           ok: answer.ok,
@@ -203,10 +205,11 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       materials,
       today: todayIsoDate(),
       isCashAccountKnown: await isCashReady(form),
-      isPartyRenewed:
-        !hasProperty(form.pattern, 'forceCustomerRenewal') || (await party.isRenewed(form.supplier)),
+      isPartyRenewed: await isRenewed(form),
     });
   };
+  const isRenewed = async ({ pattern, supplier }: InvoiceState): Promise<boolean> =>
+    !hasProperty(pattern, 'forceCustomerRenewal') || party.isRenewed(supplier);
   const isCashReady = async ({ pattern, paymentType }: InvoiceState): Promise<boolean> =>
     hasProperty(pattern, 'noJournalEntry') || !isCashPayment(paymentType) || cash.isKnown();
 
@@ -246,10 +249,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     }
     const { invoiceId: id, invoiceNumber: number, invoicePosition } = wanted;
     if (!id && !number && !invoicePosition) return;
-    void shown.open(
-      { id, number, position: Number(invoicePosition) || undefined },
-      `تعذر فتح ${number || 'الفاتورة'}`,
-    );
+    void shown.open({ id, number, position: Number(invoicePosition) || undefined });
   });
 
   /** A quotation becomes a new invoice under an ordinary pattern; the quotation stays as it was. */
@@ -304,7 +304,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     loadSource: async (text) => {
       const problem = await source.load(text);
       if (problem) fail(problem);
-      return problem;
+      return !problem;
     },
     moreColumns: orders.moreColumns,
     materials,

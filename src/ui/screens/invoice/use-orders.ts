@@ -37,7 +37,7 @@ export function useOrders(
       return refuse(`لم يتم العثور على تفاصيل ${inbox.order}`);
     }
     const invoiceId = cleanText(order.invoiceId);
-    if (invoiceId && order.invoiceState !== 'deleted') return open({ id: invoiceId }, 'تعذر فتح الفاتورة');
+    if (invoiceId && order.invoiceState !== 'deleted') return open({ id: invoiceId });
     if (order.lines.length > INVOICE_GRID_ROW_LIMIT) {
       return refuse(`في ${inbox.order} أكثر من ${INVOICE_GRID_ROW_LIMIT} صنفًا، ولا تتسع لها فاتورة واحدة`);
     }

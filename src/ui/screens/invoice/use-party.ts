@@ -11,8 +11,9 @@ import { pick } from '../../pick.ts';
 import type { InvoiceState } from './invoice-form.ts';
 
 export interface Party {
-  find: (text: string) => Promise<void>;
-  pick: (search: string) => Promise<void>;
+  /** False: none was found or chosen. */
+  find: (text: string) => Promise<boolean | undefined>;
+  pick: (search: string) => Promise<boolean | undefined>;
   isRenewed: (name: string) => Promise<boolean>;
 }
 
@@ -30,19 +31,19 @@ export function useParty(
     set({ supplier, currencyName });
     setStatus({});
     if (isOtherCurrency) void readRates();
+    return true;
   };
   const choose = async (search: string) => {
     const account = await forShown(pick('account-picker', { search, partyType: 'party-card' }));
-    if (account === null) return set({ supplier: '' });
-    if (!account) return;
-    if (!matchesPartyType(account, 'party-card')) return fail('اختر حسابًا لديه بطاقة زبون/مورد');
-    take(account);
+    if (account && matchesPartyType(account, 'party-card')) return take(account);
+    if (account) fail('اختر حسابًا لديه بطاقة زبون/مورد');
+    else if (account === null) set({ supplier: '' });
+    return account === undefined ? undefined : false;
   };
   return {
     find: async (text) => {
       const party = await accounts.find(text, 'party-card');
-      if (party) take(party);
-      else await choose(text);
+      return party ? take(party) : choose(text);
     },
     pick: choose,
     isRenewed: async (name) => {

@@ -63,6 +63,7 @@ export function useModel(): ModelWork {
     {
       texts: {
         readFailed: 'تعذر قراءة نماذج التصنيع',
+        openFailed: 'تعذر فتح نموذج التصنيع',
         saveFailed: 'تعذر حفظ نموذج التصنيع',
         deleteFailed: 'تعذر حذف نموذج التصنيع',
         nothingToDelete: 'لا يوجد نموذج تصنيع محفوظ لحذفه',

@@ -69,6 +69,7 @@ export function useOperation(): OperationWork {
     {
       texts: {
         readFailed: 'تعذر قراءة عمليات التصنيع',
+        openFailed: 'تعذر فتح عملية التصنيع',
         saveFailed: 'تعذر حفظ عملية التصنيع',
         deleteFailed: 'تعذر حذف عملية التصنيع',
         nothingToDelete: 'لا توجد عملية تصنيع محفوظة لحذفها',

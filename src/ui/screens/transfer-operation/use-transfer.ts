@@ -47,6 +47,7 @@ export function useTransfer(): TransferWork {
     {
       texts: {
         readFailed: 'تعذر قراءة العمليات',
+        openFailed: 'تعذر فتح العملية',
         saveFailed: 'تعذر حفظ العملية',
         deleteFailed: 'تعذر حذف العملية',
         nothingToDelete: 'لا توجد عملية محفوظة لحذفها',

@@ -44,7 +44,11 @@ export interface VoucherWork {
   source: ReturnType<typeof sourceOf>;
   currencyOptions: readonly string[];
   setCurrency: (currencyName: string) => void;
-  cash: { find: (text: string) => void; pick: (search: string) => void };
+  cash: {
+    /** False: none was found or chosen. */
+    find: (text: string) => Promise<boolean | undefined>;
+    pick: (search: string) => Promise<boolean | undefined>;
+  };
   lineWork: LineWork;
   lineGrid: React.RefObject<EntryGridHandle | null>;
   print: () => Promise<void>;
@@ -81,10 +85,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       toForm: (record) => voucherState(record, ownPattern.current, cash),
       signature: signatureOf,
       confirmLeave: askToLeave,
-      settle: async () => {
-        await lineGrid.current?.settle();
-        await cashSearch.current;
-      },
+      settle: async () => lineGrid.current?.settle(),
       check: () => check(),
       save: async (form, identity) => {
         const names = identity ? { id: identity.id, entryNumber: identity.number } : {};
@@ -242,8 +243,6 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   // ── the account of the money ───────────────────────────────────────────────────────────────────────────────
 
-  /** A save waits for it. */
-  const cashSearch = useRef<Promise<void> | null>(null);
   const takeCash = async (account: ChosenAccount) => {
     await ready.current;
     const ref = toAccountRef(account);
@@ -256,16 +255,18 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     const answer = await ask(cash!.remembers, ref);
     if (answer.ok) rememberCash(hasAccountRef(answer.cashAccount) ? answer.cashAccount : ref);
     else setStatus({ state: 'error', message: describeFailure(answer.error, cash!.notRemembered) });
+    return true;
   };
   const pickCash = async (search: string) => {
     const account = await forShown(pick('account-picker', { search }));
-    if (account) await takeCash(account);
-    else if (account === null) set({ cashAccountName: '', cashCurrency: null });
+    if (account) return takeCash(account);
+    if (account === undefined) return undefined;
+    set({ cashAccountName: '', cashCurrency: null });
+    return false;
   };
   const findCash = async (text: string) => {
     const account = await forShown(accounts.find(text));
-    if (account) await takeCash(account);
-    else if (account === null) await pickCash(text);
+    return account === null ? pickCash(text) : account && takeCash(account);
   };
 
   /** An account that the pattern names has a currency too. */
@@ -332,10 +333,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       ? currencyOptions
       : [currencyName, ...currencyOptions],
     setCurrency: (name) => set((form) => withCurrency(form, ratedCurrency(company.current.currencies, name))),
-    cash: {
-      find: (text) => void (cashSearch.current = findCash(text)),
-      pick: (search) => void (cashSearch.current = pickCash(search)),
-    },
+    cash: { find: findCash, pick: pickCash },
     lineWork: {
       account: accountLookup(takeAccount),
       counterAccount: accountLookup(takeCounterAccount),

@@ -68,6 +68,7 @@ export function VoucherHeader({ voucher, traits: { cash, header } }: VoucherHead
             onText={(cashAccountName) => set({ cashAccountName, cashCurrency: null })}
             onFind={voucher.cash.find}
             onPick={voucher.cash.pick}
+            onEnter={() => voucher.lineGrid.current?.focusFreeLine()}
           />
         </Field>
       ) : (

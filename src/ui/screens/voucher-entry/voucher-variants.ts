@@ -69,6 +69,7 @@ function textsOf({ one, title = one, all, any, asked = one }: Words) {
     navigator: `التنقل بين ${all}`,
     texts: {
       readFailed: `تعذر قراءة ${all}`,
+      openFailed: `تعذر فتح ${one}`,
       saveFailed: `تعذر حفظ ${one}`,
       deleteFailed: `تعذر حذف ${one}`,
       nothingToDelete: `لا يوجد ${any} محفوظ لحذفه`,

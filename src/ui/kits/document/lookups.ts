@@ -1,0 +1,12 @@
+/** What is still looked up for the fields of a document: a save waits for it. */
+
+const underWay = new Set<Promise<unknown>>();
+
+export function noteLookup(lookup: Promise<unknown>): void {
+  underWay.add(lookup);
+  void lookup.finally(() => underWay.delete(lookup));
+}
+
+export async function settleLookups(): Promise<void> {
+  while (underWay.size > 0) await Promise.all(underWay);
+}

@@ -1,0 +1,41 @@
+/**
+ * Ctrl+Enter leads from every field of a document to the first free line, on to the next grid, and from the last one back
+ * to the field where it began: Tab would take a step for each cell of fifty lines.
+ */
+
+import { useRef, type FocusEvent, type KeyboardEvent } from 'react';
+import { canSelectOnFocus } from '../../controls/grid-keys.ts';
+import { ENTRY_GRID, goToFreeLine } from '../entry-grid/entry-grid.tsx';
+
+interface WayToLines {
+  onFocus: (event: FocusEvent<HTMLElement>) => void;
+  onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
+}
+
+/** For the command bar and for the body of the window. */
+export function useWayToLines(): WayToLines {
+  const last = useRef<HTMLElement | null>(null);
+  return {
+    onFocus: ({ target }) => {
+      if (target.matches('input, select, textarea') && !target.closest(ENTRY_GRID)) last.current = target;
+    },
+    onKeyDown: (event) => {
+      const { key, ctrlKey, altKey, shiftKey, target, currentTarget } = event;
+      if (key !== 'Enter' || !ctrlKey || altKey || shiftKey) return;
+      const frame = currentTarget.parentElement!;
+      const grids = [...frame.querySelectorAll(ENTRY_GRID)];
+      const next = grids[grids.findIndex((grid) => grid.contains(target as Node)) + 1];
+      if (next) goToFreeLine(next);
+      else {
+        const fields = frame.querySelectorAll<HTMLElement>(
+          '.window__body :is(input, select, textarea):enabled',
+        );
+        const first = [...fields].find((field) => !field.closest(ENTRY_GRID));
+        const field = last.current?.isConnected ? last.current : first;
+        field?.focus();
+        if (field && canSelectOnFocus(field)) field.select();
+      }
+      event.preventDefault();
+    },
+  };
+}
