@@ -3,6 +3,7 @@ import { inTransaction, withCatalogClient, withCompanyClient } from '../data/cli
 import { quoteSqlServerIdentifier } from '../data/dialect/text.ts';
 import { clearCompanySchemaState } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { createDatabaseText } from '../data/server/create-database.ts';
 import { tableExists } from '../data/server/probes.ts';
 import { closeCompanyPool } from '../data/server/runtime.ts';
 import { isCompanyDatabaseName } from '../shared/company-files.ts';
@@ -43,7 +44,7 @@ export async function createPhysicalCompanyDatabase(
   databaseName: string,
 ): Promise<boolean> {
   try {
-    await client.query(`CREATE DATABASE ${quoteSqlServerIdentifier(databaseName)}`);
+    await client.query(createDatabaseText(databaseName));
     return true;
   } catch (error) {
     const { number, precedingErrors = [] } = error as {

@@ -94,11 +94,19 @@ const busy = 'يعمل مستخدم آخر على هذه البيانات الآ
 
 const tooLong = 'أحد النصوص أطول من المسموح به. اختصره ثم أعد المحاولة.';
 
+/** `right` says what the server's administrator has to give. */
+const missingRight = (right: string): string =>
+  `لا يملك مستخدم SQL Server هذا الحق اللازم. اطلب من مسؤول الخادم ${right}.`;
+const missingServerRight = missingRight('أن ينفذ هذه الخطوة أو يمنحك حقها');
+
 /** What happened and what the user can do, by the server's number. */
 const explanations: Partial<Record<number, string>> = {
+  229: missingRight('أن يمنحك حق القراءة والكتابة في قاعدة البيانات هذه (db_owner)'),
+  262: missingRight('أن يمنحك حق إنشاء قواعد البيانات (dbcreator)، أو حق المالك داخل ملف الشركة (db_owner)'),
   547: 'ترتبط بهذا السجل سجلات أخرى، أو لم يعد سجل يشير إليه موجوداً، أو فيه قيمة غير مسموح بها.',
   823: damagedFile,
   824: damagedFile,
+  916: missingRight('أن يضيفك إلى مستخدمي قاعدة البيانات المذكورة أدناه (db_owner)'),
   1105: fullDisk,
   [SQL_SERVER_DEADLOCK]: busy,
   1222: busy,
@@ -112,6 +120,8 @@ const explanations: Partial<Record<number, string>> = {
   8152: tooLong,
   9002: fullDisk,
   13625: tooLong,
+  15151: missingServerRight,
+  15247: missingServerRight,
   18452: 'رفض الخادم مستخدم Windows هذا. تحقق من إعداد الاتصال.',
   18456: 'رفض الخادم تسجيل الدخول. تحقق من اسم المستخدم وكلمة المرور في إعداد الاتصال.',
 };

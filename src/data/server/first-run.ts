@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { SqlServerSettings } from '../../contract/sql-server.ts';
 import type { ProtectedStorage } from '../../local/protected-storage.ts';
 import { cleanText } from '../../shared/values.ts';
+import { createDatabaseText } from './create-database.ts';
 import {
   assertCatalogName,
   CATALOG_DATABASE,
@@ -60,6 +61,12 @@ export function findSqlCmdPath(environment: NodeJS.ProcessEnv): string {
 /** The fixed ends give every password the four classes of characters that a server may ask for. */
 export const generateSqlPassword = (): string => `M!${randomBytes(30).toString('base64url')}7a`;
 
+const isAdministrator = "IS_SRVROLEMEMBER(N'sysadmin') = 1";
+
+/**
+ * Each step runs only where its result is missing: whoever may work in the databases needs no further rights. The login
+ * owns the catalog that an administrator has made; the program itself signs in as its user.
+ */
 export function buildBootstrapSql(loginPassword: string, catalog = CATALOG_DATABASE): string {
   if (!/^[\w!-]+$/.test(loginPassword)) throw new Error('Generated SQL Server password is invalid');
   assertCatalogName(catalog);
@@ -69,11 +76,11 @@ export function buildBootstrapSql(loginPassword: string, catalog = CATALOG_DATAB
     // Desktops that start together prepare the server one after the other. The lock ends with the connection.
     `EXEC sp_getapplock @Resource=N'morvane-first-run', @LockMode='Exclusive', @LockOwner='Session', @LockTimeout=20000;`,
     `IF CAST(SERVERPROPERTY('EngineEdition') AS int) <> 4 PRINT N'Morvane supports SQL Server Express and compatible SQL Server editions.';`,
-    `IF SUSER_ID(N'${SQL_LOGIN}') IS NULL CREATE LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password}, CHECK_POLICY = ON, CHECK_EXPIRATION = OFF;`,
-    `ELSE ALTER LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password} UNLOCK;`,
-    `IF ISNULL(IS_SRVROLEMEMBER(N'dbcreator', N'${SQL_LOGIN}'), 0) <> 1 ALTER SERVER ROLE [dbcreator] ADD MEMBER [${SQL_LOGIN}];`,
-    `IF DB_ID(N'${catalog}') IS NULL CREATE DATABASE [${catalog}];`,
-    `ALTER AUTHORIZATION ON DATABASE::[${catalog}] TO [${SQL_LOGIN}];`,
+    `IF ${isAdministrator} AND SUSER_ID(N'${SQL_LOGIN}') IS NULL CREATE LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password}, CHECK_POLICY = ON, CHECK_EXPIRATION = OFF;`,
+    `IF ${isAdministrator} AND ISNULL(IS_SRVROLEMEMBER(N'dbcreator', N'${SQL_LOGIN}'), 0) <> 1 ALTER SERVER ROLE [dbcreator] ADD MEMBER [${SQL_LOGIN}];`,
+    `IF DB_ID(N'${catalog}') IS NULL BEGIN ${createDatabaseText(catalog)}`,
+    // Anybody else would shut himself out.
+    `IF ${isAdministrator} ALTER AUTHORIZATION ON DATABASE::[${catalog}] TO [${SQL_LOGIN}]; END;`,
     `SELECT CAST(SERVERPROPERTY('Edition') AS nvarchar(128)) AS edition, CAST(SERVERPROPERTY('ProductVersion') AS nvarchar(128)) AS product_version, CAST(SERVERPROPERTY('ServerName') AS nvarchar(128)) AS server_name;`,
   ].join(' ');
 }
@@ -191,7 +198,7 @@ export async function bootstrapLocalSqlServer({
   };
 }
 
-/** Each set-up sets the login's password anyway, so one that can't be read any more is replaced. */
+/** The program itself never signs in with it, so one that can't be read any more is replaced. */
 function readLoginPassword(userDataFolder: string, protectedStorage: ProtectedStorage): string {
   try {
     return readStoredSqlPassword(userDataFolder, protectedStorage);

@@ -86,6 +86,25 @@ test('from an empty folder to a ready server, and from the stored settings the n
   expect(readFileSync(credential)).toEqual(before);
 });
 
+test('a login that may only create databases starts again and again; one that may not is told what it lacks', async () => {
+  await initializeLocalSqlServerRuntime({ settings: here() });
+  await getDatabasePool().query(`CREATE LOGIN maker WITH PASSWORD = 'Long#enough1', CHECK_POLICY = ON;
+CREATE LOGIN guest WITH PASSWORD = 'Long#enough1', CHECK_POLICY = ON;
+ALTER SERVER ROLE dbcreator ADD MEMBER maker`);
+  const startAs = (user: string) =>
+    initializeLocalSqlServerRuntime({
+      force: true,
+      settings: { ...here(), database: 'MakersConfig', authMode: 'sql', user, password: 'Long#enough1' },
+    });
+  expect((await startAs('guest')).error).toMatch(/dbcreator.*\n.*CREATE DATABASE permission denied/s);
+  expect(await startAs('maker')).toMatchObject({ ok: true });
+  expect(await startAs('maker')).toMatchObject({ ok: true });
+  const { rows } = await getDatabasePool().query(
+    "SELECT is_auto_close_on, recovery_model_desc FROM sys.databases WHERE name = N'MakersConfig'",
+  );
+  expect(rows).toEqual([{ is_auto_close_on: false, recovery_model_desc: 'SIMPLE' }]);
+});
+
 test('a failed start says why and refuses the catalog; typed settings replace a damaged file', async () => {
   place.write('sqlserver-settings.json', '{ damaged');
   expect(await initializeLocalSqlServerRuntime({ force: true })).toMatchObject({
