@@ -95,8 +95,12 @@ const introduce = (error: string): string =>
 
 export function getSqlServerStatus(): SqlServerStatus {
   const status = getLocalSqlServerStatus();
-  if (!state.startupError) return { ...status, error: introduce(status.error) };
-  return { ...status, ...failedSettings, ok: false, state: 'error', error: state.startupError };
+  if (state.startupError)
+    return { ...status, ...failedSettings, ok: false, state: 'error', error: state.startupError };
+  // The server that comes with the program answers to this name, where the system isn't Windows.
+  if (status.state === 'unconfigured' && process.platform !== 'win32')
+    return { ...status, server: 'localhost' };
+  return { ...status, error: introduce(status.error) };
 }
 
 const places = () => ({ userData: getDesktop().folders.userData, programs: state.programs });

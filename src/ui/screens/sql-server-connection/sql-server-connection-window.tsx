@@ -45,10 +45,11 @@ export default function SqlServerConnectionWindow({ onClose }: ScreenProps) {
   useEffect(() => {
     void ask('getLocalSqlServerStatus').then((answer) => apply(answer, 'تعذر قراءة حالة SQL Server Express'));
   }, []);
-  // The keys start where the next step is.
+  // The keys start where the next step is. A name that is proposed is replaced by a typed one.
   useEffect(() => {
     (isReady ? goOn : serverName).current?.focus();
-  }, [isReady]);
+    if (isUnconfigured) serverName.current?.select();
+  }, [isReady, isUnconfigured]);
 
   const connect = async (event: FormEvent) => {
     event.preventDefault();
