@@ -7,6 +7,7 @@ import { carryTableVersions, finishLook, holdTableVersions, startLook } from '..
 import { inTransaction } from '../data/clients.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { getBaseCurrencyName } from '../data/session.ts';
 import { writeRows } from '../schema/engine/differing-rows.ts';
 import { cleanText } from '../shared/values.ts';
 import { replayMovingWeightedAverage } from './moving-average.ts';
@@ -26,6 +27,7 @@ import {
   groupLinkedMaterials,
   normalizeMaterialIdList,
   roundNumber,
+  type StockCostEvent,
 } from './stock-events.ts';
 import { compareReplay, isReplayStored, readStoredCosts, type CostDifferences } from './stored-costs.ts';
 
@@ -156,6 +158,20 @@ async function costGroup(
   return costs;
 }
 
+async function readEvents(client: SqlServerClient, currencies: CurrencyContext, scope: CostingMaterialScope) {
+  const catalog = buildMaterialCatalog(await loadMaterials(client, scope.materialIds));
+  return loadInventoryEvents(client, { catalog, currencies }, scope);
+}
+
+/** All that ever moved these materials, for whoever can't wait until the stored movements are right again. */
+export async function readMovementsFromDocuments(
+  client: SqlServerClient,
+  materialIds: readonly number[],
+): Promise<StockCostEvent[]> {
+  const scope = withItemNames({ materialIds, fromDay: '' }, await readUnlinkedNames(client));
+  return (await readEvents(client, await loadCurrencies(client, getBaseCurrencyName()), scope)).events;
+}
+
 /** `isProbablyRight`: of a whole history, of which the stored rows are read only where something differs. */
 async function workOutCosts(
   client: SqlServerClient,
@@ -163,12 +179,7 @@ async function workOutCosts(
   scope: CostingMaterialScope,
   isProbablyRight: boolean,
 ): Promise<GroupCosts & CostDifferences> {
-  const catalog = buildMaterialCatalog(await loadMaterials(client, scope.materialIds));
-  const { events, originalCosts, salesLines } = await loadInventoryEvents(
-    client,
-    { catalog, currencies },
-    scope,
-  );
+  const { events, originalCosts, salesLines } = await readEvents(client, currencies, scope);
   const { baseCurrencyName } = currencies;
   const before = isProbablyRight ? null : await readStoredCosts(client, scope);
   const replay = replayMovingWeightedAverage(events, {

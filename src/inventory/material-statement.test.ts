@@ -98,7 +98,7 @@ test('every report gives one quantity for a material on a day', async () => {
       const picked = await withActiveCompanyClient((client) =>
         readMaterialQuantities(client, { materialIds: [1], warehouseName }),
       );
-      expect(picked.reduce((sum, { unit, quantity }) => sum + quantity * piecesIn[unit]!, 0)).toBe(shown);
+      expect(picked).toEqual([{ materialId: 1, quantity: shown }]);
     }
   }
 });

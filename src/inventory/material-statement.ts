@@ -33,7 +33,7 @@ import {
   convertStatementRowsToDisplayCurrency,
   type StatementLine,
 } from './material-statement-rows.ts';
-import { getInventoryValuation, readBalancesAt } from './valuation.ts';
+import { getAverageCost, getInventoryValuation, readBalancesAt } from './valuation.ts';
 
 // ── every movement ───────────────────────────────────────────────────────────────────────────────────────────
 
@@ -220,10 +220,10 @@ async function readAverageCost(
   materialId: number,
   warehouseName: string,
 ): Promise<number | null> {
-  const balances = (await readBalancesAt(client, day, materialId)).filter(
-    (balance) => !warehouseName || normalizeKey(balance.warehouseName) === normalizeKey(warehouseName),
+  const balances = await readBalancesAt(client, day, [materialId]);
+  return getAverageCost(
+    balances.filter(
+      (balance) => !warehouseName || normalizeKey(balance.warehouseName) === normalizeKey(warehouseName),
+    ),
   );
-  const quantity = balances.reduce((sum, balance) => sum + balance.quantity, 0);
-  const value = balances.reduce((sum, balance) => sum + balance.inventoryValueBase, 0);
-  return Math.abs(quantity) > 0.0001 ? value / quantity : null;
 }

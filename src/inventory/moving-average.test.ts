@@ -1,7 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { replayMovingWeightedAverage } from './moving-average.ts';
 import type { StockCostEvent, StockCostSourceType } from './stock-events.ts';
-import { replayInventoryCosts } from '../shared/stock/stock-replay.ts';
 import { createRandom } from '../shared/testing/random.ts';
 import { makeStockEvent } from './testing/stock-event.ts';
 
@@ -183,54 +182,5 @@ describe('replayMovingWeightedAverage', () => {
       expect(sum((movement) => movement.valueDeltaBase)).toBeCloseTo(balance.value, 6);
       expect(sum((movement) => movement.quantityDelta)).toBeCloseTo(balance.quantity, 6);
     }
-  });
-
-  test('windows that count their documents themselves come to the same', () => {
-    const sale = sell(4, 5);
-    const { balances } = replayMovingWeightedAverage([
-      buy(1, 10, 10),
-      buy(1, 10, 2),
-      event('transfer_out', 2, 4, transfer),
-      event('transfer_in', 2, 4, { ...transfer, warehouseKey: 'id:2' }),
-      consume(3, 6, 12),
-      produce(3, 3, 12, 100),
-      produce(3, 3, 12, 0, 'id:3'),
-      sale,
-      event('sales_return', 5, 1, { originalCostKey: sale.sourceCostKey }),
-    ]);
-
-    const line = (materialId: number, quantity: number, more: object = {}) => ({
-      item: `${materialId}`,
-      materialId,
-      quantity,
-      ...more,
-    });
-    const document = (day: number, rows: object[], more: object = {}) => {
-      const date = `2026-08-0${day}`;
-      return { id: day, invoiceDate: date, operationDate: date, warehouseId: 1, rows, ...more };
-    };
-    const stock = replayInventoryCosts({
-      purchases: [document(1, [line(1, 10, { price: 10 }), line(1, 10, { price: 2 })])],
-      transfers: [document(2, [line(1, 4)], { fromWarehouseId: 1, toWarehouseId: 2 })],
-      manufacturing: [
-        document(3, [], {
-          consumedItems: [line(1, 6)],
-          producedItems: [line(2, 3, { allocationPercent: 100 }), line(3, 3)],
-          extraCosts: [{ amountBase: 12 }],
-        }),
-      ],
-      sales: [document(4, [line(1, 5, { price: 50 })])],
-      returnSales: [document(5, [line(1, 1, { price: 50 })])],
-    });
-    const counted = ['id:1', 'id:2'].flatMap((warehouseKey) =>
-      [...(stock.get(warehouseKey)?.values() ?? [])].map(({ item, quantity, value }) => ({
-        warehouseKey,
-        materialKey: `id:${item}`,
-        quantity,
-        value,
-      })),
-    );
-    expect(counted).toHaveLength(balances.length);
-    for (const balance of counted) expect(balances).toContainEqual(expect.objectContaining(balance));
   });
 });

@@ -4,8 +4,8 @@
  */
 import type { StockMovementType } from '../shared/documents/document-kinds.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
-import { KILOGRAM_UNIT_SYNONYMS } from '../shared/stock/units.ts';
-import { cleanNumber, wholeNumber } from '../shared/numbers.ts';
+import { wholeNumber } from '../shared/numbers.ts';
+import { readUnitFactors } from '../shared/stock/units.ts';
 import { cleanText, compareTexts, readField, round } from '../shared/values.ts';
 
 /** Quantities, values and costs closer to zero than this are zero. */
@@ -20,12 +20,6 @@ export function toNumber(value: unknown, fallback = 0): number {
   const number = Number(value);
   return Number.isFinite(number) ? number : fallback;
 }
-
-/** Factors are typed by people, thousands separators included. */
-const positiveFactor = (value: unknown): number => {
-  const factor = typeof value === 'string' ? cleanNumber(value) : toNumber(value);
-  return factor > 0 ? factor : 1;
-};
 
 type Id = string | number;
 
@@ -184,7 +178,7 @@ export function buildMaterialCatalog(rows: readonly MaterialRow[]): MaterialCata
       materialName: name || number,
       materialNumber: number,
       baseUnitName: text('unit_name'),
-      factors: readFactors(row),
+      factors: readUnitFactors(row),
     };
     if (id !== '') catalog.byId.set(id, material);
     for (const key of [normalizeKeyText(name), normalizeKeyText(number)]) {
@@ -192,24 +186,6 @@ export function buildMaterialCatalog(rows: readonly MaterialRow[]): MaterialCata
     }
   }
   return catalog;
-}
-
-function readFactors(row: MaterialRow): Map<string, number> {
-  const units: [unknown, number][] = [
-    [readField(row, 'unit_name'), 1],
-    [readField(row, 'unit2_name'), positiveFactor(readField(row, 'unit2_factor'))],
-    [readField(row, 'unit3_name'), positiveFactor(readField(row, 'unit3_factor'))],
-  ];
-  const factors = new Map(
-    units.map(([name, factor]) => [normalizeKeyText(name), factor] as const).filter(([name]) => name !== ''),
-  );
-  // Lines keep the unit's name of their day: a kilogram is one under each of its names.
-  const known = KILOGRAM_UNIT_SYNONYMS.find((name) => factors.has(name));
-  const kilogram = known && factors.get(known);
-  if (kilogram) {
-    for (const name of KILOGRAM_UNIT_SYNONYMS) if (!factors.has(name)) factors.set(name, kilogram);
-  }
-  return factors;
 }
 
 type MaterialPart = Pick<

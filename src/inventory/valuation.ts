@@ -6,6 +6,7 @@ import type {
   InventoryValuationRow,
 } from '../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { listed } from '../schema/engine/json-rows.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
@@ -33,6 +34,8 @@ const identity = (row: string): string =>
     .map((name) => `${row}.${name}`)
     .join(', ');
 
+const ofMaterials = `($2 IS NULL OR b.material_id IN ${listed('$2')})`;
+
 /** Each movement holds what it left behind, so the last one before the day tells all. */
 const earlierBalances = (materialId: string): string => `SELECT ${identity('p')}, p.balance_quantity,
   p.balance_value_base, p.base_currency_name, p.posting_date
@@ -42,11 +45,11 @@ FROM dbo.inventory_cost_balances AS b CROSS APPLY (
     AND m.posting_date <= $1
   ORDER BY m.posting_date DESC, m.sequence_key DESC
 ) AS p
-WHERE b.as_of_date > $1 AND ($2 = 0 OR b.material_id = $2)`;
+WHERE b.as_of_date > $1 AND ${ofMaterials}`;
 
 /** Most have not moved since a late day, and stand ready. */
 const BALANCES = `SELECT ${identity('b')}, b.quantity, b.inventory_value_base AS value, b.base_currency_name, b.as_of_date
-FROM dbo.inventory_cost_balances AS b WHERE b.as_of_date <= $1 AND ($2 = 0 OR b.material_id = $2)
+FROM dbo.inventory_cost_balances AS b WHERE b.as_of_date <= $1 AND ${ofMaterials}
 UNION ALL ${earlierBalances('= b.material_id')} AND b.material_id IS NOT NULL
 UNION ALL ${earlierBalances('IS NULL')} AND b.material_id IS NULL
 ORDER BY item_name, warehouse_name`;
@@ -70,14 +73,24 @@ const toBalance = (row: SqlRow): InventoryValuationRow => {
   };
 };
 
-/** Of every warehouse and material that had moved by then, also of those that are empty. */
+/** Of every warehouse and material that had moved by then, also of those that are empty; or of these materials alone. */
 export async function readBalancesAt(
   client: ReadingClient,
   toDate: string,
-  materialId = 0,
+  materialIds?: readonly number[],
 ): Promise<InventoryValuationRow[]> {
-  const { rows } = await client.query(BALANCES, [toDate || LAST_DAY, materialId]);
+  const { rows } = await client.query(BALANCES, [
+    toDate || LAST_DAY,
+    materialIds ? JSON.stringify(materialIds) : null,
+  ]);
   return rows.map(toBalance);
+}
+
+/** Of one material in several warehouses, for a base unit; null where nothing is left. */
+export function getAverageCost(balances: readonly InventoryValuationRow[]): number | null {
+  const quantity = balances.reduce((sum, balance) => sum + balance.quantity, 0);
+  const value = balances.reduce((sum, balance) => sum + balance.inventoryValueBase, 0);
+  return Math.abs(quantity) > 0.0001 ? value / quantity : null;
 }
 
 // ── movements ────────────────────────────────────────────────────────────────────────────────────────────────
@@ -134,7 +147,9 @@ export async function getInventoryValuation(
 ): Promise<InventoryValuation> {
   const toDate = toIsoDate(filters.toDate);
   const materialId = Math.max(wholeNumber(filters.materialId), 0);
-  const balances = filters.movementsOnly ? [] : await readBalancesAt(client, toDate, materialId);
+  const balances = filters.movementsOnly
+    ? []
+    : await readBalancesAt(client, toDate, materialId ? [materialId] : undefined);
   const warehouse = normalizeKey(filters.warehouseName);
   const isWanted = (row: InventoryValuationRow) =>
     isLeft(row) && (!warehouse || normalizeKey(row.warehouseName) === warehouse);

@@ -6,6 +6,7 @@ import { listed } from '../schema/engine/json-rows.ts';
 import { getAccountReferenceNumber } from '../shared/documents/stored-references.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { wholeNumber } from '../shared/numbers.ts';
+import { toBaseUnits } from '../shared/stock/units.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
 import { mapAccountCardRow } from './accounts.ts';
 
@@ -117,7 +118,13 @@ export interface MaterialLineReference {
 export type ResolvedMaterialLine<Line extends MaterialLineReference> = Omit<
   Line,
   'materialId' | 'itemName' | 'unitName'
-> & { materialId: number; itemName: string; unitName: string };
+> & {
+  materialId: number;
+  itemName: string;
+  unitName: string;
+  /** Base units of the material in one of the line's. */
+  unitFactor: number;
+};
 
 const itemOf = (line: MaterialLineReference): string => cleanText(line.itemName ?? line.item);
 const unitOf = (line: MaterialLineReference): string => cleanText(line.unitName ?? line.unit);
@@ -144,6 +151,7 @@ export async function resolveMaterialRows<Line extends MaterialLineReference>(
       materialId: Number(material.id),
       itemName: name || itemOf(line),
       unitName: unitOf(line),
+      unitFactor: toBaseUnits(1, unitOf(line), material),
     };
   });
   recordStockMutationMaterials(resolved);
@@ -177,8 +185,8 @@ export async function findNamedMaterials(
 
 type FindMaterial = (line: MaterialLineReference) => SqlRow | undefined;
 
-const MATERIALS =
-  'SELECT id, material_number, material_name, unit_name, unit2_name, unit3_name FROM materials';
+const MATERIALS = `SELECT id, material_number, material_name, unit_name, unit2_name, unit2_factor, unit3_name, unit3_factor
+  FROM materials`;
 
 async function readMaterials(
   client: SqlServerClient,

@@ -4,7 +4,10 @@ import { date, identity, int, now, numeric, references, table, text, timestamp }
 import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { baseCurrency, linkAccounts, linkMaterials, linkWarehouses } from './older-rows.ts';
 
-/** Products without a share of the cost get it by quantity, or equal shares where no quantity says more. */
+/**
+ * Products without a share of the cost get it by quantity, or equal shares where no quantity says more. Those in several units
+ * stay without: costing then shares by what they hold.
+ */
 const shareCosts = (products: string, owner: string, quantity: string, which = ''): string =>
   `UPDATE p SET allocation_percent = CASE
   WHEN t.products = 1 THEN 100
@@ -12,10 +15,11 @@ const shareCosts = (products: string, owner: string, quantity: string, which = '
   ELSE 100.0 / t.products
 END
 FROM dbo.${products} AS p INNER JOIN (
-  SELECT ${owner}, COUNT(*) AS products, SUM(${quantity}) AS quantity FROM dbo.${products}${which && ` WHERE ${which}`}
+  SELECT ${owner}, COUNT(*) AS products, SUM(${quantity}) AS quantity,
+    MIN(COALESCE(unit_name, N'')) AS first_unit, MAX(COALESCE(unit_name, N'')) AS last_unit FROM dbo.${products}${which && ` WHERE ${which}`}
   GROUP BY ${owner}
 ) AS t ON t.${owner} = p.${owner}
-WHERE p.allocation_percent IS NULL${which && ` AND p.${which}`};`;
+WHERE p.allocation_percent IS NULL AND t.first_unit = t.last_unit${which && ` AND p.${which}`};`;
 
 export const manufacturingBoms = table(
   'manufacturing_boms',

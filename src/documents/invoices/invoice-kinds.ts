@@ -20,8 +20,6 @@ export interface InvoiceKind {
   table: Table;
   lines: Table;
   posting: (typeof documentKinds)[InvoiceKindName]['posting'];
-  /** Purchases and sales returns bring stock in, the others take it out. */
-  stockSign: 1 | -1;
   party: { column: 'supplier_name' | 'customer_name'; label: string; withoutAccount: string };
   /** Orders become invoices, never returns. */
   orders?: OrderInboxKind;
@@ -45,7 +43,6 @@ const purchaseInvoice: InvoiceKind = {
   ...kindOf('purchase-invoice'),
   table: purchaseInvoices,
   lines: purchaseInvoiceLines,
-  stockSign: 1,
   party: supplier,
   orders: 'purchase',
   messages: {
@@ -59,7 +56,6 @@ const salesInvoice: InvoiceKind = {
   ...kindOf('sales-invoice'),
   table: salesInvoices,
   lines: salesInvoiceLines,
-  stockSign: -1,
   party: customer,
   orders: 'sales',
   messages: messages('sales invoice'),
@@ -72,7 +68,6 @@ export const invoiceKinds: Readonly<Record<InvoiceKindName, InvoiceKind>> = {
     ...kindOf('return-purchase-invoice'),
     table: returnPurchaseInvoices,
     lines: returnPurchaseInvoiceLines,
-    stockSign: -1,
     party: supplier,
     source: purchaseInvoice,
     messages: messages('purchase return'),
@@ -81,7 +76,6 @@ export const invoiceKinds: Readonly<Record<InvoiceKindName, InvoiceKind>> = {
     ...kindOf('return-sales-invoice'),
     table: returnSalesInvoices,
     lines: returnSalesInvoiceLines,
-    stockSign: 1,
     party: customer,
     source: salesInvoice,
     messages: messages('sales return'),

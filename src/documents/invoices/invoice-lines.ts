@@ -1,6 +1,7 @@
 /** The lines of an invoice as they are stored: what the calculation gave, with the cards that they name. */
 import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { getAverageCost, readBalancesAt } from '../../inventory/valuation.ts';
 import { resolveRequiredWarehouse } from '../../masters/resolve-references.ts';
 import type { CalculatedLine } from '../../shared/documents/invoice-calculation.ts';
 import { cleanNumber, idOrNull } from '../../shared/numbers.ts';
@@ -42,6 +43,28 @@ export async function resolveInvoiceLineWarehouses<Line extends { warehouse?: un
   });
 }
 
+/**
+ * What the goods of an offer or a draft cost on its day, in its currency. Costing knows it of sales that move stock; of the
+ * others what was known before stays where the warehouse has nothing.
+ */
+export async function withExpectedCosts<Line extends ResolvedInvoiceLine>(
+  client: SqlServerClient,
+  lines: readonly Line[],
+  { day, rateToBase }: { day: string; rateToBase: number },
+): Promise<Line[]> {
+  const balances = await readBalancesAt(client, day, [...new Set(lines.map(({ materialId }) => materialId))]);
+  return lines.map((line) => {
+    const cost = getAverageCost(
+      balances.filter(
+        ({ materialId, warehouseId }) =>
+          Number(materialId) === line.materialId &&
+          (line.lineWarehouseId === null || Number(warehouseId) === line.lineWarehouseId),
+      ),
+    );
+    return cost === null ? line : { ...line, unitCost: (cost * line.unitFactor) / rateToBase };
+  });
+}
+
 /** What a sale earns so far. Where it moves stock, costing puts the real costs in their place before the save ends. */
 function getSaleValues(line: CalculatedLine<InvoiceLineForm>) {
   const unitCost = Math.max(cleanNumber(line.unitCost), 0);
@@ -80,6 +103,7 @@ export type ResolvedInvoiceLine = CalculatedLine<InvoiceLineForm> & {
   materialId: number;
   itemName: string;
   unitName: string;
+  unitFactor: number;
   lineWarehouseId: number | null;
   lineWarehouseName: string;
 };

@@ -55,16 +55,5 @@ export default async function bench(
   const read = (options: Parameters<typeof readInvoices>[2]) => () =>
     readInvoices(company.databaseName, 'sales-invoice', options);
   row('One of 40,000 sales', await measureAsync(read({ show: { position: 30_000 } })), '25 ms');
-  const materials = Array.from({ length: 30 }, (_, index) => ({
-    id: index + 1,
-    name: `مادة رقم ${index + 1}`,
-  }));
-  const warehouseName = WAREHOUSE;
-  row(
-    'Stock of 30 materials in sales',
-    await measureAsync(read({ stock: { materials, warehouseName } })),
-    '50 ms',
-  );
-  row('Sales that hold 3 materials', await measureAsync(read({ holding: materials.slice(0, 3) })), '100 ms');
   await company.close();
 }

@@ -11,6 +11,7 @@ import {
 } from '../../shared/currencies/currency-rates.ts';
 import { getDocumentDateValue } from '../../shared/dates.ts';
 import type { InvoiceCalculation } from '../../shared/documents/invoice-calculation.ts';
+import { movesStock } from '../../shared/documents/posting-rules.ts';
 import { parseRate, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { getInvoiceAccountTotals, prepareInvoiceAccountLines } from '../invoice-account-lines.ts';
@@ -21,6 +22,7 @@ import {
   resolveInvoiceLineWarehouses,
   resolveInvoicePolicyWarehouse,
   toStoredLine,
+  withExpectedCosts,
   type ResolvedInvoiceLine,
 } from './invoice-lines.ts';
 import { resolveReturnSourceRows } from './return-source.ts';
@@ -113,9 +115,16 @@ export async function resolveInvoice(
     ? workOut({ ...form, rows: await resolveReturnSourceRows(client, { ...kind, source }, header, named) })
     : { ...prepared, calculation: { ...prepared.calculation, rows: named } };
 
-  const lines = await resolveInvoiceLineWarehouses(client, calculation.rows, warehouse);
+  const located = await resolveInvoiceLineWarehouses(client, calculation.rows, warehouse);
   const nativeTotal = calculation.total;
   const lock = buildInvoiceCurrencyLock({ ...rates, nativeTotal, currencyName, baseCurrencyName });
+  const policyHeader = getInvoicePolicyHeaderValues(form, calculation);
+  const { inventory_mode, document_status } = policyHeader;
+  const isCosted = movesStock({ inventoryMode: inventory_mode, documentStatus: document_status });
+  const lines =
+    kind.kind === 'sales-invoice' && !isCosted
+      ? await withExpectedCosts(client, located, { day: invoiceDate, rateToBase: lock.rateToBase })
+      : located;
   const rows: InvoiceRows = {
     header: {
       ...(source && { source_invoice_id: sourceInvoiceId }),
@@ -137,7 +146,7 @@ export async function resolveInvoice(
       total_foreign: lock.totalForeign,
       total_base: lock.totalBase,
       pattern_id: cleanText(form.patternId),
-      ...getInvoicePolicyHeaderValues(form, calculation),
+      ...policyHeader,
     },
     lines: lines.map((line) => toStoredLine(kind.kind, line)),
     costs: accountLines,

@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
-import type { DocumentListOptions } from '../../contract/document-lists.ts';
 import { markInvoicePrinted } from '../printed-copies.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
 import { readInvoices } from './read-invoices.ts';
@@ -12,49 +11,6 @@ beforeAll(async () => {
 });
 afterAll(() => company.close());
 
-const tea = { id: 1, name: 'شاي' };
-const sugar = { id: 2, name: 'سكر' };
-
-test('a window learns what a warehouse holds, and which invoices hold a material', async () => {
-  const other = { warehouse: 'المعرض' };
-  await saveInvoiceOf('purchase-invoice', {
-    rows: [line('شاي', 50, 3, { giftQuantity: 2 }), line('شاي', 7, 3, other), line('سكر', 5, 2)],
-  });
-  await saveInvoiceOf('purchase-invoice', { rows: [line('شاي', 2, 30, { unit: 'كرتونة' })] });
-  await saveInvoiceOf('purchase-invoice', { documentStatus: 'draft' });
-  const sale = await saveInvoiceOf('sales-invoice', { rows: [line('شاي', 4, 5), line('سكر', 1, 5)] });
-  await company.query(
-    'UPDATE sales_invoice_lines SET material_id = NULL WHERE invoice_id = $1 AND material_id = 2',
-    [sale.id],
-  );
-
-  const read = (kind: 'purchase-invoice' | 'sales-invoice', options: DocumentListOptions) =>
-    readInvoices(company.databaseName, kind, options);
-  const stockOf = async (kind: Parameters<typeof read>[0], stock: Partial<DocumentListOptions['stock']>) =>
-    (await read(kind, { stock: { materials: [tea], warehouseName: '1 - الرئيسي', ...stock } })).stock?.map(
-      ({ materialId, itemName, unit, quantity }) => [materialId, itemName, unit, quantity],
-    );
-  expect(await stockOf('purchase-invoice', {})).toEqual([
-    [1, 'شاي', 'قطعة', 52],
-    [1, 'شاي', 'كرتونة', 2],
-  ]);
-  expect(await stockOf('purchase-invoice', { warehouseName: 'المعرض' })).toEqual([[1, 'شاي', 'قطعة', 7]]);
-  expect(await stockOf('purchase-invoice', { warehouseName: '', exceptId: '2' })).toEqual([
-    [1, 'شاي', 'قطعة', 59],
-  ]);
-  expect(await stockOf('purchase-invoice', { warehouseName: 'غيره' })).toEqual([]);
-  expect(await stockOf('sales-invoice', { materials: [tea, sugar] })).toEqual([
-    [null, 'سكر', 'قطعة', -1],
-    [1, 'شاي', 'قطعة', -4],
-  ]);
-
-  expect(await read('purchase-invoice', { holding: [sugar] })).toMatchObject({
-    count: 1,
-    invoices: [{ invoiceNumber: 'PI-0001', rows: [{ item: 'سكر', quantity: '5' }] }],
-  });
-  expect((await read('sales-invoice', { holding: [sugar] })).invoices[0]?.rows).toHaveLength(1);
-});
-
 test('printed copies are counted, and nothing else', async () => {
   const { id } = await saveInvoiceOf('purchase-invoice');
   expect(await markInvoicePrinted({ id, variant: 'purchase' })).toEqual({ printCount: 1 });
@@ -65,6 +21,7 @@ test('printed copies are counted, and nothing else', async () => {
 });
 
 test('an order is offered the newest invoices that belong to no other order', async () => {
+  await saveInvoiceOf('purchase-invoice', { rows: [line('شاي', 50, 3)] });
   const [first, second, third] = [
     await saveInvoiceOf('sales-invoice'),
     await saveInvoiceOf('sales-invoice'),

@@ -197,3 +197,25 @@ test('windows walk through the invoices one by one', async () => {
     [3, undefined],
   ]);
 });
+
+test('an offer knows what its goods cost on its day, in its own unit and currency', async () => {
+  await saveInvoiceOf('purchase-invoice', {
+    ...{ warehouseName: 'المعرض', invoiceDate: '2026-04-01' },
+    rows: [line('سكر', 10, 24, { unit: 'كرتونة' })],
+  });
+  await saveInvoiceOf('purchase-invoice', { warehouseName: 'المعرض', rows: [line('سكر', 100, 90)] });
+  const { id } = await saveInvoiceOf('sales-invoice', {
+    ...{ warehouseName: 'المعرض', invoiceDate: '2026-04-02', properties: ['showPriceOffer'] },
+    ...{ currencyName: 'TRY', equivalentRate: '40', exchangeRate: '0.025' },
+    rows: [
+      line('سكر', 6, 100),
+      line('سكر', 2, 1000, { unit: 'كرتونة' }),
+      line('شاي', 1, 200, { unitCost: 7 }),
+    ],
+  });
+  expect((await readOne('sales-invoice', id))?.rows.map(({ purchaseValue }) => purchaseValue)).toEqual([
+    6 * (24 / 12) * 40,
+    2 * 24 * 40,
+    7, // nothing there, so that what was known stays
+  ]);
+});

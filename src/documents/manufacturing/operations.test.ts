@@ -234,20 +234,6 @@ test('an operation whose materials were worth nothing has no entry, until they a
   await deleteSqlServerDocument('beginning-inventory', given.id);
 });
 
-test('the stock of a warehouse counts what operations took out of it and brought into it', async () => {
-  await saveOperation({
-    consumedItems: [worked('شاي', 3), worked('سكر', 1)],
-    producedItems: [worked('شاي', 2)],
-  });
-  const materials = [{ id: 1, name: 'شاي' }];
-  const read = async (warehouseName: string) =>
-    (await readOperations(company.databaseName, { stock: { materials, warehouseName } })).stock;
-  expect(await read('الرئيسي')).toMatchObject([{ materialId: 1, quantity: -3 }]);
-  expect(await read('المعرض')).toMatchObject([{ materialId: 1, quantity: 2 }]);
-  const [held] = (await readOperations(company.databaseName, { holding: materials })).operations;
-  expect(held!.consumedItems).toHaveLength(1);
-});
-
 test('wherever a save or a deletion breaks, nothing of it remains', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const written = [

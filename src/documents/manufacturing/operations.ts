@@ -61,14 +61,6 @@ const toWarehouses = (row: SqlRow) => {
   };
 };
 
-/** Warehouses are named after what happens to them: products enter the input warehouse. */
-const moves = (sign: 1 | -1, warehouse: 'input' | 'output', lines: string) => ({
-  sign,
-  quantity: 'l.quantity',
-  warehouse: `COALESCE(d.${warehouse}_warehouse_id, d.warehouse_id)`,
-  isPosted: `COALESCE(d.posting_status, N'posted') = N'posted' AND ${lines}`,
-});
-
 export const manufacturingOperationKind: StockKind<ManufacturingOperation> = {
   kind: 'manufacturing-operation',
   table: manufacturingOperations,
@@ -128,10 +120,6 @@ export const manufacturingOperationKind: StockKind<ManufacturingOperation> = {
       extraCosts: costs.map(toExtraCost),
     };
   },
-  moves: [
-    moves(-1, 'output', `COALESCE(l.line_type, N'') <> N'output'`),
-    moves(1, 'input', `l.line_type = N'output'`),
-  ],
   refusals: {
     vanished: 'The manufacturing operation was deleted or changed by another user',
     nothingToDelete: 'No saved manufacturing operation to delete',

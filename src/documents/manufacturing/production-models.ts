@@ -21,6 +21,7 @@ import {
 import { formatDatabaseDate, getDocumentDateValue } from '../../shared/dates.ts';
 import { idOrNull, storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { shareCosts, WRONG_SHARES } from '../../shared/stock/cost-shares.ts';
+import { toBaseUnits } from '../../shared/stock/units.ts';
 import { cleanText } from '../../shared/values.ts';
 import { groupRows, insertOwned } from '../owned-rows.ts';
 import { amountOf, textOrNull } from './typed-values.ts';
@@ -133,7 +134,10 @@ async function prepareModel(client: SqlServerClient, form: ManufacturingBomForm)
     .filter((cost) => cost.account_label && cost.amount > 0);
 
   const shares = shareCosts(
-    outputs.map((row) => ({ quantity: row.output_quantity, share: row.allocation_percent })),
+    outputs.map((row) => ({
+      quantity: toBaseUnits(row.output_quantity, row.unit_name, find({ materialId: row.material_id })),
+      share: row.allocation_percent,
+    })),
   );
   if (!shares) throw new Error(WRONG_SHARES);
   const shared = outputs.map((output, index) => ({ ...output, allocation_percent: shares[index]! }));

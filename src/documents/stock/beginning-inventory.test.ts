@@ -135,15 +135,13 @@ test.each(refusals)('refused, and nothing saved: $name', async ({ form, message 
   expect(await readEntries(company.databaseName)).toEqual({ count: 0, entries: [] });
 });
 
-test('an entry without stock needs no warehouse and holds nothing', async () => {
+test('an entry without stock needs no warehouse', async () => {
   const { id } = await saveOpening({ warehouseName: '', properties: ['showPriceOffer'] });
   expect(await readOne(id)).toMatchObject({
     documentStatus: 'quotation',
     inventoryMode: 'none',
     warehouseId: '',
   });
-  const stock = { materials: [{ id: 1, name: 'شاي' }], warehouseName: '' };
-  expect((await readEntries(company.databaseName, { stock })).stock).toEqual([]);
 });
 
 test('what was sold of the opening stock can neither shrink nor go', async () => {
@@ -154,10 +152,6 @@ test('what was sold of the opening stock can neither shrink nor go', async () =>
   await expect(deleteSqlServerDocument('beginning-inventory', id)).rejects.toThrow('رصيد شاي في الرئيسي');
   const changed = await saveOpening({ id, entryNumber: 'X', rows: [opened('شاي', 8, 4)] });
   expect(changed).toMatchObject({ id, entryNumber: first.entryNumber });
-  const stock = { materials: [{ id: 1, name: 'شاي' }], warehouseName: '1 - الرئيسي' };
-  expect((await readEntries(company.databaseName, { stock })).stock).toMatchObject([
-    { materialId: 1, quantity: 8 },
-  ]);
 });
 
 test('the last purchase price follows where the pattern says so', async () => {
@@ -177,10 +171,8 @@ test("what a year's end has carried over is read by its cost", async () => {
     INSERT INTO beginning_inventory_lines (entry_id, line_no, item_name, material_id, unit_name, quantity, cost, line_total)
       SELECT id, 1, N'شاي', 1, N'قطعة', 5, 2, 10 FROM beginning_inventory_entries WHERE entry_number LIKE N'BI-R%'`);
   const show = { number: 'BI-ROLLOVER-2027-001' };
-  const stock = { materials: [{ id: 1, name: 'شاي' }], warehouseName: 'المعرض' };
-  expect(await readEntries(company.databaseName, { show, stock })).toMatchObject({
+  expect(await readEntries(company.databaseName, { show })).toMatchObject({
     entries: [{ documentStatus: 'posted', rows: [{ quantity: '5', cost: '2', total: '10' }] }],
-    stock: [{ quantity: 5 }],
   });
 });
 

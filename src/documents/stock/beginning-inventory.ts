@@ -87,7 +87,6 @@ const entries: StockKind<BeginningInventoryEntry> = {
       ),
     };
   },
-  moves: [{ sign: 1, quantity: 'COALESCE(NULLIF(l.stock_quantity, 0), l.quantity)' }],
   refusals: {
     vanished: 'The beginning inventory entry was deleted or changed by another user',
     nothingToDelete: 'No saved entry to delete',

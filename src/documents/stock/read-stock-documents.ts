@@ -1,10 +1,9 @@
 /** Transfers, opening stock and manufacturing as windows ask for them: one by one, or a whole kind with its lines. */
-import type { DocumentListExtras, DocumentListOptions, MaterialName } from '../../contract/document-lists.ts';
+import type { DocumentListExtras, DocumentListOptions } from '../../contract/document-lists.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { columnsOf } from '../../schema/engine/json-rows.ts';
 import { cleanText } from '../../shared/values.ts';
-import { heldLines, materialLists, readStockSums } from '../held-materials.ts';
 import { groupRows } from '../owned-rows.ts';
 import { findShownDocument } from '../shown-document.ts';
 import type { StockKind } from './stock-kind.ts';
@@ -14,16 +13,13 @@ type List<Item> = { count: number; items: Item[] } & DocumentListExtras;
 export async function readStockDocuments<Item>(
   databaseName: string,
   kind: StockKind<Item>,
-  { show, stock, holding }: DocumentListOptions = {},
+  { show }: DocumentListOptions = {},
 ): Promise<List<Item>> {
   if (!cleanText(databaseName)) throw new Error('No open database');
   return withCompanyClient(databaseName, async (client) => {
-    const list = show
-      ? await readShown(client, kind, show)
-      : stock && !holding
-        ? { count: 0, items: [] }
-        : await readAll(client, kind, holding);
-    return stock ? { ...list, stock: await readMoved(client, kind, stock) } : list;
+    if (show) return readShown(client, kind, show);
+    const items = await readRecords(client, kind);
+    return { count: items.length, items };
   });
 }
 
@@ -37,49 +33,18 @@ async function readShown<Item>(
   return { ...place, items: id ? await readRecords(client, kind, { id }) : [] };
 }
 
-async function readAll<Item>(
-  client: SqlServerClient,
-  kind: StockKind<Item>,
-  holding: readonly MaterialName[] | undefined,
-): Promise<List<Item>> {
-  const items = await readRecords(client, kind, holding && { holding });
-  return { count: items.length, items };
-}
-
-async function readMoved<Item>(
-  client: SqlServerClient,
-  { table, lines, owner, moves }: StockKind<Item>,
-  stock: NonNullable<DocumentListOptions['stock']>,
-) {
-  const sums = [];
-  for (const move of moves) {
-    sums.push(
-      ...(await readStockSums(client, { table: table.name, lines: lines.name, owner, ...move }, stock)),
-    );
-  }
-  return sums;
-}
-
 type Scope =
   | { id: number }
-  | { holding: readonly MaterialName[] }
   /** A condition on the document, `d`. */
   | { where: string; values: readonly unknown[] };
 
 /** Which rows are meant, by the id of their document and by their own. */
-function getConditions<Item>({ table, lines, owner }: StockKind<Item>, scope: Scope | undefined) {
+function getConditions<Item>({ table, owner }: StockKind<Item>, scope: Scope | undefined) {
   if (!scope) return { document: '1 = 1', line: '1 = 1', values: [] };
   if ('id' in scope) return { document: 'd.id = $1', line: `l.${owner} = $1`, values: [scope.id] };
-  if ('where' in scope) {
-    const { where, values } = scope;
-    const meant = `SELECT d.id FROM dbo.${table.name} AS d WHERE ${where}`;
-    return { document: where, line: `l.${owner} IN (${meant})`, values: [...values] };
-  }
-  return {
-    document: `d.id IN (${heldLines(lines.name, owner)})`,
-    line: `l.id IN (${heldLines(lines.name, 'id')})`,
-    values: materialLists(scope.holding),
-  };
+  const { where, values } = scope;
+  const meant = `SELECT d.id FROM dbo.${table.name} AS d WHERE ${where}`;
+  return { document: where, line: `l.${owner} IN (${meant})`, values: [...values] };
 }
 
 /** Headers and lines come in one request, never with a parameter for each document. */

@@ -7,7 +7,6 @@ import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
-import type { StockLines } from '../held-materials.ts';
 import { insertDocument, replaceDocument, type DocumentRows, type OwningTable } from '../owned-rows.ts';
 import { countUpTo } from '../shown-document.ts';
 
@@ -17,8 +16,6 @@ export interface StockKind<Item> extends OwningTable {
   lineColumns: readonly string[];
   costColumns?: readonly string[];
   toRecord: (row: SqlRow, lines: readonly SqlRow[], costs: readonly SqlRow[]) => Item;
-  /** In which ways its lines change what a warehouse holds. */
-  moves: readonly Omit<StockLines, 'table' | 'lines' | 'owner'>[];
   refusals: { vanished: string; nothingToDelete: string; notFound: string };
 }
 

@@ -135,7 +135,7 @@ test.each([
   await expect(deleteSqlServerDocument('transfer-operation', id)).rejects.toThrow(message);
 });
 
-test('windows ask for one transfer, for what the warehouses hold of it, and for those with a material', async () => {
+test('windows ask for one transfer, or for their count', async () => {
   const { id } = await saveTransfer({ rows: [moved('شاي', 1), moved('سكر', 5)] });
   await saveTransfer({ rows: [moved('سكر', 2, 'كرتونة')] });
   const read = (options: Parameters<typeof readTransfers>[1]) => readTransfers(company.databaseName, options);
@@ -145,20 +145,6 @@ test('windows ask for one transfer, for what the warehouses hold of it, and for 
     operations: [{ id }],
   });
   expect(await read({ show: {} })).toEqual({ count: 2, position: 3, operations: [] });
-  const materials = [{ id: 2, name: 'سكر' }];
-  expect(await read({ holding: [{ id: 1, name: 'شاي' }] })).toMatchObject({
-    operations: [{ id, rows: [{ item: 'شاي' }] }],
-  });
-  const sums = async (warehouseName: string, exceptId?: string) =>
-    (await read({ stock: { materials, warehouseName, exceptId } }))
-      .stock!.filter(({ quantity }) => quantity !== 0)
-      .map(({ unit, quantity }) => [unit, quantity])
-      .sort();
-  expect(await sums('المعرض')).toEqual([
-    ['قطعة', 5],
-    ['كرتونة', 2],
-  ]);
-  expect(await sums('1 - الرئيسي', String(id))).toEqual([['كرتونة', -2]]);
 });
 
 test('wherever a save or a deletion breaks, nothing of it remains', async () => {

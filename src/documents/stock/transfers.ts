@@ -62,10 +62,6 @@ const transfers: StockKind<TransferOperation> = {
       quantity: cellText(line.quantity),
     })),
   }),
-  moves: [
-    { sign: -1, quantity: 'l.quantity', warehouse: 'd.from_warehouse_id', isPosted: '1 = 1' },
-    { sign: 1, quantity: 'l.quantity', warehouse: 'd.to_warehouse_id', isPosted: '1 = 1' },
-  ],
   refusals: {
     vanished: 'The transfer was deleted or changed by another user',
     nothingToDelete: 'No saved operation to delete',

@@ -1,10 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import {
-  buildDocumentTradingRows,
-  computeClosingStockValue,
-  computeStockValues,
-  type TradingDocuments,
-} from './trading-rows.ts';
+import { buildDocumentTradingRows, computeBeginningStock } from './trading-rows.ts';
 
 describe('rows from documents', () => {
   const invoice = (id: number, price: number, more: object = {}) => ({
@@ -14,22 +9,7 @@ describe('rows from documents', () => {
     rows: [{ item: 'شاي', quantity: 2, price }],
     ...more,
   });
-  const operation = {
-    operationDate: '2026-03-01',
-    consumedItems: [{ item: 'شاي', quantity: 1 }],
-    producedItems: [{ item: 'علب', quantity: 5 }],
-    warehouseName: 'الرئيسي',
-    extraCosts: [{ amountBase: 7 }],
-  };
   const documents = {
-    beginningInventory: [
-      {
-        id: 1,
-        entryDate: '2026-01-01',
-        warehouseName: 'الرئيسي',
-        rows: [{ item: 'شاي', quantity: 10, cost: 4 }],
-      },
-    ],
     sales: [
       invoice(1, 50),
       invoice(2, 9),
@@ -49,24 +29,9 @@ describe('rows from documents', () => {
     ]);
   });
 
-  test.each<[string, TradingDocuments, number]>([
-    ['drafts', { sales: [invoice(5, 9, { documentStatus: 'draft' })] }, 40],
-    [
-      'invoices that leave the warehouses alone',
-      { purchases: [invoice(5, 9, { inventoryMode: 'none' })] },
-      40,
-    ],
-    ['other purchases', { purchases: [invoice(5, 9, { inventoryMode: 'manual' })] }, 40 + 2 * 9],
-    ['operations still planned', { manufacturing: [{ ...operation, postingStatus: 'draft' }] }, 40],
-    ['finished operations', { manufacturing: [{ ...operation, postingStatus: 'posted' }] }, 40 + 7],
-  ])('the closing stock with %s', (_, more, value) => {
-    const { beginningInventory } = documents;
-    expect(computeClosingStockValue({ beginningInventory, ...more }, '2026-12-31')).toBe(value);
-  });
-
   test.each<[string, string[], number]>([
-    ['neither purchase nor stock', ['useTtc'], 100],
-    ['both where the pattern says so', ['useTtc', 'ttcSalesOrPurchases'], 115],
+    ['no purchase', ['useTtc'], 100],
+    ['one where the pattern says so', ['useTtc', 'ttcSalesOrPurchases'], 115],
   ])('a tax that prices include is %s', (_, invoiceProperties, value) => {
     const purchase = {
       ...invoice(5, 0, { taxTotal: 15, patternSnapshot: { invoiceProperties } }),
@@ -75,17 +40,18 @@ describe('rows from documents', () => {
     const bought = { purchases: [purchase] };
     const [row] = buildDocumentTradingRows(bought, {}, new Set());
     expect(row!.balance).toBeCloseTo(value);
-    expect(computeClosingStockValue(bought, '')).toBeCloseTo(value);
   });
 
-  test('what was in stock before a period opens it, beside what was entered then', () => {
-    const later = { id: 2, entryDate: '2026-04-01', rows: [{ item: 'بن', quantity: 1, cost: 7 }] };
-    const all = { ...documents, beginningInventory: [...documents.beginningInventory, later] };
-    expect(computeStockValues(all, { fromDate: '2026-04-01', toDate: '2026-12-31' })).toEqual({
-      available: true,
-      opening: (10 - 2 * 2) * 4,
-      beginning: 7,
-      closing: (10 - 2 * 2) * 4 + 7,
+  test('stock counts as there from the start in the period in which it was entered', () => {
+    const entry = (entryDate: string, more: object = {}) => ({
+      ...{ entryDate, rows: [{ quantity: 10, cost: 4 }] },
+      ...more,
     });
+    const entries = [
+      entry('2026-01-01'),
+      entry('2026-04-01', { rows: [{ quantity: 1, price: 7, cost: 9 }] }),
+      entry('2026-04-02', { documentStatus: 'draft' }),
+    ];
+    expect(computeBeginningStock(entries, { fromDate: '2026-04-01', toDate: '2026-12-31' })).toBe(7);
   });
 });

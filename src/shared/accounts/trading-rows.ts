@@ -1,37 +1,38 @@
 /** What invoices and stock documents say of the trading account where the ledger doesn't hold them. */
-import { addDays } from '../dates.ts';
 import { parseNumberOrZero } from '../numbers.ts';
 import { isDateWithinRange } from './ledger-rows.ts';
-import type { StockValues } from './stock-in-accounts.ts';
 import { takesTaxOut } from '../documents/invoice-calculation.ts';
 import { isPosted, movesStock, type InvoiceSourceType } from '../documents/posting-rules.ts';
-import {
-  replayInventoryCosts,
-  stockBucketsOf,
-  type StockDocument,
-  type StockDocuments,
-  type StockLine,
-  type StockOperation,
-} from '../stock/stock-replay.ts';
 import { cleanText } from '../values.ts';
 import { isEmptyRow, normalizeFinalAccountRow, type FinalAccountRow } from './final-accounts.ts';
 import { FINAL_ACCOUNT_NAMES } from './trial-balance.ts';
 
-interface PatternDocument extends StockDocument {
-  documentStatus?: unknown;
-  inventoryMode?: unknown;
+interface PricedLine {
+  quantity?: unknown;
+  price?: unknown;
+  cost?: unknown;
+  taxRate?: unknown;
 }
 
-export interface TradingInvoice extends PatternDocument {
+interface PricedDocument {
+  documentStatus?: unknown;
+  inventoryMode?: unknown;
+  rows?: readonly PricedLine[];
+}
+
+export interface OpeningEntry extends PricedDocument {
+  entryDate?: unknown;
+}
+
+export interface TradingInvoice extends PricedDocument {
+  id?: unknown;
+  invoiceDate?: unknown;
   total?: unknown;
   taxTotal?: unknown;
   patternSnapshot?: unknown;
-  rows?: readonly (StockLine & { taxRate?: unknown })[];
 }
 
-export interface TradingDocuments extends StockDocuments {
-  beginningInventory?: readonly PatternDocument[];
-  manufacturing?: readonly (StockOperation & { postingStatus?: unknown })[];
+export interface TradingDocuments {
   purchases?: readonly TradingInvoice[];
   sales?: readonly TradingInvoice[];
   returnPurchases?: readonly TradingInvoice[];
@@ -43,7 +44,7 @@ export const postedInvoiceKey = (sourceType: unknown, sourceId: unknown): string
   `${cleanText(sourceType)}:${cleanText(sourceId)}`;
 
 const linesValue = (
-  document: StockDocument,
+  document: PricedDocument,
   unitValue: (line: { cost?: unknown; price?: unknown }) => unknown,
 ) =>
   (document.rows ?? []).reduce(
@@ -71,7 +72,7 @@ export function documentValue(invoice: TradingInvoice): number {
   return hasTotal ? Math.max(Number(invoice.total), 0) : linesValue(invoice, (line) => line.price);
 }
 
-export const documentRowsValue = (entry: StockDocument): number =>
+export const documentRowsValue = (entry: PricedDocument): number =>
   (entry.rows ?? []).reduce((total, line) => {
     const unitValue = cleanText(line.price) === '' ? line.cost : line.price;
     return total + Math.abs(parseNumberOrZero(line.quantity)) * parseNumberOrZero(unitValue);
@@ -110,41 +111,12 @@ export function buildDocumentTradingRows(
   ].filter((derived) => !isEmptyRow(derived));
 }
 
-/** What the stock of all warehouses is worth at both ends of a period. */
-export function computeStockValues(
-  documents: TradingDocuments,
+/** What was entered within a period as there from the start. */
+export const computeBeginningStock = (
+  entries: readonly OpeningEntry[],
   period: { fromDate: string; toDate: string },
-): StockValues {
-  const beginning = (documents.beginningInventory ?? [])
+): number =>
+  entries
     .filter(movesStock)
     .filter((entry) => isDateWithinRange(entry.entryDate, period.fromDate, period.toDate))
     .reduce((total, entry) => total + documentRowsValue(entry), 0);
-  return {
-    available: Object.values(documents).some((list: readonly unknown[]) => list.length > 0),
-    opening: period.fromDate ? computeClosingStockValue(documents, addDays(period.fromDate, -1)) : 0,
-    closing: computeClosingStockValue(documents, period.toDate),
-    beginning,
-  };
-}
-
-/** What stands in the warehouses at the end of a day, counted as the costing of the host does. */
-export function computeClosingStockValue(documents: TradingDocuments, date: unknown): number {
-  const invoices = (list: readonly TradingInvoice[] | undefined) =>
-    list?.filter(movesStock).map(withoutIncludedTax);
-  const stock = replayInventoryCosts(
-    {
-      ...documents,
-      beginningInventory: documents.beginningInventory?.filter(movesStock),
-      purchases: invoices(documents.purchases),
-      sales: invoices(documents.sales),
-      returnPurchases: invoices(documents.returnPurchases),
-      returnSales: invoices(documents.returnSales),
-      manufacturing: documents.manufacturing?.filter(({ postingStatus }) => isPosted(postingStatus)),
-    },
-    (day) => isDateWithinRange(day, '', date),
-  );
-  return Math.max(
-    stockBucketsOf(stock).reduce((total, bucket) => total + bucket.value, 0),
-    0,
-  );
-}

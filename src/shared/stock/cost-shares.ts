@@ -7,6 +7,7 @@ const TOLERANCE = 0.01 + 1e-9;
 export const WRONG_SHARES = 'مجموع نسب توزيع تكلفة المنتجات الناتجة يجب أن يساوي 100%';
 
 export interface SharingProduct {
+  /** In base units: a ton and 50 kilograms are no 51. */
   quantity: number;
   share: number;
 }

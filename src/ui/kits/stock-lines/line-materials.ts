@@ -6,6 +6,7 @@ import { formatRateText } from '../../../shared/formats.ts';
 import { findLookupMatches, findMeantMatch, normalizeKey } from '../../../shared/lookup.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
+import { toBaseUnits } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { pick } from '../../pick.ts';
 import type { Answered } from '../entry-grid/entry-grid.tsx';
@@ -109,19 +110,11 @@ export function inOtherUnits(
   material: MaterialCard | undefined,
 ): Partial<StockLine> {
   if (!material) return {};
-  const { unit2Name, unit3Name, unit2Factor, unit3Factor } = material;
-  const factorOf = (factor: string) => Math.max(cleanNumber(factor), 1);
-  const isUnit = (name: string) => name !== '' && normalizeKey(name) === normalizeKey(line.unit);
-  const factor = isUnit(unit2Name) ? factorOf(unit2Factor) : isUnit(unit3Name) ? factorOf(unit3Factor) : 1;
-  const inFirstUnit = cleanNumber(quantity) * factor;
+  const { unit2Name, unit3Name } = material;
+  const inBaseUnits = toBaseUnits(cleanNumber(quantity), line.unit, material);
+  const inUnit = (unit: string) => formatRateText(inBaseUnits / toBaseUnits(1, unit, material));
   return {
-    ...(unit2Name && {
-      secondUnit: unit2Name,
-      secondQuantity: formatRateText(inFirstUnit / factorOf(unit2Factor)),
-    }),
-    ...(unit3Name && {
-      thirdUnit: unit3Name,
-      thirdQuantity: formatRateText(inFirstUnit / factorOf(unit3Factor)),
-    }),
+    ...(unit2Name && { secondUnit: unit2Name, secondQuantity: inUnit(unit2Name) }),
+    ...(unit3Name && { thirdUnit: unit3Name, thirdQuantity: inUnit(unit3Name) }),
   };
 }

@@ -1,12 +1,12 @@
 /**
- * What the final accounts are made of where the accounting engine can't answer: the balances of all accounts, and the stock of
- * all warehouses at its moving average, from the documents themselves. Everything is in base currency.
+ * What the final accounts are made of where the accounting engine can't answer: the balances of all accounts, invoices that
+ * the ledger doesn't hold, and the stock of all warehouses as costing values it. Everything is in base currency.
  */
 
 import { mergeFinalAccountRows, type FinalAccountRow } from '../../../shared/accounts/final-accounts.ts';
 import {
   buildDocumentTradingRows,
-  computeStockValues,
+  computeBeginningStock,
   postedInvoiceKey,
 } from '../../../shared/accounts/trading-rows.ts';
 import {
@@ -21,6 +21,8 @@ import { parseNumberOrZero } from '../../../shared/numbers.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
 import { readAccountSums } from '../../kits/report/account-balances.ts';
+
+const READ_FAILED = 'تعذر قراءة الحسابات الختامية';
 
 interface Period {
   fromDate: string;
@@ -91,49 +93,49 @@ function inBase<Document extends PricedDocument>(document: Document): Document {
   return { ...document, rows };
 }
 
-/** What the documents themselves say of trade and stock. Throws what the user reads. */
+/** What the documents themselves say of trade, with the host's valuation of the stock. Throws what the user reads. */
 export async function loadDocumentTradingRows(
   period: Period,
 ): Promise<{ rows: FinalAccountRow[]; stock: StockValues }> {
   const whole = { force: true };
-  const [beginning, purchases, sales, returnPurchases, returnSales, transfers, manufacturing, journal] =
+  const [opening, closing, beginning, purchases, sales, returnPurchases, returnSales, journal] =
     await Promise.all([
+      period.fromDate ? readStockValue(addDays(period.fromDate, -1)) : 0,
+      readStockValue(period.toDate),
       ask('getBeginningInventory', whole),
       ask('getPurchaseInvoices', whole),
       ask('getSalesInvoices', whole),
       ask('getReturnPurchaseInvoices', whole),
       ask('getReturnSalesInvoices', whole),
-      ask('getTransferOperations', whole),
-      ask('getManufacturingOperations', whole),
       ask('getJournalEntries'),
     ]);
-  const answers = [
-    beginning,
-    purchases,
-    sales,
-    returnPurchases,
-    returnSales,
-    transfers,
-    manufacturing,
-    journal,
-  ];
+  const answers = [beginning, purchases, sales, returnPurchases, returnSales, journal];
   const failed = answers.find(({ ok }) => !ok);
-  if (failed) throw new Error(describeFailure(failed.error, 'تعذر قراءة الحسابات الختامية'));
+  if (failed) throw new Error(describeFailure(failed.error, READ_FAILED));
 
+  const entries = (beginning.entries ?? []).map(inBase);
   const documents = {
-    beginningInventory: (beginning.entries ?? []).map(inBase),
     purchases: (purchases.invoices ?? []).map(inBase),
     sales: (sales.invoices ?? []).map(inBase),
     returnPurchases: (returnPurchases.invoices ?? []).map(inBase),
     returnSales: (returnSales.invoices ?? []).map(inBase),
-    transfers: transfers.operations ?? [],
-    manufacturing: manufacturing.operations ?? [],
   };
   const posted = (journal.entries ?? []).map(({ sourceType, sourceId }) =>
     postedInvoiceKey(sourceType, sourceId),
   );
   return {
     rows: buildDocumentTradingRows(documents, period, new Set(posted)),
-    stock: computeStockValues(documents, period),
+    stock: {
+      available: [entries, ...Object.values(documents)].some((list) => list.length > 0),
+      opening,
+      closing,
+      beginning: computeBeginningStock(entries, period),
+    },
   };
+}
+
+async function readStockValue(toDate: string): Promise<number> {
+  const answer = await ask('getInventoryCostValuation', { toDate });
+  if (!answer.ok) throw new Error(describeFailure(answer.error, READ_FAILED));
+  return answer.totalInventoryValue;
 }

@@ -136,8 +136,8 @@ test('Where the engine refuses, the window works the balance sheet out, and says
     getSalesInvoices: { ...list, invoices: [{ ...invoice, id: 1, rows: [line('شاي', 5, 25)] }] as never },
     getReturnPurchaseInvoices: { ...list, invoices: [] },
     getReturnSalesInvoices: { ...list, invoices: [] },
-    getTransferOperations: { ...list, operations: [] },
-    getManufacturingOperations: { ...list, operations: [] },
+    // 20 at 5 euros came, and 5 of them went.
+    getInventoryCostValuation: { ok: true, totalInventoryValue: (20 - 5) * 5 * 2 } as never,
   });
   await page.getByText('لا يوجد سعر صرف تاريخي للعملة EUR').waitFor();
   expect((await page.getByRole('row').allTextContents()).slice(1)).toEqual([

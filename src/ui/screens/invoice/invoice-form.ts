@@ -39,8 +39,6 @@ export interface GridLine extends StockLine {
   sourceLineId: string;
   /** What the line cost when it was sold. Only stored lines know. */
   unitCost?: number;
-  /** Worked out before a save, of sales that leave the stock as it is. */
-  purchaseValue?: number;
   /** Of returns: what comes back with the whole quantity. A part of it takes its share. */
   whole?: ReturnableAmounts;
 }

@@ -58,13 +58,11 @@ async function openInvoices(
         count: 1,
         warehouses: [{ id: 1, warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true } as never],
       },
-      // Sacks of rice, bought at 3.
-      getPurchaseInvoices: (options) => ({
+      getMaterialQuantities: ({ materialIds }) => ({
         ok: true,
-        count: 1,
-        invoices: options?.holding ? [{ ...stored(1, 'المورد'), rows: [rice('10', '3')] }] : [],
+        stock: materialIds.map((materialId) => ({ materialId, quantity: inStock })),
       }),
-      getSalesInvoices: (options) => answerList(invoices, options!, inStock),
+      getSalesInvoices: (options) => answerList(invoices, options!),
       markInvoicePrinted: { ok: true, printCount: 1 },
       getInvoiceSuggestedPrice: { ok: true, suggestion: null },
       saveSalesInvoice: (form) => save(invoices, form),
@@ -78,19 +76,14 @@ async function openInvoices(
   return { ...opened, saved };
 }
 
-function answerList(invoices: InvoiceRecord[], { show, stock }: DocumentListOptions, inStock: number) {
+function answerList(invoices: InvoiceRecord[], { show }: DocumentListOptions) {
   const index = invoices.findIndex(({ id }, at) => String(id) === show?.id || at + 1 === show?.position);
   const position = index < 0 ? invoices.length + 1 : index + 1;
-  const sums = stock && [
-    { materialId: 1, itemName: 'زيت زيتون', unit: 'عبوة', quantity: 1000 },
-    { materialId: 11, itemName: 'أرز بسمتي', unit: 'كيس', quantity: inStock },
-  ];
   return {
     ok: true as const,
     count: invoices.length,
     position,
     invoices: invoices.slice(index, index + 1),
-    stock: sums,
   };
 }
 
@@ -254,17 +247,48 @@ test('a refused save loses nothing typed, and puts the cursor where something is
   });
 });
 
-test.each([
-  { documentStatus: 'posted', purchaseValue: undefined },
-  { documentStatus: 'draft', purchaseValue: 15 },
-])('the window costs the goods of a sale that is $documentStatus: $purchaseValue', async (given) => {
-  const invoice = { ...stored(1, 'بقالة الندى'), documentStatus: given.documentStatus };
-  const { page, saved } = await openInvoices([invoice], '&invoiceId=1');
-  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
-  await cell(page, 'الكمية').fill('5');
+test('a sale is warned of by all that its lines take, in base units, where it takes anything', async () => {
+  const sold = {
+    ...stored(1, 'بقالة الندى'),
+    rows: [rice('2', '8.4'), { ...(rice('3', '40') as object), unit: 'شوال' } as never],
+  };
+  const { page, requests } = await openInvoices([sold], '&invoiceId=1', 16);
+  await expect.poll(() => cell(page, 'الكمية', 1).inputValue()).toBe('3.00');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  const question = page.getByRole('alertdialog');
+  await question.waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/shortage.png` });
+  expect(await question.innerText()).toContain(
+    ['المادة: 11-أرز بسمتي', `المطلوب: ${2 + 3 * 5} كيس`, 'الموجود: 16 كيس'].join('\n'),
+  );
+  const asked = requests.filter(({ name }) => name === 'getMaterialQuantities');
+  expect(asked.map(({ argument }) => argument)).toEqual([
+    { materialIds: [11], warehouseName: 'الرئيسي', except: 'sales-invoice:1' },
+  ]);
+  await page.getByRole('button', { name: 'لا', exact: true }).click();
+  await cell(page, 'الكمية').fill('1');
   await confirm(page, 'تأكيد التعديل');
   await expect.poll(() => status(page)).toBe('تم التعديل SI-0001');
-  expect(saved().rows[0]?.purchaseValue).toBe(given.purchaseValue);
+});
+
+test.each([
+  {
+    what: 'an offer asks nothing of the stock',
+    documentStatus: 'quotation',
+    shown: 'هل تريد تطبيق التعديلات',
+  },
+  {
+    what: 'stock that nobody can read is no empty one',
+    documentStatus: 'posted',
+    shown: 'تعذر الاتصال بالخادم',
+  },
+])('$what', async ({ documentStatus, shown }) => {
+  const { page } = await openInvoices([{ ...stored(1, 'بقالة الندى'), documentStatus }], '&invoiceId=1', 0, {
+    getMaterialQuantities: { ok: false, error: 'تعذر قراءة كميات المواد: تعذر الاتصال بالخادم' },
+  });
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  expect(await page.getByRole('alertdialog').innerText()).toContain(shown);
 });
 
 test('what others save changes neither a blank invoice nor one that is being typed', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { withShares } from '../../kits/stock-lines/product-lines.ts';
-import { productionModel } from '../../testing.ts';
+import { materialCard, productionModel } from '../../testing.ts';
 import { checkModel, modelState, modelToSave, type ModelState } from './model-form.ts';
 
 const stored = modelState(productionModel(7, 'خلطة'));
@@ -28,8 +28,14 @@ test.each([
 test.each([
   ['the only product bears all', [product(0, '3', '40')], [100]],
   ['without shares the quantities decide', [product(0, '3', ''), product(1, '1', '')], [75, 25]],
+  [
+    'a ton and 250 kilograms are 1,250 kilograms',
+    [{ ...product(0, '1', ''), unit: 'طن' }, product(1, '250', '')],
+    [80, 20],
+  ],
 ])('%s', (_name, outputs, shares) => {
-  const sent = modelToSave(making(...withShares(outputs)));
+  const flour = materialCard(1, 'منتج 0', { unitName: 'كغ', unit2Name: 'طن', unit2Factor: '1,000' });
+  const sent = modelToSave(making(...withShares(outputs, [flour])));
   expect(sent.outputs?.map(({ allocationPercent }) => allocationPercent)).toEqual(shares);
 });
 

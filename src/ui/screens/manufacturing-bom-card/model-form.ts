@@ -15,7 +15,12 @@ import {
   isCostBegun,
   type CostLine,
 } from '../../kits/stock-lines/cost-lines.ts';
-import { blankProduct, sharesOf, shareText, type ProductLine } from '../../kits/stock-lines/product-lines.ts';
+import {
+  blankProduct,
+  doSharesAddUp,
+  shareText,
+  type ProductLine,
+} from '../../kits/stock-lines/product-lines.ts';
 import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 
 const ROWS = 50;
@@ -145,7 +150,7 @@ export function checkModel(form: ModelState): DocumentProblem | undefined {
     const row = firstOpen(inputs) ?? inputs[0]!;
     return inLine('أضف مادة أولية واحدة على الأقل', 'inputs', row.id, missingIn(row));
   }
-  if (!sharesOf(products)) return inLine(WRONG_SHARES, 'outputs', products[0]!.id, 'share');
+  if (!doSharesAddUp(products)) return inLine(WRONG_SHARES, 'outputs', products[0]!.id, 'share');
   const cost = findOpenCost(costs);
   if (cost) return cost;
   // A recipe that silently lost one of its materials would cost every product too little.

@@ -85,7 +85,7 @@ export function useModel(): ModelWork {
       },
       check: (form) => {
         const problem = checkModel(form) ?? checkMaterials(form);
-        if (!problem) shown.set({ outputs: withShares(form.outputs) });
+        if (!problem) shown.set({ outputs: withShares(form.outputs, materials) });
         return problem;
       },
       save: async (form, identity) => {

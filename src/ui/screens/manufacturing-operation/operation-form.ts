@@ -26,7 +26,12 @@ import {
   isCostBegun,
   type CostLine,
 } from '../../kits/stock-lines/cost-lines.ts';
-import { blankProduct, sharesOf, shareText, type ProductLine } from '../../kits/stock-lines/product-lines.ts';
+import {
+  blankProduct,
+  doSharesAddUp,
+  shareText,
+  type ProductLine,
+} from '../../kits/stock-lines/product-lines.ts';
 import {
   blankMaterialLine,
   isFilled,
@@ -262,7 +267,7 @@ export function checkOperation(form: OperationState): DocumentProblem | undefine
     if (open) return inLine(message, grid, open.id, open.item.trim() === '' ? 'item' : 'quantity');
   }
   const products = produced.filter(isFilled);
-  if (!sharesOf(products)) return inLine(WRONG_SHARES, 'produced', products[0]!.id, 'share');
+  if (!doSharesAddUp(products)) return inLine(WRONG_SHARES, 'produced', products[0]!.id, 'share');
   const duplicate = findDuplicateExtraCostAccount(costs);
   if (duplicate) return inLine(duplicateAccount(duplicate.account), 'costs', duplicate.id, 'account');
   return findOpenCost(costs);

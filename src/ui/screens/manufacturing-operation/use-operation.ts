@@ -98,7 +98,7 @@ export function useOperation(): OperationWork {
       },
       check: (form) => {
         const problem = checkOperation(form) ?? checkMaterials(form);
-        if (!problem) set({ produced: withShares(form.produced) });
+        if (!problem) set({ produced: withShares(form.produced, materials) });
         return problem;
       },
       save: async (form, identity) => {

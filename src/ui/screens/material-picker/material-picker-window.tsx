@@ -3,7 +3,6 @@
 import { useMemo, useState } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { formatQuantity3 } from '../../../shared/formats.ts';
-import { materialKeyOf } from '../../../shared/stock/materials.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import type { Column } from '../../controls/table.tsx';
@@ -26,13 +25,16 @@ const names: Column<MaterialCard>[] = [
   { id: 'name', label: 'اسم المادة', value: ({ materialName }) => materialName || 'مادة بدون اسم' },
 ];
 
-const quantityColumn = (quantities: ReadonlyMap<string, number>): Column<MaterialCard> => ({
-  ...{ id: 'quantity', label: 'الكمية', kind: 'num', width: 120 },
-  value(material) {
-    const quantity = quantities.get(materialKeyOf(material));
-    return quantity === undefined ? '' : formatQuantity3(quantity);
+const quantityColumns = (quantities: ReadonlyMap<number, number>): Column<MaterialCard>[] => [
+  {
+    ...{ id: 'quantity', label: 'الكمية', kind: 'num', width: 110 },
+    value({ id }) {
+      const quantity = quantities.get(id);
+      return quantity === undefined ? '' : formatQuantity3(quantity);
+    },
   },
-});
+  { id: 'unit', label: 'الوحدة', width: 70, value: ({ unitName }) => unitName },
+];
 
 const searched = [
   'materialNumber',
@@ -61,7 +63,7 @@ export default function MaterialPickerWindow({ onClose }: ScreenProps) {
   const list = useList('المواد', () => replyOf(ask('listMaterialCards'), 'materials'), ['material-card']);
   useHostEvent('onMaterialCardCacheChanged', ({ materials }) => list.replace(materials));
   const { quantities, setDrawn } = useMaterialQuantities(place, list.items);
-  const columns = useMemo(() => [...names, quantityColumn(quantities)], [quantities]);
+  const columns = useMemo(() => [...names, ...quantityColumns(quantities)], [quantities]);
   const openCard = () => {
     const materialName = search[0].trim();
     void bridge().openMaterialCardWindow?.(materialName ? { materialName } : undefined);

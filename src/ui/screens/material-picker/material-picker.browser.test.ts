@@ -1,27 +1,12 @@
 import { expect, test } from 'vitest';
 import { openPage } from '../../../../tests/open-page.ts';
-import type { StockSum } from '../../../contract/document-lists.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
-import { quantitiesOf } from './material-quantities.ts';
 
 const material = (id: number) =>
   ({
     ...{ id, materialNumber: `M-${id}`, materialName: `مادة ${id}` },
     ...{ groupName: '', unitName: 'قطعة', unit2Name: 'كرتونة', unit3Name: '', defaultUnit: '1' },
   }) as MaterialCard;
-const sum = (materialId: number, unit: string, quantity: number): StockSum => ({
-  ...{ materialId, itemName: 'مادة', unit, quantity },
-});
-
-test('a quantity is in the default unit, else over all units, else nothing', () => {
-  const sums = [sum(1, 'كرتونة', 4), sum(1, ' قطعة', 7), sum(2, 'كرتونة', 4), sum(2, 'كيس', 1)];
-  expect([...quantitiesOf([1, 2, 3].map(material), sums)]).toEqual([
-    ['1', 7],
-    ['2', 4 + 1],
-    ['3', 0],
-  ]);
-});
-
 test('Only the rows in view ask for their quantities, and again for another warehouse', async () => {
   const asked: { materialIds: readonly number[]; warehouseName: string }[] = [];
   const materials = Array.from({ length: 5000 }, (_, index) => material(index + 1));
@@ -31,7 +16,7 @@ test('Only the rows in view ask for their quantities, and again for another ware
       listMaterialCards: { ok: true, count: materials.length, materials },
       getMaterialQuantities: (request) => {
         asked.push(request);
-        const stock = request.materialIds.map((id) => sum(id, 'قطعة', id * 1000.5));
+        const stock = request.materialIds.map((id) => ({ materialId: id, quantity: id * 1000.5 }));
         return request.warehouseName === 'حلب' ? { ok: false, error: '' } : { ok: true, stock };
       },
     },
@@ -47,5 +32,5 @@ test('Only the rows in view ask for their quantities, and again for another ware
   // What can't be read is no zero.
   await emit('onLookupSearchRequested', { window: 'material-picker', search: '', warehouseName: 'حلب' });
   await expect.poll(() => asked.at(-1)?.warehouseName).toBe('حلب');
-  expect(await rowOf(5000).textContent()).toBe('M-5000مادة 5000');
+  expect(await rowOf(5000).textContent()).toBe('M-5000مادة 5000قطعة');
 });

@@ -9,7 +9,6 @@ import {
   buildWarehouseTotalsRows,
   filterByMaterialSelection,
   matchesProfitPartyFilter,
-  toBaseUnitQuantity,
   type PartySelection,
   type ReportMaterial,
 } from './report-rows.ts';
@@ -28,15 +27,6 @@ const moved = (materialId: string, change: Partial<MovementSum> = {}): MovementS
 });
 const held = (materialId: string, warehouseName: string, inventoryValueBase: number) =>
   ({ materialId, itemName: '', warehouseName, inventoryValueBase }) as InventoryValuationRow;
-
-test.each([
-  ['كرتونة ', 2, 2 * 12],
-  ['نصف', 2, 2],
-  ['قطعة', 3, 3],
-  ['طرد', 3, 3],
-])('a quantity in %s counts in base units', (unit, quantity, expected) => {
-  expect(toBaseUnitQuantity(quantity, unit, card(1, 'شاي', ''))).toBe(expected);
-});
 
 const sums = [
   moved('1', { quantityIn: 20, incomingMovements: 2 }),

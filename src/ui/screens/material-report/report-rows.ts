@@ -4,7 +4,7 @@ import type { InventoryValuationRow } from '../../../contract/engine-reports.ts'
 import type { MaterialCard } from '../../../contract/records.ts';
 import type { InvoiceProfitRow, MaterialProfitRow, MovementSum } from '../../../contract/stock-reports.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
-import { cleanNumber } from '../../../shared/numbers.ts';
+import { toBaseUnits } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
 
 const byArabic = new Intl.Collator('ar');
@@ -64,23 +64,6 @@ export function resolveReportMaterial(
   };
 }
 
-/**
- * By the factors of today's card, where one below 1 counts as 1. Costing converts by the factor as it stands, so a material
- * with such a unit has another quantity in the stock reports.
- */
-export function toBaseUnitQuantity(quantity: number, unit: string, card: MaterialCard | undefined): number {
-  const key = normalizeKey(unit);
-  const factor =
-    key === '' || !card
-      ? 1
-      : key === normalizeKey(card.unit2Name)
-        ? cleanNumber(card.unit2Factor)
-        : key === normalizeKey(card.unit3Name)
-          ? cleanNumber(card.unit3Factor)
-          : 1;
-  return Math.abs(quantity) * Math.max(factor || 1, 1);
-}
-
 const materialKeyOf = ({
   materialId,
   materialNumber,
@@ -119,8 +102,8 @@ export function buildMaterialTotalsRows(
       ...{ key, ...material, quantityIn: 0, quantityOut: 0, balance: 0, movementCount: 0 },
       lastMovementDate: '',
     };
-    known.quantityIn += toBaseUnitQuantity(sum.quantityIn, sum.unit, card);
-    known.quantityOut += toBaseUnitQuantity(sum.quantityOut, sum.unit, card);
+    known.quantityIn += toBaseUnits(sum.quantityIn, sum.unit, card);
+    known.quantityOut += toBaseUnits(sum.quantityOut, sum.unit, card);
     known.balance = known.quantityIn - known.quantityOut;
     known.movementCount += countMovements(sum);
     known.lastMovementDate = later(known.lastMovementDate, sum.lastMovementDate);
