@@ -3,6 +3,7 @@ import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { prepareAccountCards } from '../masters/accounts.ts';
 import { mapCostCenterRow } from '../masters/cost-centers.ts';
 import { resolveRequiredAccount, resolveRequiredWarehouse } from '../masters/resolve-references.ts';
+import { listed } from '../schema/engine/json-rows.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
 import {
@@ -119,21 +120,53 @@ const byId = (rows: readonly SqlRow[]): Map<number, SqlRow> =>
 /** Currencies, warehouses and cost centres are few; of the accounts only those that patterns name by id. */
 async function readNamedCards(client: SqlServerClient, patterns: readonly DocumentPattern[]) {
   const accountIds = patterns.flatMap(({ accountIds: ids }) => Object.values(ids).map(wholeNumber));
-  const accounts = await client.query(
-    'SELECT id, account_number, account_name FROM account_cards WHERE id = ANY($1::bigint[])',
-    [[...new Set(accountIds.filter(Boolean))]],
+  const { recordsets } = await client.query(
+    `SELECT id, account_number, account_name FROM account_cards WHERE id IN ${listed('$1')};
+SELECT id, warehouse_number, warehouse_name, is_active FROM warehouses;
+SELECT * FROM cost_centers;
+SELECT currency_name FROM currencies`,
+    [JSON.stringify([...new Set(accountIds)])],
   );
-  const warehouses = await client.query(
-    'SELECT id, warehouse_number, warehouse_name, is_active FROM warehouses',
-  );
-  const costCenters = await client.query('SELECT * FROM cost_centers');
-  const currencies = await client.query('SELECT currency_name FROM currencies');
+  const [accounts = [], warehouses = [], costCenters = [], currencies = []] = recordsets;
   return {
-    accounts: byId(accounts.rows),
-    warehouses: byId(warehouses.rows),
-    costCenters: costCenters.rows.map(mapCostCenterRow),
+    accounts: byId(accounts),
+    warehouses: byId(warehouses),
+    costCenters: costCenters.map(mapCostCenterRow),
     currencies: new Map(
-      currencies.rows.map((row) => [normalizeKey(row.currency_name), cleanText(row.currency_name)]),
+      currencies.map((row) => [normalizeKey(row.currency_name), cleanText(row.currency_name)]),
     ),
   };
+}
+
+/** As stored, but with the names that the cards bear now. A card that is gone keeps its text, until the pattern is saved. */
+export async function nameCardsOfPatterns(
+  client: SqlServerClient,
+  patterns: readonly DocumentPattern[],
+): Promise<DocumentPattern[]> {
+  const { accounts, warehouses, costCenters } = await readNamedCards(client, patterns);
+  const labels = {
+    account: (id: string) => {
+      const card = accounts.get(wholeNumber(id));
+      return card && cardLabel(card.account_number, card.account_name);
+    },
+    warehouse: (id: string) => {
+      const card = warehouses.get(wholeNumber(id));
+      return card && cardLabel(card.warehouse_number, card.warehouse_name);
+    },
+    costCenter: (id: string) => {
+      const card = costCenters.find((center) => center.id === wholeNumber(id));
+      return card && cardLabel(card.centerCode, card.centerName);
+    },
+  };
+  return patterns.map((pattern) => ({
+    ...pattern,
+    accounts: Object.fromEntries(
+      PATTERN_ACCOUNT_SLOT_KEYS.map((slot) => [
+        slot,
+        labels.account(pattern.accountIds[slot]) ?? pattern.accounts[slot],
+      ]),
+    ) as DocumentPattern['accounts'],
+    defaultWarehouse: labels.warehouse(pattern.defaultWarehouseId) ?? pattern.defaultWarehouse,
+    defaultCostCenter: labels.costCenter(pattern.defaultCostCenterId) ?? pattern.defaultCostCenter,
+  }));
 }

@@ -6,6 +6,9 @@ import {
   type DocumentPattern,
   type DocumentPatternType,
 } from '../shared/documents/document-patterns.ts';
+import { deleteAccountCard } from '../masters/accounts.ts';
+import { deleteCostCenter } from '../masters/cost-centers.ts';
+import { deleteWarehouseCard } from '../masters/warehouses.ts';
 import { saveCompanySetting } from '../settings/company-settings.ts';
 import { getUsedDocumentPatternIds } from './pattern-use.ts';
 import {
@@ -57,6 +60,46 @@ test('the first read of a new company stores the patterns of the program, with t
   expect(company.events).toMatchObject([{ name: 'onDocumentPatternsChanged', payload: { settings } }]);
   expect(await getDocumentPatterns()).toEqual(settings);
   expect(company.events).toHaveLength(1);
+});
+
+test('patterns follow their cards to new names and numbers, and hold back their deletion', async () => {
+  const { patterns } = await persistDocumentPatternsSettings(
+    withCustom(
+      custom('جملة', {
+        defaultWarehouse: 'main',
+        defaultCostCenter: '10 - sales',
+        accounts: { main: '', discount: '501', addition: '', cash: '' },
+      }),
+    ),
+  );
+  const { accountIds, defaultWarehouseId, defaultCostCenterId } = patterns[12]!;
+  const rename = async (number: string, centre: string, warehouse: string) => {
+    await company.query(`UPDATE account_cards SET account_number = $2 WHERE id = $1`, [
+      accountIds.discount,
+      number,
+    ]);
+    await company.query(`UPDATE cost_centers SET center_name = $2 WHERE id = $1`, [
+      defaultCostCenterId,
+      centre,
+    ]);
+    await company.query(`UPDATE warehouses SET warehouse_name = $2 WHERE id = $1`, [
+      defaultWarehouseId,
+      warehouse,
+    ]);
+  };
+  await rename('5011', 'Retail', 'Central');
+  const renamed = {
+    defaultWarehouse: '1 - Central',
+    defaultCostCenter: '10 - Retail',
+    accounts: { discount: '5011 - رواتب واجور' },
+  };
+  expect((await getDocumentPatterns()).patterns[12]).toMatchObject(renamed);
+  expect((await readDocumentPatternsSettings()).patterns[12]).toMatchObject(renamed);
+  const refusal = 'مستخدم في نمط المستندات "جملة"، لذلك لا يمكن حذفه.';
+  await expect(deleteAccountCard(accountIds.discount)).rejects.toThrow(`الحساب ${refusal}`);
+  await expect(deleteWarehouseCard(defaultWarehouseId)).rejects.toThrow(`المستودع ${refusal}`);
+  await expect(deleteCostCenter(defaultCostCenterId)).rejects.toThrow(`مركز الكلفة ${refusal}`);
+  await rename('501', 'Sales', 'Main');
 });
 
 test('a firm’s own patterns are stored and told with the names that the cards bear', async () => {

@@ -3,7 +3,8 @@ import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { sendEvent } from '../data/notices.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
-import { readCompanySetting, writeCompanySetting, type SettingValue } from '../settings/company-settings.ts';
+import { writeCompanySetting, type SettingValue } from '../settings/company-settings.ts';
+import { readStoredPatterns, type StoredPatterns } from '../settings/stored-patterns.ts';
 import {
   DOCUMENT_PATTERN_SETTINGS_VERSION,
   DOCUMENT_PATTERNS_SETTING_KEY,
@@ -22,7 +23,7 @@ import {
   withSystemPatterns,
 } from '../shared/documents/pattern-settings.ts';
 import { cleanText, isRecord } from '../shared/values.ts';
-import { resolveDocumentPatternReferences } from './pattern-references.ts';
+import { nameCardsOfPatterns, resolveDocumentPatternReferences } from './pattern-references.ts';
 import { findUsedPatterns } from './pattern-use.ts';
 
 export const normalizeDocumentPatternsSettings = (value: unknown): DocumentPatternSettings => ({
@@ -32,18 +33,6 @@ export const normalizeDocumentPatternsSettings = (value: unknown): DocumentPatte
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-interface StoredSettings {
-  current: SettingValue | null;
-  legacy: SettingValue | null;
-}
-
-async function readStored(client: SqlServerClient): Promise<StoredSettings> {
-  return {
-    current: await readCompanySetting(client, DOCUMENT_PATTERNS_SETTING_KEY),
-    legacy: await readCompanySetting(client, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY),
-  };
-}
-
 /** Files of this program show no abbreviation that nobody has typed. */
 const withoutAbbreviations = (pattern: DocumentPattern): DocumentPattern => ({
   ...pattern,
@@ -51,17 +40,19 @@ const withoutAbbreviations = (pattern: DocumentPattern): DocumentPattern => ({
   abbreviationEn: '',
 });
 
-/** A pattern that stands in both values counts as the newer one has it. */
-function mergeStored({ current, legacy }: StoredSettings): DocumentPatternSettings {
-  const saved = [...readBoundedPatterns(legacy, { isTyped: false }), ...readBoundedPatterns(current)];
-  const byId = new Map(saved.map((pattern) => [pattern.id, pattern]));
+function mergeStored({ current, legacy, patterns }: StoredPatterns): DocumentPatternSettings {
   const builtIn = systemDocumentPatterns().map(withoutAbbreviations);
-  return withSystemPatterns([...byId.values()], patternSettingsVersion(current ?? legacy), builtIn);
+  return withSystemPatterns(patterns, patternSettingsVersion(current ?? legacy), builtIn);
+}
+
+async function readSettings(client: SqlServerClient) {
+  const stored = await readStoredPatterns(client);
+  const { patterns, ...settings } = mergeStored(stored);
+  return { stored, settings: { ...settings, patterns: await nameCardsOfPatterns(client, patterns) } };
 }
 
 export async function readDocumentPatternsSettings(): Promise<DocumentPatternSettings> {
-  const databaseName = requireActiveDatabaseName();
-  return mergeStored(await withCompanyClient(databaseName, (client) => readStored(client)));
+  return (await withCompanyClient(requireActiveDatabaseName(), readSettings)).settings;
 }
 
 /**
@@ -70,11 +61,10 @@ export async function readDocumentPatternsSettings(): Promise<DocumentPatternSet
  */
 export async function getDocumentPatterns(): Promise<DocumentPatternSettings> {
   const databaseName = requireActiveDatabaseName();
-  const stored = await withCompanyClient(databaseName, (client) => readStored(client));
+  const { stored, settings } = await withCompanyClient(databaseName, readSettings);
   const ids = new Set(readBoundedPatterns(stored.current).map(({ id }) => id));
   const isComplete = SYSTEM_PATTERN_IDS.every((id) => ids.has(id));
   const isCurrent = patternSettingsVersion(stored.current) >= DOCUMENT_PATTERN_SETTINGS_VERSION;
-  const settings = mergeStored(stored);
   if (isComplete && isCurrent) return settings;
   return persistDocumentPatternsSettings(settings).catch((error: unknown) => {
     console.warn('Unable to store the migrated document patterns', error);
@@ -93,7 +83,7 @@ export async function persistDocumentPatternsSettings(value: unknown): Promise<D
   const databaseName = requireActiveDatabaseName();
   const settings = await withCompanyTransaction(databaseName, async (client) => {
     await client.query(PATTERNS_LOCK);
-    const stored = await readStored(client);
+    const stored = await readStoredPatterns(client);
     const current = mergeStored(stored);
     const patterns = checkPatterns(value, current.patterns);
     await checkUse(client, patterns, current.patterns);

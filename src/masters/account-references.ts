@@ -6,6 +6,7 @@ import { accountLabel } from '../shared/accounts/accounts.ts';
 import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
+import { assertNoPatternProposes } from './pattern-defaults.ts';
 import { findReference, referencesTo, renameReferences } from './references.ts';
 
 const accountReferences = referencesTo(accountCards);
@@ -106,6 +107,7 @@ export async function assertAccountCanBeDeleted(
     (await findReference(client, accountLabels, { id, texts: names })) ||
     (await hasChildren(client, name));
   if (isUsed) throw new Error(ACCOUNT_DELETE_REFERENCE_ERROR);
+  await assertNoPatternProposes(client, 'الحساب', id, ({ accountIds }) => Object.values(accountIds));
 }
 
 async function hasChildren(client: SqlServerClient, accountName: string): Promise<boolean> {

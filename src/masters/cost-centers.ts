@@ -9,6 +9,7 @@ import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
+import { assertNoPatternProposes } from './pattern-defaults.ts';
 import { findReference, referencesTo } from './references.ts';
 
 export const COST_CENTER_TYPES: readonly CostCenterType[] = ['main', 'child', 'distribution', 'aggregate'];
@@ -136,6 +137,9 @@ export async function deleteCostCenter(costCenterId: number | string): Promise<{
     if (await findReference(client, costCenterReferences, { id, texts: [] })) {
       throw new Error('لا يمكن حذف مركز كلفة مستخدم في حساب أو قيد');
     }
+    await assertNoPatternProposes(client, 'مركز الكلفة', id, ({ defaultCostCenterId }) => [
+      defaultCostCenterId,
+    ]);
     const center = (await readAll(client)).find((stored) => stored.id === id);
     const { rowCount } = await client.query('DELETE FROM cost_centers WHERE id = $1', [id]);
     if (!center || !rowCount) throw new Error('مركز الكلفة غير موجود');

@@ -2,6 +2,7 @@
 import type { MaterialCard, WarehouseCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { materials, warehouses } from '../schema/inventory-masters.ts';
+import { assertNoPatternProposes } from './pattern-defaults.ts';
 import {
   findReference,
   hasText,
@@ -69,6 +70,7 @@ export async function assertWarehouseCanBeDeleted(
 ): Promise<void> {
   const use = await findUse(client, warehouseReferences, { id, texts: [warehouseName] });
   if (use) throw new Error(`المستودع مستخدم في ${use}، لذلك لا يمكن حذفه.`);
+  await assertNoPatternProposes(client, 'المستودع', id, ({ defaultWarehouseId }) => [defaultWarehouseId]);
 }
 
 type MaterialName = Pick<MaterialCard, 'id' | 'materialNumber' | 'materialName'>;
