@@ -96,7 +96,8 @@ const invoices = (name: string, { party, source }: InvoiceKind): Table =>
       invoice_date: date().required(),
       warehouse_name: text(),
       warehouse_id: references(warehouses),
-      notes: text(),
+      /** Room for those of an order, below the day on which it is wanted. */
+      notes: text(2100),
       subtotal: numeric(18, 4).default(0),
       total: numeric(18, 4).default(0),
       created_at: timestamp().default(now),

@@ -29,7 +29,7 @@ import {
   type Side,
 } from '../../shared/documents/posting-rules.ts';
 import { storedNumber } from '../../shared/numbers.ts';
-import { cleanText, round } from '../../shared/values.ts';
+import { cleanText, cutText, round } from '../../shared/values.ts';
 
 export interface AutomaticPostingLine {
   lineNo: number;
@@ -111,7 +111,8 @@ export function buildDocumentPosting(source: {
 
   const sourceSide = definition.sourceSide;
   const otherSide: Side = sourceSide === 'debit' ? 'credit' : 'debit';
-  const statement = cleanText(document.description) || cleanText(document.notes);
+  // A line of the ledger has room for so much. The invoice keeps its notes whole.
+  const statement = cutText(cleanText(document.description) || document.notes, 255);
   const rows: AutomaticPostingLine[] = [];
   const add = (account: LedgerAccount, side: Side, amount: number, description: string, isParty = false) => {
     const base = round(amount * rate);

@@ -77,6 +77,20 @@ const explained: { name: string; error: unknown; text: RegExp | null }[] = [
     error: { number: 8115, message: 'Arithmetic overflow' },
     text: /^أحد الأرقام أكبر من المسموح به/,
   },
+  {
+    name: 'a text that its column has no room for',
+    error: {
+      number: 2628,
+      message:
+        "String or binary data would be truncated in table 'MorDb002.dbo.sales_invoices', column 'notes'.",
+    },
+    text: /^النص في حقل «البيان أو الملاحظات» أطول من المسموح به/,
+  },
+  {
+    name: 'the same, of an older server',
+    error: { number: 8152, message: 'truncated.' },
+    text: /^أحد النصوص أطول/,
+  },
   { name: 'a mistake in a statement', error: { number: 207, message: 'Invalid column name' }, text: null },
 ];
 test.each(explained)('$name is told in the words of the user', ({ error, text }) => {

@@ -94,6 +94,42 @@ const busy = 'يعمل مستخدم آخر على هذه البيانات الآ
 
 const tooLong = 'أحد النصوص أطول من المسموح به. اختصره ثم أعد المحاولة.';
 
+/** The columns that people type into, as windows call them. */
+const typedFields: Partial<Record<string, string>> = {
+  account_name: 'اسم الحساب',
+  account_number: 'رقم الحساب',
+  address: 'العنوان',
+  center_code: 'رقم مركز الكلفة',
+  center_name: 'اسم مركز الكلفة',
+  currency_name: 'العملة',
+  customer_name: 'العميل',
+  description: 'البيان',
+  group_name: 'اسم المجموعة',
+  group_number: 'رقم المجموعة',
+  item_name: 'المادة',
+  keeper_name: 'أمين المستودع',
+  latin_name: 'الاسم اللاتيني',
+  material_name: 'اسم المادة',
+  material_number: 'رقم المادة',
+  notes: 'البيان أو الملاحظات',
+  phone: 'الهاتف',
+  statement: 'البيان',
+  supplier_name: 'المورد',
+  tax_number: 'الرقم الضريبي',
+  unit_name: 'الوحدة',
+  unit2_name: 'الوحدة الثانية',
+  unit3_name: 'الوحدة الثالثة',
+  warehouse_name: 'اسم المستودع',
+  warehouse_number: 'رقم المستودع',
+};
+
+/** Servers before 2019 don't say which column it is. */
+function explainTooLong(message: string): string {
+  const names = [...message.matchAll(/'(\w+)'/g)].map(([, name = '']) => typedFields[name]);
+  const field = names.find(Boolean);
+  return field ? `النص في حقل «${field}» أطول من المسموح به. اختصره ثم أعد المحاولة.` : tooLong;
+}
+
 /** `right` says what the server's administrator has to give. */
 const missingRight = (right: string): string =>
   `لا يملك مستخدم SQL Server هذا الحق اللازم. اطلب من مسؤول الخادم ${right}.`;
@@ -135,7 +171,9 @@ export function explainServerError(error: unknown): string | null {
   for (const told of [...causes, error, originalError]) {
     const { number, code, message } = fieldsOf(told);
     const explanation = explanations[Number(number ?? code)];
-    if (explanation) return `${explanation}\n${String(message)}`;
+    if (!explanation) continue;
+    const text = String(message);
+    return `${explanation === tooLong ? explainTooLong(text) : explanation}\n${text}`;
   }
   return null;
 }

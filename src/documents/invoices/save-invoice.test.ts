@@ -133,7 +133,7 @@ const refusals: { name: string; form: InvoiceOfTest; message: string }[] = [
     form: { id: 99 },
     message: 'The sales invoice was deleted or changed by another user',
   },
-  { name: 'notes that are too long', form: { notes: 'ن'.repeat(256) }, message: 'truncated' },
+  { name: 'notes that are too long', form: { notes: 'ن'.repeat(2101) }, message: 'truncated' },
 ];
 
 test.each(refusals)('refused, and nothing saved: $name', async ({ form, message }) => {

@@ -80,6 +80,16 @@ test('an order follows its invoice until that is deleted', async () => {
   expect(await saveInvoiceOf('sales-invoice', { ...form, orderId })).toBeTruthy();
 });
 
+test('long notes of an order stay whole in its invoice, and in the order', async () => {
+  const notes = 'ن'.repeat(2000);
+  const orderId = await receive(JSON.stringify({ ...order, notes }));
+  const ofInvoice = `تاريخ التسليم المطلوب: 2026-10-10\n${notes}`;
+  const { id } = await saveInvoiceOf('sales-invoice', { orderId, notes: ofInvoice });
+  const [row] = await company.query('SELECT notes FROM sales_invoices WHERE id = $1', [id]);
+  expect(row?.notes).toBe(ofInvoice);
+  expect(await readOrder(orderId)).toMatchObject({ notes });
+});
+
 test('orders from outside that nobody can read stop no sale', async () => {
   const broken = await receive('{"invoiceId":');
   await receive('[]');

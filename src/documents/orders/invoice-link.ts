@@ -73,7 +73,10 @@ function followInvoice({ payload: stored, ...order }: StoredOrder, invoice: Orde
     customerName,
     customerGuid: cleanText(stored.customerName) === customerName ? (stored.customerGuid ?? null) : null,
     currency,
-    notes: withoutDeliveryDate(cutText(invoice.notes, LENGTHS.notes), cleanText(stored.requestedDate)),
+    notes: cutText(
+      withoutDeliveryDate(cleanText(invoice.notes), cleanText(stored.requestedDate)),
+      LENGTHS.notes,
+    ),
     discount,
     allowance,
     lines,
