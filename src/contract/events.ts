@@ -156,6 +156,8 @@ export interface LookupSearchRequest {
   partyType?: string;
   title?: string;
   warehouseName?: string;
+  /** The document whose own movements the material picker leaves out. */
+  except?: string;
   rowKey?: string;
 }
 

@@ -99,7 +99,7 @@ export const openingRequests = {
   openMaterialCardWindow: opens('material-card', knowing<keyof MaterialCardPrefill>()),
   openMaterialGroupWindow: opens('material-group', knowing<keyof MaterialGroupCardRequest>()),
   openMaterialGroupPickerWindow: opens('material-group-picker', search),
-  openMaterialPickerWindow: opens('material-picker', knowing<'search' | 'warehouseName'>()),
+  openMaterialPickerWindow: opens('material-picker', knowing<'search' | 'warehouseName' | 'except'>()),
   openMaterialDirectoryWindow: opens('material-directory', search),
   openWarehouseCardWindow: opens('warehouse-card', plain),
   openWarehouseDirectoryWindow: opens('warehouse-directory', search),

@@ -2,6 +2,7 @@
 import { isSameCurrency, type CurrencyRatePair } from '../shared/currencies/currency-rates.ts';
 import { convertAmountBetweenRates } from '../shared/documents/journal-lines.ts';
 import type { MaterialStatementRow } from '../shared/stock/statement-sources.ts';
+import { normalizeKeyText } from '../shared/lookup.ts';
 import { normalizeUnitName, preferredUnitLabel } from '../shared/stock/units.ts';
 
 /** Quantities closer to zero than this are what adding decimals leaves behind. */
@@ -81,6 +82,17 @@ export const attachOpeningCost = (
   averageCostBase: number | null,
 ): BalancedLine[] =>
   rows.map((row) => (row.sourceId === 'opening-balance' ? { ...row, averageCostBase } : row));
+
+/** Costing knows what a base unit costs. Beside the price and the quantities of its row a cost is that of the row's unit. */
+export const costByUnit = (
+  rows: readonly BalancedLine[],
+  unitFactors: ReadonlyMap<string, number>,
+): BalancedLine[] =>
+  rows.map((row) => ({
+    ...row,
+    averageCostBase:
+      row.averageCostBase && row.averageCostBase * (unitFactors.get(normalizeKeyText(row.unit)) ?? 1),
+  }));
 
 // ── the currency that is shown ───────────────────────────────────────────────────────────────────────────────
 

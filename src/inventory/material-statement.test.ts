@@ -62,6 +62,11 @@ test('the statement of a material: the newest first, a balance for each unit, an
     warehouseName: 'الرئيسي',
     price: 48,
   });
+  // Beside the price of a carton stands what a carton costs.
+  const [stored] = await company.query(
+    `SELECT average_cost_base AS cost FROM inventory_cost_movements WHERE entered_unit_name = N'كرتونة'`,
+  );
+  expect(rows.at(-2)?.averageCost).toBeCloseTo(Number(stored?.cost) * 12, 6);
   // A sale in another currency is shown at the rate of its own document.
   expect(rows[0]).toMatchObject({ price: 400 * 0.02 });
   expect(rows.at(-1)).toMatchObject({ date: '2026-02-01', voucher: '-', price: null, averageCost: 2 });

@@ -18,6 +18,7 @@ import {
   MATERIAL_STATEMENT_SOURCES,
   type MaterialStatementSourceId,
 } from '../shared/stock/statement-sources.ts';
+import { readUnitFactors } from '../shared/stock/units.ts';
 import { cleanText } from '../shared/values.ts';
 import {
   getMaterialStatementPeriodValues,
@@ -31,6 +32,7 @@ import {
   attachOpeningCost,
   buildMaterialStatementRows,
   convertStatementRowsToDisplayCurrency,
+  costByUnit,
   type StatementLine,
 } from './material-statement-rows.ts';
 import { getAverageCost, getInventoryValuation, readBalancesAt } from './valuation.ts';
@@ -130,7 +132,8 @@ const isNamed = ({ materialId, materialNumber, materialName }: NamedMaterial): b
 // ── finished rows ────────────────────────────────────────────────────────────────────────────────────────────
 
 /** By its id, else by its number, else by its name. */
-const FIND_CARD = `SELECT TOP (1) id, material_number, material_name, unit_name FROM dbo.materials
+const FIND_CARD = `SELECT TOP (1) id, material_number, material_name, unit_name, unit2_name, unit2_factor, unit3_name,
+  unit3_factor FROM dbo.materials
 WHERE id = $1 OR $1 IS NULL AND ($2 <> N'' AND material_number = $2 OR $3 <> N'' AND material_name = $3)
 ORDER BY CASE WHEN material_number = $2 THEN 0 ELSE 1 END, id`;
 
@@ -204,7 +207,7 @@ export async function readFinishedMaterialStatement(
     const base = normalizeCurrencyCode(baseCurrencyName);
     const shown = normalizeCurrencyCode(request.currencyName, base);
     const findRates = isSameCurrency(shown, base) ? () => null : await readBulletinRates(client, shown);
-    const priced = attachOpeningCost(rows, openingCost);
+    const priced = costByUnit(attachOpeningCost(rows, openingCost), readUnitFactors(card ?? {}));
     return {
       rows: convertStatementRowsToDisplayCurrency(priced, base, shown, findRates),
       material,

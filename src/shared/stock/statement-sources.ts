@@ -38,7 +38,7 @@ export interface MaterialStatementRow {
   warehouseName: string;
   unit: string;
   price: number | null;
-  /** After the movement, in all that the warehouse then held. */
+  /** Of the row's unit, after the movement, in all that the warehouse then held. */
   averageCost: number | null;
   quantityIn: number;
   quantityOut: number;

@@ -91,7 +91,14 @@ export const pickerForms = {
     ...picker('currency-picker', 'اختيار عملة', [360, 280], [330, 240], 'rowKey'),
     maximum: [420, 360],
   },
-  'material-picker': picker('material-picker', 'اختيار مادة', [540, 420], [480, 360], 'warehouseName'),
+  'material-picker': picker(
+    'material-picker',
+    'اختيار مادة',
+    [540, 420],
+    [480, 360],
+    'warehouseName',
+    'except',
+  ),
   'material-group-picker': picker('material-group-picker', 'اختيار مجموعة', [470, 380], [430, 330]),
   'warehouse-picker': picker('warehouse-picker', 'اختيار مستودع', [600, 320], [540, 300]),
 } satisfies Partial<Record<WindowRoute, WindowForm>>;

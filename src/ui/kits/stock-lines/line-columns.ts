@@ -2,6 +2,7 @@
 
 import { isoToDisplayDate, readTypedDate } from '../../../shared/dates.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { StockPlace } from '../../../contract/stock-reports.ts';
 import {
   INVOICE_OPTIONAL_COLUMNS,
   type OptionalColumnId,
@@ -34,13 +35,13 @@ export const itemColumn = <Line extends MaterialLine>(
 /** Enter in an empty cell opens the picker. Whoever only walks through the lines is asked nothing. */
 export function pickedItemColumn<Line extends MaterialLine>(
   materials: readonly MaterialCard[],
-  warehouseName: () => string = () => '',
+  place: () => StockPlace = () => ({ warehouseName: '' }),
   more: Partial<Line> = {},
 ): EntryColumn<Line> {
   const take = (material: FoundMaterial) => ({ ...materialCells(material), ...more }) as Partial<Line>;
   return {
-    ...itemColumn<Line>((_, text) => findLineMaterial<Line>(materials, text, warehouseName(), take)),
-    open: (_, text) => pickLineMaterial<Line>(text, warehouseName(), take),
+    ...itemColumn<Line>((_, text) => findLineMaterial<Line>(materials, text, place(), take)),
+    open: (_, text) => pickLineMaterial<Line>(text, place(), take),
     opensEmpty: true,
     leastWidth: 130,
   };

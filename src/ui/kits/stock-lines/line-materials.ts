@@ -2,6 +2,8 @@
 
 import type { MaterialPickerSelection } from '../../../contract/application.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { StockPlace } from '../../../contract/stock-reports.ts';
+import type { DocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { formatRateText } from '../../../shared/formats.ts';
 import { findLookupMatches, findMeantMatch, normalizeKey } from '../../../shared/lookup.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
@@ -44,23 +46,29 @@ export const findMaterialOfLine = (
 
 export type FoundMaterial = MaterialPickerSelection | MaterialCard;
 
+/** Where the goods of a document lie. What it has moved itself, once it is stored, counts as not moved. */
+export const stockPlace = (kind: DocumentKind, id: string | null, warehouseName: string): StockPlace => ({
+  warehouseName,
+  except: id === null ? '' : `${kind}:${id}`,
+});
+
 /** Takes the material that the text can only mean, or asks in the picker. Null: that was closed without a choice. */
 export function findLineMaterial<Line extends MaterialLine>(
   materials: readonly MaterialCard[],
   text: string,
-  warehouseName: string,
+  place: StockPlace,
   take: (material: FoundMaterial) => RowChange<Line>,
 ): RowChange<Line> | Promise<Answered<Line>> {
   const meant = findMeantMaterial(materials, text);
-  return meant ? take(meant) : pickLineMaterial(text, warehouseName, take);
+  return meant ? take(meant) : pickLineMaterial(text, place, take);
 }
 
 export async function pickLineMaterial<Line extends MaterialLine>(
   text: string,
-  warehouseName: string,
+  place: StockPlace,
   take: (material: FoundMaterial) => RowChange<Line>,
 ): Promise<Answered<Line>> {
-  const material = await pick('material-picker', { search: text.trim(), warehouseName });
+  const material = await pick('material-picker', { search: text.trim(), ...place });
   return material && take(material);
 }
 

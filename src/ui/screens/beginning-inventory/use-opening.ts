@@ -12,7 +12,7 @@ import { printCopy } from '../../kits/document/print-copy.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
-import { findLineMaterial, withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { findLineMaterial, stockPlace, withMaterial } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty, isFilled, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
@@ -135,8 +135,10 @@ export function useOpening(): OpeningWork {
   // ── materials ──────────────────────────────────────────────────────────────────────────────────────────────
 
   const findMaterial: OpeningWork['findMaterial'] = (line, text) => {
-    const { warehouseName, pattern } = latest().form;
-    return findLineMaterial(materials, text, warehouseName, (material) =>
+    const { id, form } = latest();
+    const { warehouseName, pattern } = form;
+    const place = stockPlace('beginning-inventory', id, warehouseName);
+    return findLineMaterial(materials, text, place, (material) =>
       withMaterial(line, material, hasProperty(pattern, 'barcodeInvoice'), withQuantity),
     );
   };

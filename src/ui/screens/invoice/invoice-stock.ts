@@ -1,6 +1,6 @@
 /** What the warehouse lacks of the typed lines. The host checks again when it saves, whoever has sold meanwhile. */
 
-import type { StockPlace, StoredDocument } from '../../../contract/stock-reports.ts';
+import type { StockPlace } from '../../../contract/stock-reports.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { resolveInvoicePatternPolicy } from '../../../shared/documents/invoice-calculation.ts';
 import { movesStock } from '../../../shared/documents/posting-rules.ts';
@@ -24,14 +24,15 @@ const TOLERANCE = 0.0001;
 
 /** By the warehouse that each line names, or the document for it. The host refuses lines without a card by itself. */
 function findNeeds(
-  { lines, warehouseName }: Pick<InvoiceState, 'lines' | 'warehouseName'>,
+  lines: InvoiceState['lines'],
   materials: readonly MaterialCard[],
+  ofDocument: string,
 ): Map<string, Need[]> {
   const needs = new Map<string, Need[]>();
   for (const line of lines.filter(isComplete)) {
     const material = findMaterialOfLine(materials, line);
     if (!material) continue;
-    const place = cleanText(line.warehouse) || cleanText(warehouseName);
+    const place = cleanText(line.warehouse) || cleanText(ofDocument);
     const known = needs.get(place) ?? [];
     needs.set(place, known);
     const taken = cleanNumber(line.quantity) + Math.max(cleanNumber(line.giftQuantity), 0);
@@ -75,12 +76,12 @@ async function findShortage(needs: readonly Need[], place: StockPlace): Promise<
 export async function askAboutShortage(
   form: InvoiceState,
   materials: readonly MaterialCard[],
-  except: StoredDocument | '',
+  place: StockPlace,
 ): Promise<Question | undefined> {
   const { inventoryMode } = resolveInvoicePatternPolicy(form.pattern);
   if (!movesStock({ ...form, inventoryMode })) return undefined;
-  for (const [warehouseName, needs] of findNeeds(form, materials)) {
-    const question = await findShortage(needs, { warehouseName, except });
+  for (const [warehouseName, needs] of findNeeds(form.lines, materials, place.warehouseName)) {
+    const question = await findShortage(needs, { ...place, warehouseName });
     if (question) return question;
   }
   return undefined;

@@ -19,6 +19,7 @@ import {
   type OpenDocument,
 } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import { stockPlace } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { windowIsShown } from '../../page-start.ts';
@@ -100,7 +101,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       check: () => check(),
       warn: async (form, id) =>
         traits.takesStock
-          ? askAboutShortage(form, materials, id === null ? '' : `${traits.kind}:${id}`)
+          ? askAboutShortage(form, materials, stockPlace(traits.kind, id, form.warehouseName))
           : undefined,
       save: async (form, identity) => {
         const invoice = invoiceToSave(form, isReturn);

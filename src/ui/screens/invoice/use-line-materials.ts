@@ -4,7 +4,12 @@ import type { MaterialCard } from '../../../contract/records.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { ask } from '../../bridge.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
-import { findLineMaterial, withMaterial, type FoundMaterial } from '../../kits/stock-lines/line-materials.ts';
+import {
+  findLineMaterial,
+  stockPlace,
+  withMaterial,
+  type FoundMaterial,
+} from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import type { GridLine, InvoiceState } from './invoice-form.ts';
 import type { lineColumns } from './invoice-lines.ts';
@@ -12,7 +17,7 @@ import type { VariantTraits } from './invoice-variants.ts';
 
 export function useLineMaterials(
   { set, latest, forShown }: OpenDocument<InvoiceState>,
-  { isCustomerSide }: VariantTraits,
+  { kind, isCustomerSide }: VariantTraits,
   materials: readonly MaterialCard[],
 ): Parameters<typeof lineColumns>[1]['findMaterial'] {
   /** Where the pattern remembers prices and none is typed yet, the material's last one. */
@@ -43,6 +48,9 @@ export function useLineMaterials(
     const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
     return withMaterial(line, material, countsAgain, (_, quantity) => ({ quantity }));
   };
-  return (line, text) =>
-    findLineMaterial(materials, text, latest().form.warehouseName, (found) => takeMaterial(line, found));
+  return (line, text) => {
+    const { id, form } = latest();
+    const place = stockPlace(kind, id, line.warehouse.trim() || form.warehouseName);
+    return findLineMaterial(materials, text, place, (found) => takeMaterial(line, found));
+  };
 }

@@ -12,6 +12,7 @@ import { TextArea } from '../../controls/inputs.tsx';
 import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { GridPanel } from '../../kits/document/grid-panel.tsx';
+import { stockPlace } from '../../kits/stock-lines/line-materials.ts';
 import { blankProduct } from '../../kits/stock-lines/product-lines.ts';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
@@ -148,14 +149,17 @@ export default function ManufacturingOperationWindow({ onClose }: ScreenProps) {
   const operation = useOperation();
   const { document: shown, materials, titles, plans, extraCosts, baseCurrency } = operation;
   const { form, latest } = shown;
-  const columns = useMemo(
-    () => ({
-      consumed: consumedColumns(materials, () => latest().form.outputWarehouseName),
-      produced: producedColumns(materials, () => latest().form.inputWarehouseName),
+  const columns = useMemo(() => {
+    const placeOf = (side: 'outputWarehouseName' | 'inputWarehouseName') => () => {
+      const { id, form } = latest();
+      return stockPlace('manufacturing-operation', id, form[side]);
+    };
+    return {
+      consumed: consumedColumns(materials, placeOf('outputWarehouseName')),
+      produced: producedColumns(materials, placeOf('inputWarehouseName')),
       costs: ratedCostColumns(extraCosts, baseCurrency),
-    }),
-    [materials, baseCurrency], // eslint-disable-line react-hooks/exhaustive-deps
-  );
+    };
+  }, [materials, baseCurrency]); // eslint-disable-line react-hooks/exhaustive-deps
   const modelName = () => plans.models.find(({ id }) => String(id) === form.bomId)?.bomName;
   return (
     <DocumentWindow

@@ -1,6 +1,7 @@
 /** The columns of the three grids: what goes in, what comes out, and what else it costs. */
 
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { StockPlace } from '../../../contract/stock-reports.ts';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { costColumns } from '../../kits/stock-lines/cost-lines.ts';
 import { pickedItemColumn, quantityColumn } from '../../kits/stock-lines/line-columns.ts';
@@ -16,17 +17,17 @@ const quantityWithUnit = <Line extends MaterialLine>(
 
 export const consumedColumns = (
   materials: readonly MaterialCard[],
-  warehouseName: () => string,
+  place: () => StockPlace,
 ): EntryColumn<ConsumedLine>[] => [
-  pickedItemColumn<ConsumedLine>(materials, warehouseName, { storedValue: null }),
+  pickedItemColumn<ConsumedLine>(materials, place, { storedValue: null }),
   quantityWithUnit<ConsumedLine>((_, quantity) => ({ quantity, storedValue: null })),
 ];
 
 export const producedColumns = (
   materials: readonly MaterialCard[],
-  warehouseName: () => string,
+  place: () => StockPlace,
 ): EntryColumn<ProductLine>[] => [
-  pickedItemColumn<ProductLine>(materials, warehouseName),
+  pickedItemColumn<ProductLine>(materials, place),
   quantityWithUnit<ProductLine>(),
   { ...shareColumn, label: 'توزيع التكلفة %', width: 112 },
 ];

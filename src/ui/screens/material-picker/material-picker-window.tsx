@@ -1,7 +1,9 @@
 /** Hands a material back to the window that asked. */
 
 import { useMemo, useState } from 'react';
+import type { LookupSearchRequest } from '../../../contract/events.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { StockPlace, StoredDocument } from '../../../contract/stock-reports.ts';
 import { formatQuantity3 } from '../../../shared/formats.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
@@ -45,6 +47,14 @@ const searched = [
   'unit3Name',
 ] as const;
 
+const toPlace = ({
+  warehouseName = '',
+  except = '',
+}: Pick<LookupSearchRequest, 'warehouseName' | 'except'>): StockPlace => ({
+  warehouseName,
+  except: except as StoredDocument | '',
+});
+
 function handBack(material: MaterialCard): void {
   const { id, materialNumber, materialName, groupName } = material;
   const { unitName, unit2Name, unit3Name, defaultUnit } = material;
@@ -56,9 +66,11 @@ function handBack(material: MaterialCard): void {
 
 export default function MaterialPickerWindow({ onClose }: ScreenProps) {
   const search = useLookupSearch('material-picker');
-  const [place, setPlace] = useState(() => ({ warehouseName: readWindowParam('warehouseName') }));
+  const [place, setPlace] = useState(() =>
+    toPlace({ warehouseName: readWindowParam('warehouseName'), except: readWindowParam('except') }),
+  );
   useHostEvent('onLookupSearchRequested', (request) => {
-    if (request.window === 'material-picker') setPlace({ warehouseName: request.warehouseName ?? '' });
+    if (request.window === 'material-picker') setPlace(toPlace(request));
   });
   const list = useList('المواد', () => replyOf(ask('listMaterialCards'), 'materials'), ['material-card']);
   useHostEvent('onMaterialCardCacheChanged', ({ materials }) => list.replace(materials));

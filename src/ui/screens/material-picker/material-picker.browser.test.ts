@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openPage } from '../../../../tests/open-page.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { MaterialQuantitiesRequest } from '../../../contract/stock-reports.ts';
 
 const material = (id: number) =>
   ({
@@ -8,10 +9,10 @@ const material = (id: number) =>
     ...{ groupName: '', unitName: 'قطعة', unit2Name: 'كرتونة', unit3Name: '', defaultUnit: '1' },
   }) as MaterialCard;
 test('Only the rows in view ask for their quantities, and again for another warehouse', async () => {
-  const asked: { materialIds: readonly number[]; warehouseName: string }[] = [];
+  const asked: MaterialQuantitiesRequest[] = [];
   const materials = Array.from({ length: 5000 }, (_, index) => material(index + 1));
   const { page, emit } = await openPage(
-    'material-picker&warehouseName=المعرض',
+    'material-picker&warehouseName=المعرض&except=sales-invoice:7',
     {
       listMaterialCards: { ok: true, count: materials.length, materials },
       getMaterialQuantities: (request) => {
@@ -25,6 +26,7 @@ test('Only the rows in view ask for their quantities, and again for another ware
   const rowOf = (id: number) => page.getByRole('row', { name: `M-${id} ` });
   await rowOf(3).getByText('3,001.5').waitFor();
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/picker.png` });
+  expect(asked[0]).toMatchObject({ warehouseName: 'المعرض', except: 'sales-invoice:7' });
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('End');
   await rowOf(5000).getByText('5,002,500').waitFor();

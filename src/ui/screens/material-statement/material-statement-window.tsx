@@ -31,7 +31,7 @@ const amount = (
   width: Column<Row>['width'] = 'amount',
 ): Column<Row> => ({ id, label, kind: 'num', width, value });
 
-const columns: Column<Row>[] = [
+const getColumns = (withUnit: boolean): Column<Row>[] => [
   { id: 'date', label: 'التاريخ', kind: 'code', width: 100, value: ({ date }) => isoToDisplayDate(date) },
   {
     id: 'source',
@@ -44,7 +44,7 @@ const columns: Column<Row>[] = [
   ...(showWarehouse
     ? [{ id: 'warehouse', label: 'المستودع', width: 150, value: (row: Row) => row.warehouseName || '-' }]
     : []),
-  ...(showUnit ? [{ id: 'unit', label: 'الوحدة', width: 80, value: (row: Row) => row.unit || '-' }] : []),
+  ...(withUnit ? [{ id: 'unit', label: 'الوحدة', width: 80, value: (row: Row) => row.unit || '-' }] : []),
   amount('price', 'السعر', ({ price }) => (price === null ? '-' : formatAmount(price)), 110),
   amount(
     'cost',
@@ -57,10 +57,12 @@ const columns: Column<Row>[] = [
   amount('balance', 'الكمية', ({ balance }) => formatAmount(balance)),
 ];
 
-const form: ReportForm<Row> = {
+/** Quantities, prices and costs of a row are in its unit: where all rows have the same one, it may stand above them. */
+const columns = { withUnit: getColumns(true), withoutUnit: getColumns(false) };
+
+const form: Omit<ReportForm<Row>, 'columns'> = {
   title: request.reportTitle,
   icon: 'report',
-  columns,
   rowKey: ({ sourceId, lineId, unit }) => `${sourceId} ${lineId || unit}`,
   isResult: ({ sourceId }) => sourceId === 'opening-balance',
   onOpen: ({ sourceId, documentId, voucher }) =>
@@ -84,14 +86,24 @@ export default function MaterialStatementWindow({ onClose }: ScreenProps) {
     if (documentType === 'accounting-engine' && action === 'refreshed') report.follow();
   });
   const material = report.result?.material ?? request;
+  const units = new Set(report.result?.rows.map(({ unit }) => unit));
+  const hasUnitColumn = showUnit || units.size > 1;
   const facts = [
     { label: 'المادة', value: materialLabel(material) || '-' },
     // Opened from a warehouse, the quantities are those of this one alone.
     ...(request.warehouseName ? [{ label: 'المستودع', value: request.warehouseName }] : []),
     ...(request.accountId ? [{ label: 'الحساب', value: accountLabel(request) }] : []),
+    ...(hasUnitColumn ? [] : [...units].map((unit) => ({ label: 'الوحدة', value: unit || '-' }))),
     { label: 'العملة', value: currencyName },
   ];
   return (
-    <ReportWindow {...form} report={report} period={{ fromDate, toDate }} facts={facts} onClose={onClose} />
+    <ReportWindow
+      {...form}
+      columns={hasUnitColumn ? columns.withUnit : columns.withoutUnit}
+      report={report}
+      period={{ fromDate, toDate }}
+      facts={facts}
+      onClose={onClose}
+    />
   );
 }

@@ -82,3 +82,16 @@ test('The button lets the host look through its costs, and only its own notice r
     'refreshMaterialStatementData',
   ]);
 });
+
+test.each([
+  { shown: rows, column: 1, fact: false },
+  { shown: rows.filter(({ unit }) => unit === 'كرتونة'), column: 0, fact: true },
+])('rows say their unit, in a column ($column) or all together', async ({ shown, column, fact }) => {
+  const { page } = await openPage(address.replace('&showUnit=1', ''), {
+    getMaterialStatementData: { ...data, rows: shown },
+  });
+  await page.getByText('فاتورة شراء').waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/units-${column}.png` });
+  expect(await page.getByRole('columnheader', { name: 'الوحدة' }).count()).toBe(column);
+  expect((await page.locator('.commandbar').allTextContents()).join().includes('كرتونة')).toBe(fact);
+});

@@ -13,7 +13,7 @@ import { useDayRates } from '../../kits/document/use-day-rates.ts';
 import { useDocument, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import type { itemColumn } from '../../kits/stock-lines/line-columns.ts';
-import { findLineMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { findLineMaterial, stockPlace } from '../../kits/stock-lines/line-materials.ts';
 import { isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
@@ -108,7 +108,9 @@ export function useTransfer(): TransferWork {
 
   const findMaterial: TransferWork['findMaterial'] = (line, text) => {
     if (!materials.length) return undefined;
-    return findLineMaterial(materials, text, latest().form.fromWarehouseName, (material) => ({
+    const { id, form } = latest();
+    const place = stockPlace('transfer-operation', id, form.fromWarehouseName);
+    return findLineMaterial(materials, text, place, (material) => ({
       item: cleanText(material.materialName) || line.item,
       materialId: String(material.id),
       unit: defaultUnitName(material) || line.unit,
