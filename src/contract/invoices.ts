@@ -18,6 +18,17 @@ export interface SuggestedPrice {
   currencyName: string;
 }
 
+export interface SuggestedPriceRequest {
+  materialId: string | number;
+  /** "sales" or "purchase" */
+  documentType?: string;
+  partyName?: string;
+  unitName?: string;
+  /** Of the invoice: the price comes in its currency, at the rates of its day. */
+  currencyName?: string;
+  invoiceDate?: string;
+}
+
 export const invoiceRequests = {
   savePurchaseInvoice: saves<'purchase-invoice'>(),
   saveSalesInvoice: saves<'sales-invoice'>(),
@@ -45,7 +56,7 @@ export const invoiceRequests = {
   >(),
   /** The customer's last price of a material, or else its last purchase price. */
   getInvoiceSuggestedPrice: withArgument<
-    { materialId: string | number; documentType: string; partyName: string; unitName: string },
+    SuggestedPriceRequest,
     BridgeResult<{ suggestion: SuggestedPrice | null }>
   >(),
 };

@@ -34,7 +34,7 @@ export function assertRolloverDatabaseName(databaseName: string): string {
  */
 export const holdRolloverTables = (source: SqlServerClient) =>
   source.query(
-    [...ROLLOVER_MASTER_TABLES, 'accounting_currency_rates']
+    [...ROLLOVER_MASTER_TABLES, 'accounting_currency_rates', 'invoice_price_observations']
       .map((table) => `SELECT TOP (1) 1 AS held FROM ${tableName(table)} WITH (TABLOCK, HOLDLOCK);`)
       .join('\n'),
   );
@@ -109,6 +109,18 @@ WHERE r.rate_date = (
     [day],
   );
 
+/** What each material was bought for the last time: its card keeps the price, and only this the unit. */
+const copyLastPurchases = (target: SqlServerClient, sourceDatabaseName: string) => {
+  const columns = `observation_type, invoice_type, invoice_id, material_id, party_account_id, unit_name, unit_price,
+  currency_name, exchange_rate, document_date, pattern_id, observed_at`;
+  const seen = `${quote(sourceDatabaseName)}.dbo.invoice_price_observations`;
+  return target.query(`INSERT INTO dbo.invoice_price_observations (${columns})
+SELECT ${columns} FROM ${seen} WHERE id IN (
+  SELECT MAX(o.id) FROM ${seen} AS o INNER JOIN dbo.materials AS m ON m.id = o.material_id AND m.last_purchase_price = o.unit_price
+  WHERE o.observation_type = N'last_purchase_price' GROUP BY o.material_id
+)`);
+};
+
 export interface RolloverFiles {
   source: SqlServerClient;
   target: SqlServerClient;
@@ -132,6 +144,7 @@ export async function copyRolloverMasterData(
     copied[table] = await copyRolloverTable(target, sourceDatabaseName, table, shared);
   }
   await copyLastRates(target, sourceDatabaseName, day);
+  await copyLastPurchases(target, sourceDatabaseName);
   await target.query(
     'UPDATE dbo.company_profile SET descriptive_name = $1, database_name = $2 WHERE id = 1',
     [names.targetDescriptiveName, names.targetDatabaseName],

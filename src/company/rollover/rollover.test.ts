@@ -10,6 +10,7 @@ import { withCatalogClient, withCompanyClient } from '../../data/clients.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { SqlServerClient } from '../../data/server/client.ts';
 import { session } from '../../data/session.ts';
+import { getInvoiceSuggestedPrice } from '../../documents/invoices/invoice-prices.ts';
 import { credit, debit, entryForm, prepareEntries, saveEntry } from '../../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/invoices.ts';
 import { saveOperation, worked } from '../../documents/testing/manufacturing.ts';
@@ -62,7 +63,7 @@ async function fillYear(): Promise<void> {
   await saveOpening({ rows: [opened('شاي', 7, 3.3333)] });
   const vat = { properties: ['useVat' as const], taxRate: 10 };
   await saveInvoiceOf('purchase-invoice', {
-    ...vat,
+    ...{ ...vat, properties: ['useVat', 'affectsLastPurchasePrice'] },
     supplier: 'شركة الغذاء',
     ...euros(1.12),
     rows: [line('شاي', 100, 3.37), line('سكر', 31, 1.99)],
@@ -195,6 +196,9 @@ test('the closing balance sheet opens the new year, and the one after it', async
   await expect(run()).rejects.toThrow('This fiscal year was already rolled over');
 
   session.activeDatabase = targetCompany;
+  expect(await getInvoiceSuggestedPrice({ materialId: 1, unitName: 'كرتونة' })).toEqual({
+    ...{ price: 40.44, currencyName: 'EUR' }, // 12 * 3.37
+  });
   const warehouseName = 'المعرض';
   await saveInvoiceOf('sales-invoice', {
     invoiceDate: '2027-05-01',

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
+import { saveMaterial } from '../../masters/testing/cards.ts';
 import { getInvoiceSuggestedPrice } from './invoice-prices.ts';
 
 let company: TestCompany;
@@ -62,4 +63,27 @@ test('the last price for a customer is suggested, or else the last purchase pric
   expect(await company.query('SELECT COUNT(*) AS seen FROM invoice_price_observations')).toEqual([
     { seen: 8 },
   ]);
+});
+
+test('a price is that of the asked unit, in the currency of the invoice, or none', async () => {
+  const units = { unitName: 'كغ', unit2Name: 'كيس', unit2Factor: '50' };
+  const { id: materialId } = await saveMaterial({ materialNumber: 'R', materialName: 'رز', ...units });
+  await company.query(`INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+    SELECT id, '2026-05-01', 40, 0.025 FROM currencies WHERE currency_name = N'TRY'`);
+  const lira = { currencyName: 'TRY', equivalentRate: '40', exchangeRate: '0.025' };
+  const rice = [line('رز', 10, 2000, { unit: 'كيس' })];
+  await saveInvoiceOf('purchase-invoice', { ...lira, properties: ['affectsLastPurchasePrice'], rows: rice });
+  const ask = (request: object) =>
+    suggest({ materialId, documentType: 'purchase', invoiceDate: '2026-05-20', ...request });
+  const inDollars = { currencyName: 'USD' };
+  expect(await ask({ unitName: 'كيس', currencyName: 'TRY' })).toEqual({ price: 2000, currencyName: 'TRY' });
+  expect(await ask({ unitName: 'كغ', ...inDollars })).toEqual({ price: 2000 / 50 / 40, currencyName: 'USD' });
+  expect(await ask({ unitName: 'كغ', ...inDollars, invoiceDate: '2026-04-30' })).toBeNull();
+  expect(await ask({ unitName: 'طرد' })).toBeNull();
+
+  const sold = { ...lira, properties: ['affectsCustomerPrice' as const] };
+  await saveInvoiceOf('sales-invoice', { ...sold, rows: [line('رز', 1, 2400, { unit: 'كيس' })] });
+  const forCustomer = { documentType: 'sales', ...inDollars };
+  expect(await ask({ ...forCustomer, unitName: 'كيس' })).toEqual({ price: 2400 / 40, currencyName: 'USD' });
+  expect(await ask({ ...forCustomer, unitName: 'كغ' })).toEqual({ price: 1, currencyName: 'USD' });
 });

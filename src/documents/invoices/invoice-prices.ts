@@ -1,15 +1,22 @@
 /** The prices that invoices leave behind, and what they suggest for the next one. */
-import type { SuggestedPrice } from '../../contract/invoices.ts';
+import type { SuggestedPrice, SuggestedPriceRequest } from '../../contract/invoices.ts';
 import { withCompanyClient } from '../../data/clients.ts';
-import type { SqlServerClient } from '../../data/server/client.ts';
-import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
+import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import { getActiveDatabaseName, getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
+import { readBulletinRates } from '../../masters/currency-bulletins.ts';
 import { jsonRows, rowsFrom } from '../../schema/engine/json-rows.ts';
 import { invoicePriceObservations, materialCustomerPrices } from '../../schema/invoices.ts';
-import type { InvoicePatternPolicy } from '../../shared/documents/invoice-calculation.ts';
+import { isSameCurrency, rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
+import { todayIsoDate, toIsoDate } from '../../shared/dates.ts';
+import {
+  UNIT_PRICE_DECIMALS,
+  type InvoicePatternPolicy,
+} from '../../shared/documents/invoice-calculation.ts';
 import type { InvoiceSourceType } from '../../shared/documents/posting-rules.ts';
-import { normalizeKey } from '../../shared/lookup.ts';
+import { normalizeKey, normalizeKeyText } from '../../shared/lookup.ts';
 import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
-import { cleanText } from '../../shared/values.ts';
+import { readUnitFactors } from '../../shared/stock/units.ts';
+import { cleanText, round } from '../../shared/values.ts';
 
 interface ObservedDocument {
   /** Returns leave no prices. */
@@ -92,28 +99,69 @@ export async function appendInvoicePriceObservations(
   }
 }
 
-/** In the currency in which it was seen. */
-export async function getInvoiceSuggestedPrice(request: {
-  materialId?: unknown;
-  documentType?: unknown;
-  partyName?: unknown;
-  unitName?: unknown;
-}): Promise<SuggestedPrice | null> {
-  const materialId = wholeNumber(request.materialId);
-  if (!getActiveDatabaseName() || materialId <= 0) return null;
-  return withCompanyClient(requireActiveDatabaseName(), async (client) => {
-    const unit = normalizeKey(request.unitName);
-    const { recordsets } = await client.query(
-      `SELECT TOP (1) p.unit_price AS price, p.currency_name
+// ── what they suggest ────────────────────────────────────────────────────────────────────────────────────────
+
+/** The price that the card of the material remembers is for the unit of the line that it was seen on. */
+const SEEN = `SELECT TOP (1) p.unit_price AS price, p.currency_name
 FROM dbo.material_customer_prices AS p INNER JOIN dbo.account_cards AS a ON a.id = p.party_account_id
 WHERE $4 = N'sales' AND p.material_id = $1 AND LOWER(LTRIM(RTRIM(a.account_name))) = $2
   AND ($3 = N'' OR LOWER(LTRIM(RTRIM(p.unit_name))) = $3)
 ORDER BY p.source_date DESC, p.updated_at DESC;
-SELECT last_purchase_price AS price, last_purchase_currency AS currency_name
-FROM dbo.materials WHERE id = $1 AND last_purchase_price IS NOT NULL;`,
-      [materialId, normalizeKey(request.partyName), unit, cleanText(request.documentType)],
-    );
-    const found = recordsets.flat()[0];
-    return found ? { price: cleanNumber(found.price), currencyName: cleanText(found.currency_name) } : null;
+SELECT m.last_purchase_price AS price, m.last_purchase_currency AS currency_name, m.unit_name, m.unit2_name, m.unit2_factor,
+  m.unit3_name, m.unit3_factor, (
+    SELECT TOP (1) COALESCE(o.unit_name, N'') FROM dbo.invoice_price_observations AS o
+    WHERE o.observation_type = N'last_purchase_price' AND o.material_id = m.id AND o.unit_price = m.last_purchase_price
+    ORDER BY o.id DESC
+  ) AS seen_unit
+FROM dbo.materials AS m WHERE m.id = $1 AND m.last_purchase_price IS NOT NULL;`;
+
+/** Null where nobody knows how much of the one unit is in the other. */
+function toUnit({ price, seen_unit: seen, ...material }: SqlRow, unitName: string): number | null {
+  const hasOneUnit = !cleanText(material.unit2_name) && !cleanText(material.unit3_name);
+  const asked = normalizeKeyText(unitName);
+  if (!asked || hasOneUnit || asked === normalizeKeyText(seen)) return cleanNumber(price);
+  const factors = readUnitFactors(material);
+  const [from, to] = [factors.get(normalizeKeyText(seen)), factors.get(asked)];
+  return from && to ? (cleanNumber(price) / from) * to : null;
+}
+
+/** At the rates of the day; null where one is missing. */
+async function toCurrency(
+  client: SqlServerClient,
+  { price, currencyName }: SuggestedPrice,
+  asked: string,
+  day: string,
+): Promise<SuggestedPrice | null> {
+  if (!asked || !currencyName || isSameCurrency(asked, currencyName)) return { price, currencyName };
+  const rateOf = async (name: string) => {
+    if (isSameCurrency(name, getBaseCurrencyName())) return 1;
+    const rates = (await readBulletinRates(client, name))(day);
+    return rates && rateToBaseFromStored(rates.equivalentRate, rates.exchangeRate);
+  };
+  const [from, to] = [await rateOf(currencyName), await rateOf(asked)];
+  return from && to ? { price: (price * from) / to, currencyName: asked } : null;
+}
+
+/** For one of the unit, in the currency of the invoice on its day; as it was seen where the request names none. */
+export async function getInvoiceSuggestedPrice(
+  request: SuggestedPriceRequest,
+): Promise<SuggestedPrice | null> {
+  const materialId = wholeNumber(request.materialId);
+  if (!getActiveDatabaseName() || materialId <= 0) return null;
+  return withCompanyClient(requireActiveDatabaseName(), async (client) => {
+    const unit = normalizeKey(request.unitName);
+    const { recordsets } = await client.query(SEEN, [
+      materialId,
+      normalizeKey(request.partyName),
+      unit,
+      cleanText(request.documentType),
+    ]);
+    const [[ofCustomer] = [], [ofPurchase] = []] = recordsets;
+    const price = ofCustomer ? cleanNumber(ofCustomer.price) : ofPurchase ? toUnit(ofPurchase, unit) : null;
+    if (price === null) return null;
+    const currencyName = cleanText((ofCustomer ?? ofPurchase)?.currency_name);
+    const day = toIsoDate(request.invoiceDate) || todayIsoDate();
+    const found = await toCurrency(client, { price, currencyName }, cleanText(request.currencyName), day);
+    return found && { ...found, price: round(found.price, UNIT_PRICE_DECIMALS) };
   });
 }

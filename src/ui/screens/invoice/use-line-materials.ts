@@ -31,10 +31,12 @@ export function useLineMaterials(
         unitName,
         partyName: form.supplier,
         documentType: isCustomerSide ? 'sales' : 'purchase',
+        currencyName: form.currencyName,
+        invoiceDate: form.invoiceDate,
       }),
     );
     const price = answer?.ok ? (answer.suggestion?.price ?? 0) : 0;
-    if (!(price > 0)) return;
+    if (!(price > 0) || latest().form.currencyName !== form.currencyName) return;
     set(({ lines }) => ({
       lines: lines.map((row) =>
         row.id === line.id && row.price.trim() === '' && row.materialId === String(materialId)
