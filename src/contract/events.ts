@@ -127,6 +127,8 @@ export interface AccountCardPrefill {
   finalAccountName: string;
   currencyName: string;
   notes: string;
+  /** A new account shall be a customer or a supplier. */
+  partyType: string;
 }
 
 export interface MaterialCardPrefill {

@@ -40,6 +40,7 @@ export const readAccountCardQuery = () =>
     'parentAccountName',
     'finalAccountName',
     'currencyName',
+    'partyType',
   );
 
 export const readMaterialCardParams = () =>

@@ -16,9 +16,12 @@ interface LookupFieldProps<Form, Item> {
   /** The records that may be meant, with their article: "المجموعات". */
   records: string;
   list: () => Promise<Reply<readonly Item[]>>;
-  searched: readonly (keyof Item)[];
+  /** First the name that the field shows. */
+  searched: readonly [name: keyof Item, ...others: (keyof Item)[]];
   /** Never meant: the card's own record. */
   except?: (item: Item) => boolean;
+  /** What else changes with the typed text. */
+  alongWith?: (text: string) => Partial<Form>;
   /** Enter has found the only record that the text means. */
   onFound: (item: Item) => void;
   /** Enter has found several, or none. */
@@ -28,8 +31,8 @@ interface LookupFieldProps<Form, Item> {
 }
 
 export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
-  const { card, field, label, pickLabel, records, list, searched, except, onFound, onUnclear, onPick } =
-    props;
+  const { card, field, label, pickLabel, records, list, searched, except } = props;
+  const { alongWith, onFound, onUnclear, onPick } = props;
   const value = card.form[field] as string;
   const text = value.trim();
   const find = async () => {
@@ -51,7 +54,7 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
   /** A field that names a record already asks for another one: a list that holds this one alone would be no choice. */
   const pick = async () => {
     const records = text === '' ? [] : ((await list()).value ?? []);
-    const isNamed = records.some((item) => searched.some((name) => item[name] === text));
+    const isNamed = records.some((item) => item[searched[0]] === text);
     onPick(isNamed ? '' : text);
   };
   return (
@@ -59,7 +62,9 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
       <PickerInput
         value={value}
         pickLabel={pickLabel}
-        onChange={({ target }) => card.set({ [field]: target.value } as unknown as Partial<Form>)}
+        onChange={({ target }) =>
+          card.set({ [field]: target.value, ...alongWith?.(target.value) } as unknown as Partial<Form>)
+        }
         onKeyDown={(event) => event.key === 'Enter' && void find()}
         onPick={() => void pick()}
       />

@@ -1,10 +1,15 @@
 /** The card of one account of the chart. */
 
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Choice } from '../../../contract/pickers.ts';
 import type { CostCenter } from '../../../contract/records.ts';
 import { inferAccountCardRelations } from '../../../shared/accounts/account-relations.ts';
-import { partyTypeLabel, resolvePartyType } from '../../../shared/accounts/accounts.ts';
+import {
+  partyTypeLabel,
+  resolvePartyType,
+  suggestNextAccountNumber,
+  type PartyAccount,
+} from '../../../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../../../shared/accounts/cost-centers.ts';
 import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { accountCardFormSignature } from '../../../shared/documents/form-signatures.ts';
@@ -31,6 +36,7 @@ import {
   finalAccountOptions,
   newAccount,
   placeOfRequest,
+  type AccountForm,
 } from './account-form.ts';
 
 const texts = {
@@ -40,6 +46,9 @@ const texts = {
   nothingToDelete: 'لا يوجد حساب محفوظ لحذفه',
   edited: 'تم التعديل',
 };
+
+/** Who is to be a party, and says not which, may buy and sell. */
+const partyRole = (account: PartyAccount): string => resolvePartyType(account) || 'customer-supplier';
 
 const listAccounts = () => replyOf(ask('listAccountCards'), 'accounts');
 
@@ -58,6 +67,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     );
   }, []);
 
+  const [request] = useState(readAccountCardQuery);
   const card = useRecordCard({
     texts,
     number: 'accountNumber',
@@ -70,6 +80,8 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
       replyOf(
         ask('saveAccountCard', {
           ...account,
+          partyType:
+            account.partyType || (account.id === null && request.partyType ? partyRole(account) : ''),
           currencyName: account.currencyName || currencies.defaultCurrencyName,
           defaultCostCenterId: wholeNumber(account.defaultCostCenterId) || '',
         }),
@@ -80,7 +92,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     searched: ['accountName', 'accountNumber', 'parentAccountName', 'finalAccountName', 'currencyName'],
     severalFound: 'يوجد أكثر من حساب مطابق',
     noneFound: 'لا توجد نتائج مطابقة',
-    start: (accounts) => placeOfRequest(readAccountCardQuery(), accounts),
+    start: (accounts) => placeOfRequest(request, accounts),
   });
   const { form, items: accounts, set, setStatus } = card;
   const fail = (message: string) => setStatus({ state: 'error', message });
@@ -98,6 +110,16 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     set({ accountNumber, ...inferAccountCardRelations(accountNumber, {}, others) });
   };
 
+  const proposedNumber = useRef('');
+  /** A new card takes the next number below its parent, until somebody types another one. */
+  const withParent = (parentAccountName: string): Partial<AccountForm> => {
+    const proposed = [card.untouched.accountNumber, proposedNumber.current];
+    if (card.id !== null || !proposed.includes(form.accountNumber)) return {};
+    const below = suggestNextAccountNumber(accounts, parentAccountName);
+    proposedNumber.current = below || card.untouched.accountNumber;
+    return { accountNumber: proposedNumber.current };
+  };
+
   const takeParent = useLatest((parent: Choice<'account-picker'> | null) => {
     if (parent && String(parent.id) === String(card.id))
       return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
@@ -105,6 +127,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
       parent
         ? {
             parentAccountName: cleanText(parent.accountName),
+            ...withParent(parent.accountName),
             finalAccountName: cleanText(parent.finalAccountName) || finalAccountByNumber(form.accountNumber),
             ...(parent.currencyName && { currencyName: parent.currencyName }),
           }
@@ -129,7 +152,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         currencyName,
         notes,
       });
-    const role = resolvePartyType(form) || 'customer-supplier';
+    const role = partyRole(form);
     const label = partyTypeLabel(role);
     const isSure = await card.ask({
       title: 'تأكيد إنشاء بطاقة زبون/مورد',
@@ -175,8 +198,13 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         list={listAccounts}
         searched={['accountName', 'accountNumber']}
         except={({ id }) => id === card.id}
+        alongWith={withParent}
         onFound={({ accountName, finalAccountName }) =>
-          set({ parentAccountName: accountName, ...(finalAccountName && { finalAccountName }) })
+          set({
+            parentAccountName: accountName,
+            ...withParent(accountName),
+            ...(finalAccountName && { finalAccountName }),
+          })
         }
         onUnclear={(count) => fail(count ? 'يوجد أكثر من حساب رئيسي مطابق' : 'لا توجد نتائج مطابقة')}
         onPick={(search) => void pickParent(search)}

@@ -127,3 +127,36 @@ test('whoever types before the list arrives still gets the number and the parent
   );
   expect(await Promise.all(values)).toEqual(['شركة الأمانة', 'الموردون']);
 });
+
+test('a new supplier gets the next number below its parent, and the role that its picker asks for', async () => {
+  const { page, requests, emit } = await openPage('account-card&action=new&partyType=party-card', host, size);
+  const field = (label: string) => page.getByLabel(label, { exact: true });
+  await expect.poll(() => field('رقم الحساب').inputValue()).toBe('3');
+  await field('اسم الحساب').fill('شركة الأمانة');
+
+  // A number names no account in this field: the picker looks for it.
+  await field('الحساب الرئيسي').fill('221');
+  await page.getByRole('button', { name: 'اختيار حساب رئيسي' }).click();
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '221' } });
+  await emit('onAccountSelected', accounts[0]!);
+  await expect.poll(() => field('رقم الحساب').inputValue()).toBe('222');
+  await field('الحساب الرئيسي').fill('الموردون');
+  expect(await field('رقم الحساب').inputValue()).toBe('221002');
+
+  await page.keyboard.press('Control+s');
+  await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+  await expect
+    .poll(() => requests.findLast(({ name }) => name === 'saveAccountCard')?.argument)
+    .toMatchObject({ accountNumber: '221002', parentAccountName: 'الموردون', partyType: 'supplier' });
+});
+
+test('a typed number stays, whatever parent is chosen afterwards', async () => {
+  const { page } = await openPage('account-card&action=new', host, size);
+  const number = page.getByLabel('رقم الحساب');
+  await expect.poll(() => number.inputValue()).toBe('3');
+  await number.fill('9');
+  await page.getByLabel('الحساب الرئيسي', { exact: true }).fill('الموردون');
+  expect(await number.inputValue()).toBe('9');
+});

@@ -53,7 +53,7 @@ export const newAccount = (
   currencyName: cleanText(currencyName),
 });
 
-type AccountRequest = Omit<AccountCardPrefill, 'notes'>;
+type AccountRequest = Omit<AccountCardPrefill, 'notes' | 'partyType'>;
 
 /** The account that is asked for, else a new one where the request says so. */
 export function placeOfRequest(

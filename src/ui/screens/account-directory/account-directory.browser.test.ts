@@ -114,7 +114,7 @@ test('the picker takes the only account that is found, and any other by keyboard
 
   await emit('onLookupSearchRequested', { window: 'account-picker', search: '', partyType: 'supplier' });
   await page.getByRole('heading', { name: 'اختيار مورد' }).waitFor();
-  expect(await page.getByRole('treeitem').count()).toBe(2);
+  await expect.poll(() => page.getByRole('treeitem').count()).toBe(2);
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/account-picker.png` });
   await page.getByRole('textbox').fill('أمانة');
   await expect.poll(chosen).toHaveLength(2);

@@ -108,7 +108,7 @@ export function AccountDirectory({ onClose }: ScreenProps) {
       }}
       tools={
         <>
-          <AccountTools list={list} disabled={isDeleting} />
+          <AccountTools list={list} disabled={isDeleting} partyType={partyType} />
           <Button
             kind="danger"
             icon="delete"

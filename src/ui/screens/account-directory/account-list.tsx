@@ -45,15 +45,17 @@ export const treeOfAccounts = {
 interface AccountToolsProps {
   list: ReturnType<typeof useAccounts>['list'];
   disabled?: boolean;
+  /** Which accounts the list shows: a new one shall be among them. */
+  partyType?: string;
 }
 
-export const AccountTools = ({ list, disabled = false }: AccountToolsProps) => (
+export const AccountTools = ({ list, disabled = false, partyType }: AccountToolsProps) => (
   <>
     <Button
       icon="new"
       label="إضافة حساب"
       disabled={disabled || list.isLoading}
-      onClick={() => void bridge().openAccountCardWindow?.({ action: 'new' })}
+      onClick={() => void bridge().openAccountCardWindow?.({ action: 'new', partyType })}
     />
     <Button icon="refresh" label="تحديث" busy={list.isLoading} disabled={disabled} onClick={list.read} />
   </>

@@ -132,7 +132,7 @@ export function AccountPicker({ onClose }: ScreenProps) {
         }}
       >
         <div className="commandbar__group">
-          <AccountTools list={list} />
+          <AccountTools list={list} partyType={partyType} />
         </div>
       </SearchBar>
       <div className="window__body">

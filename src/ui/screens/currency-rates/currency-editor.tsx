@@ -1,6 +1,6 @@
 /** Adds one currency: chosen from the world's list, or typed. */
 
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useId, useMemo, useState, type FormEvent } from 'react';
 import type { Currency } from '../../../contract/records.ts';
 import {
   CURRENCY_RECORD_TEMPLATES,
@@ -37,6 +37,7 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
   const [code, setCode] = useState('');
   const [form, setForm] = useState(blank);
   const [status, setStatus] = useState<StatusLineProps>({});
+  const formId = useId();
   const fail = (message: string) => setStatus({ state: 'error', message });
 
   useEffect(() => {
@@ -65,7 +66,9 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
     setCode(chosen);
     setForm({ ...fields, isBase: currencies?.length === 0 });
   };
-  const save = async () => {
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (status.state === 'saving') return;
     setStatus({ state: 'saving' });
     const answer = await ask('saveCurrency', { ...form, id: null });
     if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر حفظ العملة'));
@@ -85,7 +88,7 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
   return (
     <Window title="إضافة عملة" icon="currency" onClose={onClose} hideMinimizeAndMaximize>
       <div className="window__body window__body--dialog">
-        <div className="form">
+        <form className="form" id={formId} onSubmit={(event) => void save(event)}>
           <Field label="العملة">
             <BasicDropdown
               label="اختر العملة"
@@ -119,12 +122,12 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
             checked={form.isBase}
             onChange={({ target }) => setForm({ ...form, isBase: target.checked })}
           />
-        </div>
+        </form>
         <StatusLine {...status} />
       </div>
       <footer className="window__footer">
         <Button onClick={onClose}>إغلاق</Button>
-        <Button kind="primary" busy={status.state === 'saving'} onClick={() => void save()}>
+        <Button kind="primary" icon="save" type="submit" form={formId} busy={status.state === 'saving'}>
           موافق
         </Button>
       </footer>

@@ -80,3 +80,10 @@ test('a bulletin stores the typed day, with Arabic digits and new currencies', a
     ],
   });
 });
+
+test.each(['Enter', 'Control+s'])('%s saves a new currency', async (keys) => {
+  const { page, requests } = await openPage('currency-editor', { listCurrencies: list, saveCurrency: saved });
+  await page.getByLabel('اسم العملة').fill('يورو');
+  await page.keyboard.press(keys);
+  await expect.poll(() => requests.find(({ name }) => name === 'saveCurrency')).toBeDefined();
+});

@@ -63,6 +63,12 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
     start: (materials) => placeOfRequest(request, materials, carried),
   });
   const { form, items, set, setStatus } = card;
+  // A field that a check complains of is shown, and gets the cursor.
+  const [shownProblem, setShownProblem] = useState(card.problem);
+  if (card.problem !== shownProblem) {
+    setShownProblem(card.problem);
+    if (card.problem) setSection('basic');
+  }
   const unitNames = useMemo(() => savedUnitNames(items), [items]);
 
   useHostEvent('onMaterialCardPrefillRequested', (wanted) => {

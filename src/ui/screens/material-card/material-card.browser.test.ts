@@ -61,3 +61,13 @@ test('the group is found by its name, or chosen; a picker closed without a choic
   await emit('onLookupPickerCanceled', { pickerType: 'material-group-picker' });
   expect(await group.inputValue()).toBe('');
 });
+
+test('a missing number is shown with its tab, where the cursor waits for it', async () => {
+  const { page } = await openCard('');
+  await page.getByRole('tab', { name: 'الوحدات' }).click();
+  await page.keyboard.press('Control+s');
+  await page.getByLabel('رقم المادة').and(page.locator(':focus')).waitFor();
+  expect(await page.getByRole('status').textContent()).toBe('رقم المادة مطلوب');
+  await page.getByRole('tab', { name: 'الوحدات' }).click();
+  await page.getByLabel('الوحدة 1', { exact: true }).waitFor();
+});
