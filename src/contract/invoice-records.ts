@@ -126,8 +126,9 @@ export interface InvoiceForm extends Partial<InvoiceHeaderDetails> {
   documentStatus: string;
   rows: readonly InvoiceLineForm[];
   adjustmentRows: readonly InvoiceAdjustmentForm[];
-  /** The order from outside that it was made from. */
+  /** The order from outside that it was made from, and its `contentState` then. */
   orderId?: string | number;
+  orderState?: string;
 }
 
 export type PostingMode = 'automatic' | 'manual' | 'none';

@@ -64,6 +64,8 @@ export interface OrderInboxRecord extends OrderContent {
   invoiceDeletedAt?: string | null;
   /** The last linked invoice that was deleted. */
   lastInvoiceId?: string;
+  /** Of an order that was asked for by its id: stands for what an invoice takes over from it. */
+  contentState?: string;
   /** In a list without photos, in place of `photoDataUrl`. */
   hasPhoto?: boolean;
   /** In a list without photos: its content hasn't been read yet, and soon will. Asked for by its id, it comes whole. */
@@ -127,6 +129,8 @@ export interface OrderInvoice {
 export interface OrderInvoiceLinkRequest {
   /** Without it the order is found by its invoice. */
   orderId?: string | number;
+  /** The order's `contentState` when the invoice was filled from it. Refused where its source has changed it since. */
+  orderState?: string;
   invoice: OrderInvoice;
 }
 

@@ -50,7 +50,7 @@ async function followInOrder(
   const rows = lines.map((line) => ({ ...line, item: line.itemName }));
   const { totalForeign } = lock;
   await updateOrderInboxFromInvoice(client, orders, {
-    ...(form.orderId && { orderId: form.orderId }),
+    ...(form.orderId && { orderId: form.orderId, orderState: form.orderState }),
     invoice: { ...form, id, supplier: partyName, currencyName, totalForeign, rows },
   });
 }

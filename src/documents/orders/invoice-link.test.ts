@@ -1,9 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
-import { withCompanyTransaction } from '../../data/clients.ts';
+import { withActiveCompanyClient, withCompanyTransaction } from '../../data/clients.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
 import { deleteInvoice } from '../invoices/save-invoice.ts';
 import { updateOrderInboxFromInvoice } from './invoice-link.ts';
+import { listOrders } from './list-orders.ts';
+import { setReviewedOrderStatus } from './review-orders.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
 
 let company: TestCompany;
@@ -78,6 +80,28 @@ test('an order follows its invoice until that is deleted', async () => {
     ofTheConnector: 7,
   });
   expect(await saveInvoiceOf('sales-invoice', { ...form, orderId })).toBeTruthy();
+});
+
+test('an order that its source has changed is not written back to what it was', async () => {
+  const orderId = await receive(JSON.stringify(order));
+  const read = async () => {
+    const [listed] = await withActiveCompanyClient((client) => listOrders(client, 'sales', { id: orderId }));
+    return listed?.contentState;
+  };
+  const filledFrom = await read();
+  await setReviewedOrderStatus('sales', { id: orderId, status: 'approved' });
+  expect(await read()).toBe(filledFrom);
+
+  const changed = { ...order, notes: 'أكثر', lines: [{ ...order.lines[0], quantity: 80 }] };
+  const payload = JSON.stringify(changed);
+  await company.query('UPDATE sales_order_inbox SET order_payload = $2 WHERE id = $1', [orderId, payload]);
+  await expect(saveInvoiceOf('sales-invoice', { orderId, orderState: filledFrom! })).rejects.toThrow(
+    'تغيّر الطلب بعد أن عُبئت منه هذه الفاتورة',
+  );
+  expect(await readOrder(orderId)).toEqual(changed);
+  const { id } = await saveInvoiceOf('sales-invoice', { orderId, orderState: (await read())! });
+  expect(await readOrder(orderId)).toMatchObject({ invoiceId: String(id) });
+  await saveInvoiceOf('sales-invoice', { id, orderId, orderState: filledFrom! }); // no longer its first save
 });
 
 test('long notes of an order stay whole in its invoice, and in the order', async () => {

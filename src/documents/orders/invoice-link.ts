@@ -5,9 +5,10 @@
 import type { OrderInboxKind, OrderInvoice, OrderInvoiceLinkRequest } from '../../contract/order-inbox.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getGeneralAmounts, linkedAdjustmentAmount } from '../../shared/documents/invoice-calculation.ts';
-import { deliveryDateNote } from '../../shared/documents/orders.ts';
+import { deliveryDateNote, ORDER_CHANGED } from '../../shared/documents/orders.ts';
 import { cleanNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, cutText, isRecord, round } from '../../shared/values.ts';
+import { contentStateOf } from './order-records.ts';
 import { findOrderOfInvoice, lockOrder, writeOrder, type StoredOrder } from './stored-orders.ts';
 
 const LENGTHS = { party: 200, currency: 30, item: 200, unit: 80, notes: 2000, invoiceId: 80 };
@@ -17,6 +18,7 @@ async function lockForInvoice(
   kind: OrderInboxKind,
   orderId: number,
   invoiceId: string,
+  orderState: string | undefined,
 ): Promise<StoredOrder> {
   const order = await lockOrder(client, kind, orderId);
   if (!order) throw new Error('لم يتم العثور على الطلب المرتبط بالفاتورة');
@@ -28,6 +30,9 @@ async function lockForInvoice(
   if (order.status === 'rejected' && !order.invoiceId) {
     throw new Error('رُفض الطلب الذي أُنشئت منه هذه الفاتورة. أعده للمراجعة أولًا.');
   }
+  const isFirstSave = !order.invoiceId;
+  if (isFirstSave && orderState && orderState !== contentStateOf(order.payload))
+    throw new Error(ORDER_CHANGED);
   return order;
 }
 
@@ -35,13 +40,13 @@ async function lockForInvoice(
 export async function updateOrderInboxFromInvoice(
   client: SqlServerClient,
   kind: OrderInboxKind,
-  { orderId, invoice }: OrderInvoiceLinkRequest,
+  { orderId, orderState, invoice }: OrderInvoiceLinkRequest,
 ): Promise<number | null> {
   const namedId = Math.max(wholeNumber(orderId), 0);
   const invoiceId = cutText(invoice.id, LENGTHS.invoiceId);
   const linkedId = !namedId && invoiceId ? await findOrderOfInvoice(client, kind, invoiceId) : null;
   const order = namedId
-    ? await lockForInvoice(client, kind, namedId, invoiceId)
+    ? await lockForInvoice(client, kind, namedId, invoiceId, orderState)
     : linkedId && (await lockOrder(client, kind, linkedId));
   // Orders come from outside. One that can't be read must not stop the sale.
   if (!order) return null;

@@ -14,7 +14,7 @@ import { listed } from '../../schema/engine/json-rows.ts';
 import { isOrderPhoto } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { splitList } from '../../shared/values.ts';
-import { toOrderRecord } from './order-records.ts';
+import { contentStateOf, toOrderRecord } from './order-records.ts';
 import { inboxOf, PAYLOAD_WITHOUT_PHOTO, READABLE_PAYLOAD } from './stored-orders.ts';
 
 /** A window waits no longer than that for what has changed: some thousand orders may have come at once. */
@@ -34,7 +34,8 @@ export async function listOrders(
      ORDER BY updated_at DESC, id DESC`,
     isOne ? [wholeNumber(id)] : [],
   );
-  return rows.map(toOrderRecord);
+  const orders = rows.map(toOrderRecord);
+  return isOne ? orders.map((order) => ({ ...order, contentState: contentStateOf({ ...order }) })) : orders;
 }
 
 /** For windows that list again and again: mostly nothing has changed, and then nothing is read but ids and times. */

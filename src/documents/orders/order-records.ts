@@ -1,4 +1,5 @@
 /** An order as windows see it. What comes from outside never stands in for what this program decides. */
+import { createHash } from 'node:crypto';
 import type {
   OrderInboxLine,
   OrderInboxRecord,
@@ -67,6 +68,16 @@ const toContent = (payload: OrderPayload) => ({
   lines: Array.isArray(payload.lines) ? payload.lines.filter(isRecord).map(toLine) : [],
   rejectionReason: textIn(payload.rejectionReason) || null,
 });
+
+/**
+ * Another one says that somebody has changed the order. Times don't: each decision about an order renews them, and its source
+ * may forget to.
+ */
+export function contentStateOf(payload: OrderPayload): string {
+  const { customerGuid: _, rejectionReason: __, lines, ...content } = toContent(payload);
+  const taken = [content, lines.map(({ itemGuid: ___, ...line }) => line)];
+  return createHash('sha256').update(JSON.stringify(taken)).digest('base64');
+}
 
 const toLine = (line: Record<string, unknown>): OrderInboxLine => ({
   itemGuid: textIn(line.itemGuid) || null,

@@ -84,8 +84,9 @@ export interface InvoiceState {
   electronicPaymentReference: string;
   printCount: number;
   notes: string;
-  /** The order from outside that a new invoice was filled from. */
+  /** The order from outside that a new invoice was filled from, and what it said then. */
   orderId: string;
+  orderState: string;
   lines: readonly GridLine[];
   accountLines: readonly AccountLine[];
 }
@@ -274,6 +275,7 @@ export function blankInvoice(
     printCount: 0,
     notes: '',
     orderId: '',
+    orderState: '',
     lines: blankLines,
     accountLines: blankAccountLines(pattern, isCustomerSide),
   };
@@ -309,6 +311,7 @@ export function invoiceState(
     printCount: invoice.printCount,
     notes: invoice.notes,
     orderId: '',
+    orderState: '',
     lines: invoice.sourceInvoiceId ? returnedLines(invoice.rows) : gridLines(invoice.rows),
     accountLines: mergeWithBlankRows(invoice.adjustmentRows.map(accountLine), blank),
   };

@@ -35,6 +35,7 @@ export function invoiceOfOrder(
   const amounts = { discount: amountText(order.discount), addition: amountText(order.allowance) };
   return {
     orderId: String(order.id),
+    orderState: order.contentState ?? '',
     supplier: cleanText(order.customerName),
     ...(currencyName && { currencyName }),
     notes: [requestedDate && deliveryDateNote(requestedDate), cleanText(order.notes)]

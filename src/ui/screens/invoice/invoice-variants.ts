@@ -26,6 +26,7 @@ export interface VariantTraits {
   /** Invoices that can be filled from an order: its inbox, and the field of the window's request that names it. */
   orders?: {
     lists: 'listSalesOrderInbox' | 'listPurchaseOrderInbox';
+    reviews: 'setSalesOrderInboxStatus' | 'setPurchaseOrderInboxStatus';
     request: 'salesOrderId' | 'purchaseOrderId';
     /** "طلب البيع" */
     order: string;
@@ -65,7 +66,12 @@ export const invoiceVariants: Record<InvoiceVariant, VariantTraits> = {
     lists: 'getPurchaseInvoices',
     saves: 'savePurchaseInvoice',
     deletes: 'deletePurchaseInvoice',
-    orders: { lists: 'listPurchaseOrderInbox', request: 'purchaseOrderId', order: 'طلب الشراء' },
+    orders: {
+      lists: 'listPurchaseOrderInbox',
+      reviews: 'setPurchaseOrderInboxStatus',
+      request: 'purchaseOrderId',
+      order: 'طلب الشراء',
+    },
   },
   sales: {
     kind: 'sales-invoice',
@@ -78,7 +84,12 @@ export const invoiceVariants: Record<InvoiceVariant, VariantTraits> = {
     lists: 'getSalesInvoices',
     saves: 'saveSalesInvoice',
     deletes: 'deleteSalesInvoice',
-    orders: { lists: 'listSalesOrderInbox', request: 'salesOrderId', order: 'طلب البيع' },
+    orders: {
+      lists: 'listSalesOrderInbox',
+      reviews: 'setSalesOrderInboxStatus',
+      request: 'salesOrderId',
+      order: 'طلب البيع',
+    },
   },
   returnPurchase: {
     kind: 'return-purchase-invoice',

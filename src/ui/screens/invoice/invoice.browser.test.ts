@@ -320,15 +320,17 @@ test('what others save changes neither a blank invoice nor one that is being typ
 
 test('an order becomes an invoice, which names it when it is saved, and typed work is asked about first', async () => {
   const order = {
-    ...{ id: 7, status: 'approved', customerName: 'بقالة الندى', currency: 'USD', discount: 4, total: 80 },
-    ...{ requestedDate: '2026-10-10', notes: 'من الباب الخلفي' },
+    ...{ id: 7, status: 'pending', customerName: 'بقالة الندى', currency: 'USD', discount: 4, total: 80 },
+    ...{ requestedDate: '2026-10-10', notes: 'من الباب الخلفي', contentState: 'first' },
     lines: [{ itemName: 'أرز بسمتي', unit: 'كيس', quantity: 10, unitPrice: 8.4, discount: 2 }],
   } as unknown as OrderInboxRecord;
   const invoices = [stored(1, 'أ')];
   const { page, emit, saved, requests } = await openInvoices(invoices, '&salesOrderId=7', 1000, {
     listSalesOrderInbox: () => ({ ok: true, orders: [order] }),
     getCurrencyRateAt: { ok: true, equivalentRate: '0.5', exchangeRate: '2' } as never,
+    setSalesOrderInboxStatus: { ok: true, id: 7 },
   });
+  const approvals = () => requests.filter(({ name }) => name === 'setSalesOrderInboxStatus');
   await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('أرز بسمتي');
   expect(await status(page)).toBe('طلب البيع #7 جاهز للمراجعة قبل حفظ الفاتورة');
   expect(await cell(page, 'قيمة الحسم').inputValue()).toBe('2');
@@ -340,12 +342,21 @@ test('an order becomes an invoice, which names it when it is saved, and typed wo
 
   await emit('onInvoiceOpenRequested', { salesOrderId: '7' });
   await expect.poll(() => requests.at(-1)?.name).toBe('confirmUnsavedInvoiceLeave');
+  expect(approvals()).toMatchObject([{ argument: { id: 7, status: 'approved' } }]); // only of the one that was shown
   await page.getByRole('textbox', { name: 'العميل' }).press('Enter'); // whose account is in SYP
   await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
   await page.keyboard.press('Tab');
+  Object.assign(order, { contentState: 'second' }); // by its source
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => status(page)).toContain('تغيّر الطلب بعد أن عُبئت منه هذه الفاتورة');
   await confirm(page);
   await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('');
-  expect(saved()).toMatchObject({ orderId: '7', currencyName: 'USD', adjustmentRows: [{ discount: '4' }] });
+  expect(saved()).toMatchObject({
+    orderId: '7',
+    orderState: 'second',
+    currencyName: 'USD',
+    adjustmentRows: [{ discount: '4' }],
+  });
 
   Object.assign(order, { invoiceId: '1', invoiceState: 'saved' });
   await emit('onInvoiceOpenRequested', { salesOrderId: '7' });

@@ -201,12 +201,15 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       if (problem) return problem;
     }
     const { form } = latest();
-    return checkInvoice(form, {
+    const problem = checkInvoice(form, {
       materials,
       today: todayIsoDate(),
       isCashAccountKnown: await isCashReady(form),
       isPartyRenewed: await isRenewed(form),
     });
+    if (problem) return problem;
+    const message = await orders.check();
+    return message === undefined ? undefined : { message };
   };
   const isRenewed = async ({ pattern, supplier }: InvoiceState): Promise<boolean> =>
     !hasProperty(pattern, 'forceCustomerRenewal') || party.isRenewed(supplier);

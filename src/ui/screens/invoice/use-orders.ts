@@ -2,6 +2,8 @@
 
 import { useState } from 'react';
 import type { InvoiceOpenRequest } from '../../../contract/events.ts';
+import type { OrderInboxRecord } from '../../../contract/order-inbox.ts';
+import { ORDER_CHANGED } from '../../../shared/documents/orders.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
@@ -14,12 +16,14 @@ import type { VariantTraits } from './invoice-variants.ts';
 interface Orders {
   /** Shows a new invoice for the order that the request names, or the one that was made of it before. */
   open: (request: InvoiceOpenRequest) => Promise<void>;
+  /** Tells once that the order says something else by now. */
+  check: () => Promise<string | undefined>;
   /** Beside those of the pattern: what an order brought along. */
   moreColumns: readonly string[];
 }
 
 export function useOrders(
-  { open, startNew, set, setStatus }: OpenDocument<InvoiceState>,
+  { open, startNew, set, fill, setStatus, latest }: OpenDocument<InvoiceState>,
   { orders: inbox, isCustomerSide }: VariantTraits,
   readPattern: () => Promise<InvoicePattern | null>,
   readRates: () => Promise<void>,
@@ -37,7 +41,11 @@ export function useOrders(
       return refuse(`لم يتم العثور على تفاصيل ${inbox.order}`);
     }
     const invoiceId = cleanText(order.invoiceId);
-    if (invoiceId && order.invoiceState !== 'deleted') return open({ id: invoiceId });
+    if (invoiceId && order.invoiceState !== 'deleted') {
+      await open({ id: invoiceId });
+      if (latest().id === invoiceId) await approve(order);
+      return;
+    }
     if (order.lines.length > INVOICE_GRID_ROW_LIMIT) {
       return refuse(`في ${inbox.order} أكثر من ${INVOICE_GRID_ROW_LIMIT} صنفًا، ولا تتسع لها فاتورة واحدة`);
     }
@@ -50,6 +58,24 @@ export function useOrders(
     set(invoiceOfOrder(order, pattern, isCustomerSide));
     setStatus({ message: `${inbox.order} #${id} جاهز للمراجعة قبل حفظ الفاتورة` });
     void readRates();
+    await approve(order);
   };
-  return { open: openOrder, moreColumns };
+
+  /** Who has opened an order from the list of those that wait wants it approved, but not while its invoice isn't shown. */
+  const approve = async ({ id, status }: OrderInboxRecord) => {
+    if (!inbox || status !== 'pending') return;
+    const answer = await ask(inbox.reviews, { id, status: 'approved', expectedStatus: 'pending' });
+    if (!answer.ok) refuse(describeFailure(answer.error, 'تعذر اعتماد الطلب'));
+  };
+
+  const check = async () => {
+    const { id, form } = latest();
+    if (!inbox || id !== null || !form.orderId) return undefined;
+    const answer = await ask(inbox.lists, { id: form.orderId, withoutPhotos: true });
+    const contentState = answer.ok && answer.orders[0]?.contentState;
+    if (!contentState || contentState === form.orderState) return undefined;
+    fill({ orderState: contentState });
+    return ORDER_CHANGED;
+  };
+  return { open: openOrder, check, moreColumns };
 }

@@ -144,6 +144,7 @@ test('an order is approved with its invoice, and rejected only by who knows of t
   const orders = [order(1, 'بقالة')];
   const refusal = 'سيؤدي رفض الطلب إلى حذف فاتورته المحفوظة. أكّد الحذف للمتابعة.';
   const { page, button, change, comeBack, argumentsOf } = await openCenter(orders, {
+    openSalesInvoiceWindow: () => undefined,
     setSalesOrderInboxStatus: ({ id, status, rejectionReason, confirmInvoiceDeletion }) => {
       if (status === 'rejected' && orders[0]!.invoiceId && !confirmInvoiceDeletion)
         return { ok: false, error: refusal };
@@ -154,8 +155,14 @@ test('an order is approved with its invoice, and rejected only by who knows of t
   await page.getByRole('row', { name: 'طلب #1' }).click();
   await button('مراجعة واعتماد').click();
   await page.keyboard.press('Enter');
+  await expect.poll(() => argumentsOf('openSalesInvoiceWindow')).toEqual([{ salesOrderId: '1' }]);
+  await comeBack();
+  await button('مراجعة واعتماد').waitFor(); // as long as the invoice isn't shown
+  expect(argumentsOf('setSalesOrderInboxStatus')).toEqual([]);
+  change(1, { status: 'approved' }); // by the invoice window
+  await comeBack();
   await button('ربط أو إنشاء فاتورة').waitFor();
-  expect(argumentsOf('openSalesInvoiceWindow')).toEqual([{ salesOrderId: '1' }]);
+  await page.getByText('تم اعتماد الطلب وفتح فاتورة المبيعات للمراجعة').waitFor();
 
   change(1, { status: 'pending' });
   await comeBack();

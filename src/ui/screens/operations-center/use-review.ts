@@ -1,6 +1,6 @@
 /** What an accountant does with the orders of one inbox: chooses, decides, types, and leads them to their invoices. */
 
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
 import type {
   OrderForm,
@@ -56,7 +56,15 @@ export function useReview(
   const [error, setError] = useState('');
   const { toast, tell, closeToast } = useToast();
   const isDeciding = question !== null && question.about !== 'link';
-  const inbox = useInbox(kind, orders, onOrders, draft !== null || isDeciding);
+  /** Opened to be approved. */
+  const awaited = useRef<number | null>(null);
+  const takeOrders = (now: Orders) => {
+    onOrders(now);
+    if (!now.some(({ id, status }) => id === awaited.current && status === 'approved')) return;
+    awaited.current = null;
+    tell(`تم اعتماد الطلب وفتح فاتورة ${words.invoice} للمراجعة`);
+  };
+  const inbox = useInbox(kind, orders, takeOrders, draft !== null || isDeciding);
   const find = (id: number | undefined | null) => orders?.find((order) => order.id === id);
   const selected = find(selectedId);
   const briefId = selected?.isBrief ? selected.id : null;
@@ -101,7 +109,7 @@ export function useReview(
     }
   };
   const openSaved = ({ invoiceId }: OrderInboxRecord) => openInvoice({ invoiceId: String(invoiceId) });
-  const openNew = ({ id }: OrderInboxRecord) =>
+  const openForOrder = ({ id }: OrderInboxRecord) =>
     openInvoice(kind === 'sales' ? { salesOrderId: String(id) } : { purchaseOrderId: String(id) });
 
   /** The list is some seconds old: another desktop may have decided since, and then no invoice is opened. */
@@ -111,17 +119,12 @@ export function useReview(
     return now && now.status !== 'pending' ? 'اتُّخذ قرار آخر في هذا الطلب. راجع حالته الآن.' : undefined;
   };
 
+  /** Its invoice window approves it, once it shows the invoice: typed work may stand in the way there. */
   const approve = (order: OrderInboxRecord) =>
     work(async () => {
       setQuestion(null);
-      const failure =
-        (await findOtherDecision(order)) ??
-        (await (hasInvoice(order) ? openSaved(order) : openNew(order))) ??
-        (await setStatus(
-          { id: order.id, status: 'approved', expectedStatus: 'pending' },
-          'تعذر اعتماد الطلب',
-        ));
-      if (!failure) tell(`تم اعتماد الطلب وفتح فاتورة ${words.invoice} للمراجعة`);
+      const failure = (await findOtherDecision(order)) ?? (await openForOrder(order));
+      awaited.current = failure ? null : order.id;
       return failure;
     });
 
@@ -210,7 +213,7 @@ export function useReview(
     returnToReview: (order: OrderInboxRecord) => changeOrderStatus(order, { status: 'pending' }),
     linkInvoice,
     openInvoice: (order: OrderInboxRecord) => showInvoice(openSaved(order)),
-    openNewInvoice: (order: OrderInboxRecord) => showInvoice(openNew(order)),
+    openNewInvoice: (order: OrderInboxRecord) => showInvoice(openForOrder(order)),
 
     draft: draft?.order,
     type: (order: OrderForm) => setDraft((now) => now && { ...now, order }),
