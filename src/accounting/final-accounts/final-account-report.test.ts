@@ -196,6 +196,53 @@ test('open invoices are revalued at their parties, by what was left of them on t
   await company.query("DELETE FROM accounting_currency_rates WHERE currency_name = N'EUR'");
   await expect(report({ toDate: '2026-12-31' })).rejects.toThrow('لا يوجد سعر صرف تاريخي للعملة EUR');
   await saveRate('EUR', '2026-01-01', 1.1);
+  await saveRate('EUR', '2026-12-31', 1.2);
+});
+
+test('what was paid in advance is no debt, and no profit or loss', async () => {
+  await emptyBooks();
+  const money = euros(1.1);
+  await saveEntry({
+    ...money,
+    entryDate: '2026-01-05',
+    voucherType: 'payment',
+    cashAccountName: '131',
+    rows: [debit('221900', 1000, money), credit('131', 1000, money)],
+  });
+  await saveInvoiceOf('purchase-invoice', {
+    ...money,
+    supplier: 'شركة الغذاء',
+    invoiceDate: '2026-01-10',
+    rows: [line('شاي', 100, 10)],
+  });
+  const { balanceSheet, unrealizedFxAdjustmentBase } = await report({ toDate: '2026-12-31' });
+  expect(shown(balanceSheet)).toContainEqual(['شركة الغذاء', 0, 0]);
+  expect(unrealizedFxAdjustmentBase).toBeCloseTo(-1000 * (1.2 - 1.1), 4); // of the cash that is missing
+});
+
+test('payments go to what was owed from the year before first, and each difference counts once', async () => {
+  await emptyBooks();
+  await saveOpeningEntry({
+    ...dollars,
+    entryDate: '2026-01-01',
+    rows: [debit('121900', 1000, euros(1.6)), credit('211', 1600, dollars)],
+  });
+  await saveOpening({ rows: [opened('شاي', 10, 1)] });
+  await saveInvoiceOf('sales-invoice', { ...euros(1.5), rows: [line('شاي', 1, 1000)] });
+  const later = { ...euros(1.7), entryDate: '2026-06-01' };
+  await saveEntry({
+    ...later,
+    voucherType: 'receipt',
+    cashAccountName: '131',
+    rows: [debit('131', 1000, later), credit('121900', 1000, later)],
+  });
+  const { balanceSheet, profitLoss } = await report({ toDate: '2026-12-31' });
+  const [invoice] = await company.query('SELECT status FROM accounting_invoice_balances');
+  expect(invoice).toEqual({ status: 'unpaid' });
+  expect(shown(balanceSheet)).toContainEqual(['سامر', 1000 * 1.2, 0]);
+  const gained = { realised: 1000 * (1.7 - 1.6), ofCash: 1000 * (1.2 - 1.7), open: 1000 * (1.2 - 1.5) };
+  const sold = 1000 * 1.5 - 1;
+  expect(profitLoss.netProfit).toBeCloseTo(sold + gained.realised + gained.ofCash + gained.open, 4);
 });
 
 // ── any mix ──────────────────────────────────────────────────────────────────────────────────────────────────
@@ -266,14 +313,17 @@ test('in any mix of documents all statements balance, and two periods earn what 
   for (const inventoryPricingPolicy of INVENTORY_VALUATION_POLICIES) {
     for (const warehouseName of ['', 'المعرض']) {
       const earned = async (period: FinalAccountFilters) => {
-        const found = await read({ ...period, inventoryPricingPolicy, warehouseName });
-        const { trialBalance, trading, profitLoss, balanceSheet, inventory } = found;
+        const { trialBalance, trading, profitLoss, balanceSheet, inventory } = await read({
+          ...period,
+          inventoryPricingPolicy,
+          warehouseName,
+        });
         const balanced = [trialBalance, trading, profitLoss, balanceSheet].map((sides) => sides.isBalanced);
         expect([balanced, balanceSheet.result]).toEqual([[true, true, true, true], 0]);
         const stock = trialBalance.accounts.filter(({ accountNumber }) => accountNumber.startsWith('124'));
         const worth = stock.reduce((sum, { balance }) => sum + balance, 0);
         if (!period.fromDate && !warehouseName) expect(worth).toBeCloseTo(inventory.subledgerValueBase, 3);
-        return profitLoss.netProfit - found.unrealizedFxAdjustmentBase;
+        return profitLoss.netProfit;
       };
       const spring = await earned({ toDate: '2026-04-30' });
       const rest = await earned({ fromDate: '2026-05-01', toDate: '2026-12-31' });

@@ -6,7 +6,8 @@ import { LAST_DAY } from '../../inventory/valuation.ts';
 import { normalizeDate, totals, type AccountDirectory } from '../../shared/documents/posting-rules.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { loadAccounts } from '../postings/account-directory.ts';
-import { loadBaseLedgerRows, type AccountMovement } from '../ledger/account-movements.ts';
+import { loadBaseLedgerRows } from '../ledger/account-movements.ts';
+import { readForeignHoldings, type ForeignHolding } from '../ledger/foreign-holdings.ts';
 import { buildFinalStatements, listTrialBalance, summarizeTrialBalance } from './statements.ts';
 import { rebuildUnifiedPostings } from '../postings/keep-postings.ts';
 import { buildInventoryRows } from '../../shared/accounts/stock-in-accounts.ts';
@@ -23,8 +24,9 @@ export interface FinalAccountOptions extends FinalAccountFilters {
 
 export interface FinalAccounts {
   report: ReliableFinalAccounts;
-  /** What accounts moved, and what their foreign balances have gained or lost since. */
-  movements: readonly (AccountMovement | Revaluation)[];
+  holdings: readonly ForeignHolding[];
+  /** What these have gained or lost. */
+  revaluations: readonly Revaluation[];
   directory: AccountDirectory;
 }
 
@@ -47,17 +49,18 @@ export async function readFinalAccounts(
   const movements = await loadBaseLedgerRows(client, period);
   const inventory = await getInventoryPeriodValues(client, period, baseCurrencyName, options);
   const directory = await loadAccounts(client);
-  const unrealized = toDate
-    ? await loadUnrealizedFxRows(client, toDate, baseCurrencyName, directory, movements)
+  const holdings = await readForeignHoldings(client, period, baseCurrencyName, directory, movements);
+  const revaluations = toDate
+    ? await loadUnrealizedFxRows(client, { fromDate, toDate }, baseCurrencyName, directory, holdings)
     : [];
 
   const accounts = listTrialBalance([
     ...movements.filter(({ isBefore }) => !isBefore),
     ...buildInventoryRows(inventory, movements),
-    ...unrealized,
+    ...revaluations,
   ]);
   const differences = totals(
-    unrealized.filter(({ accountNumber }) => ['509', '609'].includes(accountNumber)),
+    revaluations.filter(({ accountNumber }) => ['509', '609'].includes(accountNumber)),
   );
   const report: ReliableFinalAccounts = {
     baseCurrencyName,
@@ -76,5 +79,5 @@ export async function readFinalAccounts(
     unrealizedFxAdjustmentBase: round(differences.credit - differences.debit),
     ...buildFinalStatements(accounts, directory),
   };
-  return { report, movements: [...movements, ...unrealized], directory };
+  return { report, holdings, revaluations, directory };
 }

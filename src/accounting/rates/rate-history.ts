@@ -70,7 +70,9 @@ function chooseRate(row: SqlRow, { date }: RateRequest): FoundRate | null {
 
 /** All rates that a number of documents needs, read at once. */
 export interface DatedRates {
-  /** Refuses where nothing is known. */
+  /** Null where nothing is known. */
+  find: (request: RateRequest) => number | null;
+  /** Refuses there. */
   get: (request: RateRequest) => number;
   /** Those of bulletins that the history lacks. */
   missing: readonly (RateRequest & { rate: number })[];
@@ -97,12 +99,16 @@ export async function readDatedRates(
     found.set(keyOf(request), chosen);
     if (chosen.isNew) missing.push({ ...request, rate: chosen.rate });
   }
+  const find = (request: RateRequest) => found.get(keyOf(request))?.rate ?? null;
   return {
     missing,
+    find,
     get(request) {
-      const chosen = found.get(keyOf(request));
-      if (!chosen) throw missingDatedRateError(request.currencyName, request.baseCurrencyName, request.date);
-      return chosen.rate;
+      const rate = find(request);
+      if (rate === null) {
+        throw missingDatedRateError(request.currencyName, request.baseCurrencyName, request.date);
+      }
+      return rate;
     },
   };
 }

@@ -1,6 +1,6 @@
-/** What open amounts in foreign currencies have gained or lost by a day: cash, banks and unpaid invoices. */
+/** What accounts have gained or lost by holding foreign currencies: cash, banks, customers and suppliers. */
 import type { SqlServerClient } from '../../data/server/client.ts';
-import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
+import { addDays } from '../../shared/dates.ts';
 import {
   EPSILON,
   standAloneAccount,
@@ -8,32 +8,24 @@ import {
   type LedgerAccount,
 } from '../../shared/documents/posting-rules.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
-import { storedNumber } from '../../shared/numbers.ts';
-import { cleanText, readField, round } from '../../shared/values.ts';
-import type { AccountMovement } from '../ledger/account-movements.ts';
+import { round } from '../../shared/values.ts';
 import type { LedgerMovement } from '../final-accounts/statements.ts';
+import { isParty, type ForeignHolding } from '../ledger/foreign-holdings.ts';
 import { readDatedRates } from './rate-history.ts';
-import { deriveInvoiceBalancesAsOf } from '../settlements/allocate-payments.ts';
 
-export interface ForeignMonetaryBalance {
-  accountNumber: string;
-  accountName: string;
-  currencyName: string;
-  /** Positive is a debit balance. */
-  foreignBalance: number;
-  /** At the rates of its own movements. */
-  historicalBase: number;
-}
-
+type Holding = Pick<ForeignHolding, 'foreignBalance' | 'historicalBase'>;
 type AccountNames = Pick<LedgerAccount, 'accountNumber' | 'accountName'>;
 
-export function buildUnrealizedFxRows(
-  balance: Omit<ForeignMonetaryBalance, 'currencyName'>,
-  closingRate: number,
+/** Closing value less book value. Money that is spent leaves a difference, too, where it was spent at another rate. */
+const differenceOf = ({ foreignBalance, historicalBase }: Holding, closingRate: number): number =>
+  round(round(foreignBalance * closingRate) - round(historicalBase));
+
+function buildDifferenceRows(
+  account: AccountNames,
+  difference: number,
   gainAccount: AccountNames,
   lossAccount: AccountNames,
 ): LedgerMovement[] {
-  const difference = round(round(balance.foreignBalance * closingRate) - round(balance.historicalBase));
   if (Math.abs(difference) <= EPSILON) return [];
   const [gain, loss] = [Math.max(difference, 0), Math.max(-difference, 0)];
   const row = ({ accountNumber, accountName }: AccountNames, debit: number, credit: number) => ({
@@ -42,103 +34,96 @@ export function buildUnrealizedFxRows(
     debit,
     credit,
   });
-  return [row(balance, gain, loss), row(gain ? gainAccount : lossAccount, loss, gain)];
+  return [row(account, gain, loss), row(gain ? gainAccount : lossAccount, loss, gain)];
 }
+
+export const buildUnrealizedFxRows = (
+  balance: AccountNames & Holding,
+  closingRate: number,
+  gainAccount: AccountNames,
+  lossAccount: AccountNames,
+): LedgerMovement[] =>
+  buildDifferenceRows(balance, differenceOf(balance, closingRate), gainAccount, lossAccount);
 
 const CASH_AND_BANKS = /^13[12]/;
 
-/** Customers and suppliers by their open invoices: what was paid before the day at another rate is realised already. */
-const OPEN_INVOICES = `FROM dbo.accounting_invoice_balances AS b
-WHERE b.invoice_date <= $1 AND b.currency_name <> $2 AND b.invoice_type IN (N'sales_invoice', N'purchase_invoice')
-  AND (b.status <> N'paid' OR EXISTS (
-    SELECT 1 FROM dbo.accounting_invoice_settlements AS later
-    WHERE later.invoice_type = b.invoice_type AND later.invoice_id = b.invoice_id AND later.allocation_date > $1
-  ))`;
-
-const READ_INVOICES = `SELECT i.*, a.account_number, a.account_name FROM (
-  SELECT b.invoice_type, b.invoice_id, b.party_account_id, b.party_name, b.currency_name, b.total_foreign, b.total_base,
-    b.paid_foreign, b.remaining_foreign, b.remaining_base, b.status ${OPEN_INVOICES}
-) AS i LEFT JOIN dbo.account_cards AS a ON a.id = i.party_account_id;
-SELECT s.invoice_type, s.invoice_id, s.allocation_date, s.invoice_foreign_amount, s.invoice_base_amount
-FROM dbo.accounting_invoice_settlements AS s INNER JOIN (SELECT b.invoice_type, b.invoice_id ${OPEN_INVOICES}) AS i
-  ON i.invoice_type = s.invoice_type AND i.invoice_id = s.invoice_id;`;
-
-async function readOpenInvoices(
-  client: Pick<SqlServerClient, 'query'>,
-  toDate: string,
-  baseCurrencyName: string,
-): Promise<ForeignMonetaryBalance[]> {
-  const { recordsets } = await client.query(READ_INVOICES, [toDate, baseCurrencyName]);
-  const [balances = [], settlements = []] = recordsets;
-  return deriveInvoiceBalancesAsOf(balances, settlements, toDate)
-    .filter((row) => readField(row, 'status') !== 'paid')
-    .map((row) => {
-      const isSale = readField(row, 'invoice_type') === 'sales_invoice';
-      const sign = isSale ? 1 : -1;
-      const hasCard = cleanText(readField(row, 'account_number')) !== '';
-      return {
-        accountNumber: hasCard ? cleanText(readField(row, 'account_number')) : isSale ? '121' : '221',
-        accountName: cleanText(readField(row, hasCard ? 'account_name' : 'party_name')),
-        currencyName: cleanText(readField(row, 'currency_name')),
-        foreignBalance: sign * storedNumber(readField(row, 'remaining_foreign')),
-        historicalBase: sign * storedNumber(readField(row, 'remaining_base')),
-      };
-    });
+interface Balance extends AccountNames {
+  currencyName: string;
+  before: Holding;
+  closing: Holding;
 }
 
-/** One for each account and currency. Cash that is spent leaves a difference, too, where it was spent at another rate. */
-function addUp(parts: readonly ForeignMonetaryBalance[]): ForeignMonetaryBalance[] {
-  const balances = new Map<string, ForeignMonetaryBalance>();
-  for (const part of parts) {
-    const key = JSON.stringify([part.accountNumber, normalizeKey(part.currencyName)]);
-    const known = balances.get(key) ?? { ...part, foreignBalance: 0, historicalBase: 0 };
-    known.foreignBalance = round(known.foreignBalance + part.foreignBalance);
-    known.historicalBase = round(known.historicalBase + part.historicalBase);
-    balances.set(key, known);
+/** One for each account and currency. */
+function addUp(holdings: readonly ForeignHolding[]): Balance[] {
+  const balances = new Map<string, Balance>();
+  const add = (to: Holding, { foreignBalance, historicalBase }: Holding) => {
+    to.foreignBalance = round(to.foreignBalance + foreignBalance);
+    to.historicalBase = round(to.historicalBase + historicalBase);
+  };
+  for (const holding of holdings) {
+    const { accountNumber, accountName, currencyName } = holding;
+    const key = JSON.stringify([accountNumber, normalizeKey(currencyName)]);
+    let balance = balances.get(key);
+    if (!balance) {
+      const [before, closing] = [0, 0].map((nothing) => ({
+        foreignBalance: nothing,
+        historicalBase: nothing,
+      }));
+      balance = { accountNumber, accountName, currencyName, before: before!, closing: closing! };
+      balances.set(key, balance);
+    }
+    add(balance.closing, holding);
+    if (holding.isBefore) add(balance.before, holding);
   }
   return [...balances.values()];
 }
 
-const isOpen = ({ foreignBalance }: ForeignMonetaryBalance): boolean => Math.abs(foreignBalance) > EPSILON;
+const isOpen = ({ foreignBalance }: Holding): boolean => Math.abs(foreignBalance) > EPSILON;
 
 export interface Revaluation extends LedgerMovement {
   /** Of the balance that was revalued. */
   currencyName: string;
 }
 
-/** From the beginning of the books, whatever the period. Refuses where a currency has no rate by then. */
+/**
+ * By how much the differences have changed in a period; without a first day, since the beginning of the books. Refuses where a
+ * currency has no rate by the last day. Where it had none by the day before the first, nothing was revalued then.
+ */
 export async function loadUnrealizedFxRows(
   client: Pick<SqlServerClient, 'query'>,
-  toDate: string,
+  { fromDate, toDate }: { fromDate: string | null; toDate: string },
   baseCurrencyName: string,
   accounts: Pick<AccountDirectory, 'byNumber'>,
-  movements: readonly AccountMovement[],
+  holdings: readonly ForeignHolding[],
 ): Promise<Revaluation[]> {
-  const cash = movements
-    .filter(({ accountNumber }) => CASH_AND_BANKS.test(accountNumber))
-    .map((movement) => ({ ...movement, historicalBase: movement.debit - movement.credit }));
-  const invoices = await readOpenInvoices(client, toDate, baseCurrencyName);
-  const balances = addUp(
-    [...cash, ...invoices].filter(
-      ({ currencyName }) => currencyName && !isSameCurrency(currencyName, baseCurrencyName),
-    ),
-  );
-  const atClosing = ({ currencyName }: ForeignMonetaryBalance) => ({
-    currencyName,
-    baseCurrencyName,
-    date: toDate,
-  });
-  const rates = await readDatedRates(client, balances.filter(isOpen).map(atClosing));
+  const isRevalued = ({ accountNumber }: ForeignHolding) => {
+    const card = accounts.byNumber.get(accountNumber);
+    return CASH_AND_BANKS.test(accountNumber) || isParty(card ?? standAloneAccount(accountNumber, ''));
+  };
+  const balances = addUp(holdings.filter(isRevalued));
+  const on =
+    (date: string) =>
+    ({ currencyName }: Balance) => ({ currencyName, baseCurrencyName, date });
+  const atClosing = on(toDate);
+  const atBeginning = on(fromDate ? addDays(fromDate, -1) : toDate);
+  const rates = await readDatedRates(client, [
+    ...balances.filter(({ closing }) => isOpen(closing)).map(atClosing),
+    ...balances.filter(({ before }) => isOpen(before)).map(atBeginning),
+  ]);
+  const before = (balance: Balance) => {
+    const rate = isOpen(balance.before) ? rates.find(atBeginning(balance)) : 0;
+    return fromDate === null || rate === null ? 0 : differenceOf(balance.before, rate);
+  };
+  const closing = (balance: Balance) =>
+    differenceOf(balance.closing, isOpen(balance.closing) ? rates.get(atClosing(balance)) : 0);
+
   const gainAccount =
     accounts.byNumber.get('609') ?? standAloneAccount('609', 'أرباح فروقات العملة غير المحققة');
   const lossAccount =
     accounts.byNumber.get('509') ?? standAloneAccount('509', 'خسائر فروقات العملة غير المحققة');
   return balances.flatMap((balance) =>
-    buildUnrealizedFxRows(
-      balance,
-      isOpen(balance) ? rates.get(atClosing(balance)) : 0,
-      gainAccount,
-      lossAccount,
-    ).map((row) => ({ ...row, currencyName: balance.currencyName })),
+    buildDifferenceRows(balance, round(closing(balance) - before(balance)), gainAccount, lossAccount).map(
+      (row) => ({ ...row, currencyName: balance.currencyName }),
+    ),
   );
 }

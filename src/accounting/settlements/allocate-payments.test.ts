@@ -110,6 +110,38 @@ describe('allocateFifo', () => {
       balances: [{ status: 'paid' }],
     },
     {
+      name: 'what was owed when the books were opened is paid before any invoice, and never too early',
+      obligations: [
+        invoice(1, '2026-01-01', 100),
+        invoice(2, '2026-01-03', 100, { invoiceType: 'opening_entry' }),
+      ],
+      payments: [payment(5, '2026-01-02', 30), payment(6, '2026-01-04', 120)],
+      settlements: [
+        { invoiceId: 1, invoiceForeignAmount: 30 },
+        { invoiceId: 2, invoiceForeignAmount: 100 },
+        { invoiceId: 1, invoiceForeignAmount: 20 },
+      ],
+      balances: [{ status: 'paid' }, { status: 'partial', remainingForeign: 50 }],
+    },
+    {
+      name: 'pounds that were stored as dollars pay a debt in dollars at the rate of the voucher',
+      obligations: [invoice(1, '2026-01-01', 100, { rate: 10_000 })],
+      payments: [
+        payment(5, '2026-01-02', 100 * 12_000, {
+          currencyName: 'SYP',
+          stored: { currencyName: 'USD', rate: 12_000 },
+        }),
+      ],
+      settlements: [
+        {
+          invoiceForeignAmount: 100,
+          paymentForeignAmount: 100 * 12_000,
+          realizedFxBase: 100 * (12_000 - 10_000),
+        },
+      ],
+      balances: [{ status: 'paid' }],
+    },
+    {
       name: 'less than half a cent is neither owed nor paid',
       obligations: [1, 2, 3].map((id) => invoice(id, '2026-01-01', 24.4422)),
       payments: [24.44, 24.44, 24.4452].map((amount, index) => payment(5 + index, '2026-01-02', amount)),
@@ -146,7 +178,7 @@ describe('allocateFifo', () => {
   });
 });
 
-test('a voucher pays each party once, in the currency of its lines', () => {
+test('a voucher pays each party once, in the currency in which it was typed', () => {
   const line = (
     accountId: number,
     credit: number,
@@ -156,6 +188,8 @@ test('a voucher pays each party once, in the currency of its lines', () => {
     voucherType: 'receipt',
     entryDate: '2026-01-01',
     entryCurrency: 'USD',
+    entryEquivalentRate: 1,
+    entryExchangeRate: 1,
     lineCurrency: '',
     accountId,
     accountName: '',
@@ -177,7 +211,7 @@ test('a voucher pays each party once, in the currency of its lines', () => {
     'USD',
   );
   expect(payments).toMatchObject([
-    { partyKey: 'id:80', currencyName: 'TRY', amountForeign: 4000 + 10 * 40 },
+    { partyKey: 'id:80', currencyName: 'USD', amountForeign: 4000 / 40 + 10 },
     { partyKey: 'id:81', currencyName: 'USD', amountForeign: 5 },
   ]);
 });

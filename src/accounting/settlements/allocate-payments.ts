@@ -13,8 +13,11 @@ export type SettlementSourceType =
   'receipt_voucher' | 'payment_voucher' | 'return_sales_invoice' | 'return_purchase_invoice';
 type Id = string | number;
 
+/** What a party owed when the books were opened is older than every invoice in them. */
+export const OPENING_DEBT = 'opening_entry';
+
 export interface SettlementObligation {
-  invoiceType: InvoiceSourceType;
+  invoiceType: InvoiceSourceType | typeof OPENING_DEBT;
   id: Id;
   invoiceNumber: string;
   date: string;
@@ -33,14 +36,17 @@ export interface SettlementPayment {
   date: string;
   partyAccountId: Id | null;
   partyKey: string;
+  /** In which it was typed. */
   currencyName: string;
   rate: number;
   amountForeign: number;
+  /** What a voucher was stored in, where the party's account has another currency. */
+  stored?: { currencyName: string; rate: number };
   direction: SettlementDirection;
 }
 
 export interface InvoiceSettlement {
-  invoiceType: InvoiceSourceType;
+  invoiceType: SettlementObligation['invoiceType'];
   invoiceId: Id;
   invoiceNumber: string;
   paymentSourceType: SettlementSourceType;
@@ -84,6 +90,8 @@ interface OpenObligation {
   paidBase: number;
 }
 
+const isOpeningDebt = ({ obligation }: OpenObligation): boolean => obligation.invoiceType === OPENING_DEBT;
+
 /** The obligations of one party in one direction; those before `firstOpen` are settled for good. */
 interface PartyQueue {
   open: OpenObligation[];
@@ -110,8 +118,10 @@ export function allocateFifo(
   const open = obligations
     .map(openObligation)
     .sort(
-      ({ obligation: left }, { obligation: right }) =>
-        compareTexts(left.date, right.date) || Number(left.id) - Number(right.id),
+      (left, right) =>
+        Number(isOpeningDebt(right)) - Number(isOpeningDebt(left)) ||
+        compareTexts(left.obligation.date, right.obligation.date) ||
+        Number(left.obligation.id) - Number(right.obligation.id),
     );
   const queues = new Map<string, PartyQueue>();
   for (const item of open) {
@@ -163,9 +173,12 @@ function settleQueue(
 ): number {
   let left = payment.amountForeign;
   for (let index = queue.firstOpen; index < queue.open.length && left >= LEAST_PAYMENT; index += 1) {
-    const item = queue.open[index];
-    // Later ones are later still: a payment never settles an invoice of a later day.
-    if (!item || item.obligation.date > payment.date) break;
+    const item = queue.open[index]!;
+    // A payment never settles what was owed on a later day only. Invoices after that one are later still.
+    if (item.obligation.date > payment.date) {
+      if (isOpeningDebt(item)) continue;
+      break;
+    }
     if (item.remaining >= LEAST_PAYMENT) {
       const settlement = settle(item, payment, left);
       if (settlement) {
@@ -184,7 +197,7 @@ function settle(item: OpenObligation, payment: SettlementPayment, left: number):
   const { obligation } = item;
   const [invoiceForeign, paymentForeign] = isSameCurrency(obligation.currencyName, payment.currencyName)
     ? [Math.min(item.remaining, left), Math.min(item.remaining, left)]
-    : splitByValue(item.remaining, obligation.rate, left, payment.rate);
+    : splitByValue(item.remaining, getRateOfDebt(obligation, payment), left, payment.rate);
   if (invoiceForeign <= EPSILON || paymentForeign <= EPSILON) return null;
   const invoiceBase = round(invoiceForeign * obligation.rate);
   const paymentBase = round(paymentForeign * payment.rate);
@@ -211,6 +224,12 @@ function settle(item: OpenObligation, payment: SettlementPayment, left: number):
   };
 }
 
+/** Each side counts at its own rate, unless the voucher says what the debt's currency was worth when it was paid. */
+const getRateOfDebt = (
+  { currencyName, rate }: SettlementObligation,
+  { stored }: SettlementPayment,
+): number => (stored && isSameCurrency(stored.currencyName, currencyName) ? stored.rate : rate);
+
 /** In two currencies the smaller value in base currency passes; the side that is used up passes whole. */
 function splitByValue(
   invoice: number,
@@ -225,14 +244,15 @@ function splitByValue(
 function toBalance({ obligation, remaining, paidBase }: OpenObligation): ObligationBalance {
   const paidForeign = round(obligation.totalForeign - remaining);
   const totalBase = round(obligation.totalForeign * obligation.rate);
+  const status = getStatus(paidForeign, remaining);
   return {
     ...obligation,
     paidForeign,
     paidBase,
-    remainingForeign: remaining,
-    remainingBase: round(totalBase - paidBase),
+    remainingForeign: status === 'paid' ? 0 : remaining,
+    remainingBase: status === 'paid' ? 0 : round(totalBase - paidBase),
     totalBase,
-    status: getStatus(paidForeign, remaining),
+    status,
   };
 }
 
@@ -242,79 +262,92 @@ const getStatus = (paid: number, remaining: number): InvoiceSettlementStatus =>
 // ── vouchers as payments ─────────────────────────────────────────────────────────────────────────────────────
 
 /** A line of a receipt or payment voucher with its account's card. */
-export interface VoucherPaymentLine {
+export interface VoucherPaymentLine extends TypedLine {
   entryId: Id;
   voucherType: 'receipt' | 'payment';
   entryDate: string;
-  entryCurrency: string;
-  lineCurrency: string;
   accountId: Id | null;
   accountName: string;
   accountNumber: string;
   partyType: string;
   debit: number;
   credit: number;
+}
+
+/** What a line is stored in, and in which currency its voucher was typed. */
+export interface TypedLine {
+  entryCurrency: string;
+  entryEquivalentRate: unknown;
+  entryExchangeRate: unknown;
+  lineCurrency: string;
   equivalentRate: unknown;
   exchangeRate: unknown;
 }
 
-const VOUCHER_PARTIES = {
-  receipt: {
-    amount: 'credit',
-    sourceType: 'receipt_voucher',
-    direction: 'receivable',
-    words: ['customer', 'زبون'],
-    numbers: '121',
-  },
-  payment: {
-    amount: 'debit',
-    sourceType: 'payment_voucher',
-    direction: 'payable',
-    words: ['supplier', 'مورد'],
-    numbers: '221',
-  },
+/** A voucher may be typed in dollars and stored in the pounds of the party's account: it has paid dollars. */
+export function readTypedCurrency(line: TypedLine, baseCurrencyName: string) {
+  const entryCurrency = line.entryCurrency || baseCurrencyName;
+  const rate = rateToBaseFromStored(line.equivalentRate, line.exchangeRate);
+  const stored = { currencyName: line.lineCurrency || entryCurrency, rate };
+  if (isSameCurrency(stored.currencyName, entryCurrency)) {
+    return { ...stored, toTyped: (amount: number) => amount };
+  }
+  const typedRate = rateToBaseFromStored(line.entryEquivalentRate, line.entryExchangeRate);
+  return {
+    currencyName: entryCurrency,
+    rate: typedRate,
+    stored,
+    toTyped: (amount: number) => round((amount * rate) / typedRate),
+  };
+}
+
+const PARTIES = {
+  receivable: { words: ['customer', 'زبون'], numbers: '121' },
+  payable: { words: ['supplier', 'مورد'], numbers: '221' },
 } as const;
 
-/**
- * One payment for each voucher and party, in the currency of the party's first line. A voucher can settle an
- * invoice once only, so further lines in other currencies join it at their value.
- */
+/** Whether an account is that of a customer, or of a supplier. */
+export function isPartyAccount(
+  direction: SettlementDirection,
+  { partyType, accountNumber }: Pick<LedgerAccount, 'partyType' | 'accountNumber'>,
+): boolean {
+  const { words, numbers } = PARTIES[direction];
+  const type = partyType.toLowerCase();
+  return words.some((word) => type.includes(word)) || accountNumber.startsWith(numbers);
+}
+
+const VOUCHERS = {
+  receipt: { amount: 'credit', sourceType: 'receipt_voucher', direction: 'receivable' },
+  payment: { amount: 'debit', sourceType: 'payment_voucher', direction: 'payable' },
+} as const;
+
+/** One payment for each voucher and party: a voucher can settle an invoice once only. */
 export function groupVoucherPayments(
   lines: readonly VoucherPaymentLine[],
   baseCurrencyName: string,
 ): SettlementPayment[] {
   const payments = new Map<string, SettlementPayment>();
   for (const line of lines) {
-    const party = VOUCHER_PARTIES[line.voucherType];
-    const amount = line[party.amount];
-    const type = line.partyType.toLowerCase();
-    const isParty =
-      party.words.some((word) => type.includes(word)) || line.accountNumber.startsWith(party.numbers);
-    if (amount <= EPSILON || !isParty) continue;
-
+    const { amount: side, sourceType, direction } = VOUCHERS[line.voucherType];
+    if (line[side] <= EPSILON || !isPartyAccount(direction, line)) continue;
     const key = partyKey(line.accountId, line.accountName);
-    const currencyName = cleanText(line.lineCurrency) || cleanText(line.entryCurrency) || baseCurrencyName;
-    const rate = rateToBaseFromStored(line.equivalentRate, line.exchangeRate);
+    const { toTyped, ...currency } = readTypedCurrency(line, baseCurrencyName);
+    const amount = toTyped(line[side]);
     const group = `${line.voucherType}|${line.entryId}|${key}`;
     const payment = payments.get(group);
-    if (!payment) {
+    if (payment) payment.amountForeign = round(payment.amountForeign + amount);
+    else {
       payments.set(group, {
-        sourceType: party.sourceType,
+        sourceType,
         sourceId: line.entryId,
         date: line.entryDate,
         partyAccountId: line.accountId,
         partyKey: key,
-        currencyName,
-        rate,
+        ...currency,
         amountForeign: round(amount),
-        direction: party.direction,
+        direction,
       });
-      continue;
     }
-    const joined = isSameCurrency(payment.currencyName, currencyName)
-      ? amount
-      : (amount * rate) / payment.rate;
-    payment.amountForeign = round(payment.amountForeign + joined);
   }
   return [...payments.values()];
 }
@@ -388,13 +421,14 @@ export function deriveInvoiceBalanceAsOf<Balance extends object>(
   const paidForeign = isCash ? totalForeign : sum('invoice_foreign_amount');
   const paidBase = isCash ? totalBase : sum('invoice_base_amount');
   const remainingForeign = Math.max(roundStored(totalForeign - paidForeign), 0);
+  const status = getStatus(paidForeign, remainingForeign);
   return {
     ...balance,
     paid_foreign: roundStored(paidForeign),
     paid_base: roundStored(paidBase),
-    remaining_foreign: remainingForeign,
-    remaining_base: Math.max(roundStored(totalBase - paidBase), 0),
-    status: getStatus(paidForeign, remainingForeign),
+    remaining_foreign: status === 'paid' ? 0 : remainingForeign,
+    remaining_base: status === 'paid' ? 0 : Math.max(roundStored(totalBase - paidBase), 0),
+    status,
   };
 }
 

@@ -6,7 +6,6 @@ import type {
 } from '../../contract/engine-reports.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
-import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import type { AccountDirectory } from '../../shared/documents/posting-rules.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
 import { round } from '../../shared/values.ts';
@@ -49,25 +48,29 @@ const withCard = (row: TrialBalanceAccount, { byNumber }: Pick<AccountDirectory,
   };
 };
 
-function addUpForeign({ movements, directory, report }: FinalAccounts): ForeignBalance[] {
+function addUpForeign({ holdings, revaluations, directory }: FinalAccounts): ForeignBalance[] {
   const balances = new Map<string, ForeignBalance>();
-  for (const movement of movements) {
-    const { accountNumber, accountName, currencyName, debit, credit } = movement;
-    const finalAccountName = directory.byNumber.get(accountNumber)?.finalAccountName;
-    if (!currencyName || isSameCurrency(currencyName, report.baseCurrencyName)) continue;
-    if (!isBalanceSheetAccount(accountNumber, finalAccountName)) continue;
+  const add = (
+    { accountNumber, accountName, currencyName }: Omit<ForeignBalance, 'balance' | 'baseBalance'>,
+    balance: number,
+    baseBalance: number,
+  ) => {
+    const card = directory.byNumber.get(accountNumber);
+    if (!isBalanceSheetAccount(accountNumber, card?.finalAccountName)) return;
     const key = JSON.stringify([accountNumber, normalizeKey(currencyName)]);
     const known = balances.get(key) ?? {
       accountNumber,
-      accountName: directory.byNumber.get(accountNumber)?.accountName || accountName,
+      accountName: card?.accountName || accountName,
       currencyName,
       balance: 0,
       baseBalance: 0,
     };
-    known.balance = round(known.balance + ('foreignBalance' in movement ? movement.foreignBalance : 0));
-    known.baseBalance = round(known.baseBalance + debit - credit);
+    known.balance = round(known.balance + balance);
+    known.baseBalance = round(known.baseBalance + baseBalance);
     balances.set(key, known);
-  }
+  };
+  for (const holding of holdings) add(holding, holding.foreignBalance, holding.historicalBase);
+  for (const row of revaluations) add(row, 0, row.debit - row.credit);
   return [...balances.values()];
 }
 

@@ -1,0 +1,102 @@
+/**
+ * What accounts hold in foreign currencies. For customers and suppliers that isn't what their lines are stored in: a payment
+ * holds the currency in which its voucher was typed, and as far as it has paid a debt, the currency of that.
+ */
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { isSameCurrency, rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
+import type { AccountDirectory, LedgerAccount } from '../../shared/documents/posting-rules.ts';
+import { storedNumber } from '../../shared/numbers.ts';
+import { cleanText } from '../../shared/values.ts';
+import { isPartyAccount, readTypedCurrency } from '../settlements/allocate-payments.ts';
+import type { AccountMovement, Period } from './account-movements.ts';
+
+export interface ForeignHolding {
+  accountNumber: string;
+  accountName: string;
+  currencyName: string;
+  /** Whether it came before the period. */
+  isBefore: boolean;
+  /** Positive is a debit balance. */
+  foreignBalance: number;
+  /** At the rates of its own movements. */
+  historicalBase: number;
+}
+
+/** Receipts and payments that were typed in another currency than that of an account, which is the one they are stored in. */
+const TYPED = `SELECT l.account_id, l.debit, l.credit, l.currency_name AS line_currency, l.equivalent_rate, l.exchange_rate,
+  e.currency_name AS entry_currency, e.equivalent_rate AS entry_equivalent_rate, e.exchange_rate AS entry_exchange_rate,
+  CASE WHEN e.entry_date < $1 THEN 1 ELSE 0 END AS is_before
+FROM dbo.journal_entries AS e INNER JOIN dbo.journal_entry_lines AS l ON l.entry_id = e.id
+WHERE e.voucher_type IN (N'receipt', N'payment') AND e.entry_date <= $2
+  AND l.currency_name <> e.currency_name AND l.currency_name <> N'';`;
+
+/** A settlement takes back what the payment held, and cancels as much of the debt at the debt's own rate. */
+const SETTLED = `SELECT s.party_account_id, s.direction, c.currency_name, CASE WHEN s.allocation_date < $1 THEN 1 ELSE 0 END AS is_before,
+  SUM(c.foreign_amount) AS foreign_amount, SUM(c.base_amount) AS base_amount
+FROM dbo.accounting_invoice_settlements AS s CROSS APPLY (VALUES
+  (s.payment_currency_name, s.payment_foreign_amount, s.payment_base_amount),
+  (s.invoice_currency_name, -s.invoice_foreign_amount, -s.invoice_base_amount)
+) AS c (currency_name, foreign_amount, base_amount)
+WHERE s.allocation_date <= $2 AND c.currency_name <> $3
+GROUP BY s.party_account_id, s.direction, c.currency_name, CASE WHEN s.allocation_date < $1 THEN 1 ELSE 0 END;`;
+
+export const isParty = (account: LedgerAccount): boolean =>
+  isPartyAccount('receivable', account) || isPartyAccount('payable', account);
+
+export async function readForeignHoldings(
+  client: Pick<SqlServerClient, 'query'>,
+  { fromDate, toDate }: Period,
+  baseCurrencyName: string,
+  accounts: Pick<AccountDirectory, 'byId'>,
+  movements: readonly AccountMovement[],
+): Promise<ForeignHolding[]> {
+  const { recordsets } = await client.query(TYPED + SETTLED, [fromDate, toDate, baseCurrencyName]);
+  const [typed = [], settled = []] = recordsets;
+  const holdings: ForeignHolding[] = movements.map(({ debit, credit, ...movement }) => ({
+    ...movement,
+    historicalBase: debit - credit,
+  }));
+  const add = (
+    account: LedgerAccount | undefined,
+    holding: Omit<ForeignHolding, 'accountNumber' | 'accountName'>,
+  ) => {
+    if (!account || !isParty(account)) return;
+    holdings.push({ accountNumber: account.accountNumber, accountName: account.accountName, ...holding });
+  };
+  for (const row of typed) {
+    const account = accounts.byId.get(String(row.account_id));
+    const isBefore = Boolean(row.is_before);
+    const { currencyName, toTyped } = readTypedCurrency(
+      {
+        entryCurrency: cleanText(row.entry_currency),
+        entryEquivalentRate: row.entry_equivalent_rate,
+        entryExchangeRate: row.entry_exchange_rate,
+        lineCurrency: cleanText(row.line_currency),
+        equivalentRate: row.equivalent_rate,
+        exchangeRate: row.exchange_rate,
+      },
+      baseCurrencyName,
+    );
+    const stored = storedNumber(row.debit) - storedNumber(row.credit);
+    const value = stored * rateToBaseFromStored(row.equivalent_rate, row.exchange_rate);
+    add(account, {
+      isBefore,
+      currencyName: cleanText(row.line_currency),
+      foreignBalance: -stored,
+      historicalBase: -value,
+    });
+    add(account, { isBefore, currencyName, foreignBalance: toTyped(stored), historicalBase: value });
+  }
+  for (const row of settled) {
+    const side = row.direction === 'payable' ? -1 : 1;
+    add(accounts.byId.get(String(row.party_account_id)), {
+      isBefore: Boolean(row.is_before),
+      currencyName: cleanText(row.currency_name),
+      foreignBalance: side * storedNumber(row.foreign_amount),
+      historicalBase: side * storedNumber(row.base_amount),
+    });
+  }
+  return holdings.filter(
+    ({ currencyName }) => currencyName !== '' && !isSameCurrency(currencyName, baseCurrencyName),
+  );
+}

@@ -1,0 +1,360 @@
+/** Books in pounds, trade in dollars and euros: whatever is sold, bought and paid, all that shows the books must agree. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import { bringEngineUpToDate } from '../../accounting/engine.ts';
+import { getReliableFinalAccounts } from '../../accounting/final-accounts/final-account-report.ts';
+import { getInvoiceSettlements } from '../../accounting/settlements/settlement-report.ts';
+import type { JournalEntryForm } from '../../contract/journal-records.ts';
+import { withActiveCompanyClient, withCatalogClient } from '../../data/clients.ts';
+import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { session } from '../../data/session.ts';
+import { readJournal, readOpeningEntriesFromDatabase } from '../../documents/journal/read-entries.ts';
+import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
+import { credit, debit, entryForm, prepareEntries } from '../../documents/testing/entries.ts';
+import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/invoices.ts';
+import { opened, saveOpening } from '../../documents/testing/stock-documents.ts';
+import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
+import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
+import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
+import { createRandom } from '../../shared/testing/random.ts';
+import { round } from '../../shared/values.ts';
+import { rowsToSave } from '../../ui/screens/voucher-entry/voucher-rows.ts';
+import { blankLine } from '../../ui/screens/voucher-entry/voucher-state.ts';
+import { voucherVariants } from '../../ui/screens/voucher-entry/voucher-variants.ts';
+import { ensureAppSchema } from '../catalog.ts';
+
+type CurrencyName = 'SYP' | 'USD' | 'EUR';
+type Side = 1 | -1;
+
+const currencies: CurrencyName[] = ['SYP', 'USD', 'EUR'];
+/** What a dollar and a euro are worth from the first day of each month on. */
+const rates = Array.from({ length: 24 }, (_, month) => ({
+  from: `${2026 + Math.floor(month / 12)}-${String((month % 12) + 1).padStart(2, '0')}-01`,
+  USD: 10_000 + 250 * ((month * 7) % 12),
+  EUR: 11_000 + 410 * ((month * 5) % 12),
+}));
+
+function rateOn(currency: CurrencyName, day: string): number {
+  return currency === 'SYP' ? 1 : rates.findLast(({ from }) => from <= day)![currency];
+}
+
+const moneyOn = (currencyName: CurrencyName, day: string) => ({
+  currencyName,
+  equivalentRate: (1 / rateOn(currencyName, day)).toFixed(10),
+  exchangeRate: String(rateOn(currencyName, day)),
+});
+
+interface Party {
+  number: string;
+  currency: CurrencyName;
+  /** Customers owe us. */
+  side: Side;
+}
+
+const parties: Party[] = [
+  { number: '121901', currency: 'SYP', side: 1 },
+  { number: '121902', currency: 'USD', side: 1 },
+  { number: '121903', currency: 'EUR', side: 1 },
+  { number: '221901', currency: 'SYP', side: -1 },
+  { number: '221902', currency: 'USD', side: -1 },
+];
+
+let company: TestCompany;
+
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await company.query("UPDATE currencies SET currency_name = N'SYP' WHERE is_base = 1");
+  session.activeDatabase = { ...session.activeDatabase!, currencyName: 'SYP' };
+  await withCatalogClient(ensureAppSchema);
+  await withCatalogClient((client) =>
+    client.query(
+      `DELETE FROM morvane_companies; INSERT INTO morvane_companies (database_name, descriptive_name, currency_name)
+VALUES ('${company.databaseName}', N'شركة', N'SYP')`,
+    ),
+  );
+  await company.query(
+    `DELETE FROM fiscal_periods; DELETE FROM fiscal_years;
+INSERT INTO fiscal_years (year_code, date_from, date_to, status, is_current) VALUES (N'2026', '2026-01-01', '2026-12-31', N'open', 1)`,
+  );
+  await prepareInvoices();
+  prepareEntries();
+  for (const currencyName of ['USD', 'EUR']) await saveCurrency({ currencyName, rate: '0.0001' });
+  await company.query(
+    `DELETE FROM currency_rate_bulletins;
+INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+SELECT c.id, r.day, 1.0 / r.rate, r.rate FROM currencies AS c JOIN (VALUES ${rates
+      .flatMap(({ from, USD, EUR }) => [`(N'USD', '${from}', ${USD})`, `(N'EUR', '${from}', ${EUR})`])
+      .join(', ')}) AS r (name, day, rate) ON r.name = c.currency_name`,
+  );
+  for (const { number, currency, side } of parties) {
+    await saveAccount({
+      accountNumber: number,
+      accountName: `طرف ${number}`,
+      partyType: side === 1 ? 'customer' : 'supplier',
+      currencyName: currency,
+    });
+  }
+  await saveAccount({ accountNumber: '132001', accountName: 'بنك الدولار', currencyName: 'USD' });
+  await saveOpening({ currencyName: 'SYP', rows: [opened('شاي', 100_000, 100)] });
+});
+afterAll(() => company.close());
+
+// ── documents ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What a party owes more or less, in the currency of its document. */
+interface Movement {
+  party: Party;
+  day: string;
+  currency: CurrencyName;
+  amount: number;
+}
+
+interface Invoice extends Movement {
+  id: number;
+}
+
+async function invoice(party: Party, day: string, currency: CurrencyName, price: number): Promise<Invoice> {
+  const { id, total } = await saveInvoiceOf(party.side === 1 ? 'sales-invoice' : 'purchase-invoice', {
+    supplier: party.number,
+    invoiceDate: day,
+    ...moneyOn(currency, day),
+    rows: [line('شاي', 2, price)],
+  });
+  return { id, party, day, currency, amount: party.side * total };
+}
+
+/** Half of it comes back on the same day or later. */
+async function takeBack({ id, party, day, currency }: Invoice, wanted: string): Promise<Movement> {
+  const invoiceDate = wanted > day ? wanted : day;
+  const { total } = await saveInvoiceOf(
+    party.side === 1 ? 'return-sales-invoice' : 'return-purchase-invoice',
+    {
+      supplier: party.number,
+      sourceInvoiceId: id,
+      invoiceDate,
+      ...moneyOn(currency, invoiceDate),
+      rows: [line('شاي', 1, 1)],
+    },
+  );
+  return { party, day: invoiceDate, currency, amount: -party.side * total };
+}
+
+/** As the window sends it: typed in one currency, stored in that of the party's card. */
+async function pay(party: Party, day: string, currency: CurrencyName, amount: number): Promise<Movement> {
+  const type = party.side === 1 ? 'receipt' : 'payment';
+  const { cash } = voucherVariants[type];
+  const typed = moneyOn(currency, day);
+  const { rows, entered } = rowsToSave(
+    {
+      pattern: null,
+      ...typed,
+      entryDate: day,
+      description: '',
+      cashAccountName: '131',
+      cashCurrency: moneyOn('SYP', day),
+      electronicSigned: false,
+      commercialPaper: '',
+      lines: [
+        {
+          ...blankLine(1),
+          account: party.number,
+          ...(party.currency !== currency && moneyOn(party.currency, day)),
+          [cash!.side]: String(amount),
+        },
+      ],
+    },
+    cash,
+  );
+  const form: JournalEntryForm = {
+    ...entryForm({ entryDate: day, ...typed, rows: [...rows] }),
+    voucherType: type,
+    cashAccountName: '131',
+    headerDetails: { entered },
+  };
+  await saveSqlServerDocument('journal-entry', form);
+  return { party, day, currency, amount: -party.side * amount };
+}
+
+async function owe(...debts: Omit<Movement, 'day'>[]): Promise<Movement[]> {
+  const day = '2026-01-01';
+  const total = debts.reduce((sum, { currency, amount }) => sum + amount * rateOn(currency, day), 0);
+  await saveSqlServerDocument(
+    'opening-entry',
+    entryForm({
+      entryDate: day,
+      ...moneyOn('SYP', day),
+      rows: [
+        ...debts.map(({ party, currency, amount }) =>
+          (amount > 0 ? debit : credit)(party.number, Math.abs(amount), moneyOn(currency, day)),
+        ),
+        (total > 0 ? credit : debit)('211', Math.abs(total), moneyOn('SYP', day)),
+      ],
+    }),
+  );
+  return debts.map((debt) => ({ ...debt, day }));
+}
+
+// ── what shows the books ─────────────────────────────────────────────────────────────────────────────────────
+
+const balancesOf = (rows: readonly { accountNumber: string; balance: number }[]) => {
+  const sums = new Map<string, number>();
+  for (const { accountNumber, balance } of rows)
+    sums.set(accountNumber, (sums.get(accountNumber) ?? 0) + balance);
+  return sums;
+};
+
+async function readBooks(toDate: string, fromDate?: string) {
+  const { database } = session.activeDatabase!;
+  await bringEngineUpToDate({ databaseName: database, baseCurrencyName: 'SYP' });
+  const { accounts } = await readAccountCardsFromDatabase(database);
+  const sums = { as: 'sums', toDate, fromDate } as const;
+  const summed = computeSummedBalances(
+    {},
+    { ok: true, accounts },
+    [
+      { ok: true, ...(await readJournal(database, sums)) },
+      { ok: true, ...(await readOpeningEntriesFromDatabase(database, sums)) },
+    ],
+    'SYP',
+  );
+  const ledger = async (accountNumber: string, currencyName = '') => {
+    const accountId = accounts.find((card) => card.accountNumber === accountNumber)?.id;
+    const request = { accountId, toDate, fromDate, currencyName };
+    const {
+      rows = [],
+      currencyName: shown,
+      hasAccountsBelow,
+    } = await readLedgerEntriesFromDatabase(database, {
+      ...request,
+      as: 'rows',
+    });
+    if (hasAccountsBelow) return null;
+    const { balance } = await readLedgerEntriesFromDatabase(database, { ...request, as: 'balance' });
+    const shownBalance = rows[0]?.balance ?? 0;
+    expect(balance).toBeCloseTo(shownBalance, 1);
+    return { currencyName: shown, balance: shownBalance, rows };
+  };
+  const [final, settlements] = await withActiveCompanyClient(async (client) => [
+    await getReliableFinalAccounts(client, { toDate, fromDate, baseCurrencyName: 'SYP' }),
+    await getInvoiceSettlements(client, { toDate }),
+  ]);
+  const idOf = (accountNumber: string) => accounts.find((card) => card.accountNumber === accountNumber)?.id;
+  const balances = balancesOf(final.trialBalance.accounts);
+  return { accounts, idOf, summed, ledger, final, settlements, balances };
+}
+
+type Books = Awaited<ReturnType<typeof readBooks>>;
+
+/** What each party holds in each currency, by its documents and by what was paid with what. */
+function holdingsOf(
+  movements: readonly Movement[],
+  { settlements }: Books['settlements'],
+  idOf: Books['idOf'],
+) {
+  const held = new Map<string, Map<string, number>>(parties.map(({ number }) => [number, new Map()]));
+  const add = (number: string, currency: string, amount: number) => {
+    const of = held.get(number)!;
+    of.set(currency, round((of.get(currency) ?? 0) + amount));
+  };
+  for (const { party, currency, amount } of movements) add(party.number, currency, amount);
+  for (const row of settlements) {
+    const party = parties.find(({ number }) => String(idOf(number)) === String(row.party_account_id))!;
+    add(party.number, row.invoice_currency_name, -party.side * Number(row.invoice_foreign_amount));
+    add(party.number, row.payment_currency_name, party.side * Number(row.payment_foreign_amount));
+  }
+  return held;
+}
+
+/** An amount in dollars has four decimals: the last one is worth a pound. */
+const CRUMBS = 3;
+
+async function expectBooksToAgree(all: readonly Movement[], toDate: string): Promise<void> {
+  const books = await readBooks(toDate);
+  const { summed, ledger, final, settlements, balances } = books;
+  const problems: string[] = [];
+  const compare = (what: string, found: number, expected: number, crumbs = CRUMBS) => {
+    if (!(Math.abs(found - expected) <= crumbs)) problems.push(`${what}: ${found}, not ${expected}`);
+  };
+  const sums = balancesOf(summed.rows);
+  expect(summed.currencyName).toBe('SYP');
+  const held = holdingsOf(
+    all.filter(({ day }) => day <= toDate),
+    settlements,
+    books.idOf,
+  );
+  for (const { number } of parties) {
+    const currencies = [...held.get(number)!];
+    const worth = currencies.reduce(
+      (sum, [currency, amount]) => sum + amount * rateOn(currency as CurrencyName, toDate),
+      0,
+    );
+    compare(`${number} in the final accounts`, balances.get(number) ?? 0, worth);
+  }
+  for (const { accountNumber } of books.accounts) {
+    const shown = await ledger(accountNumber);
+    if (shown?.currencyName === 'SYP')
+      compare(`ledger of ${accountNumber}`, shown.balance, sums.get(accountNumber) ?? 0);
+    if (!/^(12|13|22|50|60|7)/.test(accountNumber)) {
+      compare(
+        `${accountNumber} in the final accounts`,
+        balances.get(accountNumber) ?? 0,
+        sums.get(accountNumber) ?? 0,
+      );
+    }
+  }
+  const realized = settlements.settlements.reduce((sum, row) => sum + Number(row.realized_fx_base), 0);
+  compare('realised differences', -(sums.get('609') ?? 0) - (sums.get('509') ?? 0), realized);
+  compare('trial balance', final.trialBalance.difference, 0, 0);
+  compare('balance sheet', final.balanceSheet.result, 0, 0);
+  expect(problems).toEqual([]);
+}
+
+test('who has paid everything owes nothing, wherever one looks', async () => {
+  const [, party] = parties;
+  const all = [await invoice(party!, '2026-02-01', 'USD', 50), await pay(party!, '2026-03-01', 'USD', 100)];
+  const { ledger, balances, summed } = await readBooks('2026-12-31');
+  const loss = 100 * (rateOn('USD', '2026-02-01') - rateOn('USD', '2026-03-01'));
+  expect(await ledger('121902')).toMatchObject({ currencyName: 'USD', balance: 0, rows: { length: 2 } });
+  expect(await ledger('121902', 'SYP')).toMatchObject({ rows: [] });
+  expect(await ledger('509')).toMatchObject({
+    currencyName: 'SYP',
+    rows: [{ voucher: 'SI-0001', debit: loss }],
+  });
+  expect(balancesOf(summed.rows).get('509')).toBe(loss);
+  expect(balancesOf(summed.rows).get('121902') ?? 0).toBe(0);
+  expect(balances.get('121902') ?? 0).toBe(0);
+  await expectBooksToAgree(all, '2026-12-31');
+});
+test.each([1])('a random history, %i', async (seed) => {
+  const random = createRandom(seed);
+  const day = () =>
+    `2026-${String(random.whole(1, 13)).padStart(2, '0')}-${String(random.whole(2, 29)).padStart(2, '0')}`;
+  const amount = (currency: CurrencyName) =>
+    currency === 'SYP' ? random.whole(100_000, 5_000_000) : random.whole(1000, 50_000) / 100;
+  const all = await owe(
+    ...parties.flatMap((party) =>
+      random.chance(0.7)
+        ? [random.pick(currencies)].map((currency) => ({
+            party,
+            currency,
+            amount: party.side * amount(currency) * (random.chance(0.2) ? -1 : 1),
+          }))
+        : [],
+    ),
+  );
+  const invoices: Invoice[] = [];
+  for (let count = 0; count < 40; count += 1) {
+    const party = random.pick(parties);
+    const currency = random.pick(currencies);
+    if (random.chance(0.5)) all.push(await pay(party, day(), currency, amount(currency)));
+    else if (invoices.length && random.chance(0.2)) {
+      const [source] = invoices.splice(random.whole(0, invoices.length), 1);
+      all.push(await takeBack(source!, day()));
+    } else {
+      const made = await invoice(party, day(), currency, amount(currency) / 2);
+      all.push(made);
+      invoices.push(made);
+    }
+    if (count % 5 === 4) await expectBooksToAgree(all, random.pick(['2026-12-31', '2026-06-30']));
+  }
+});
