@@ -41,8 +41,7 @@ export function orderTotal({
 
 /** The first line of the notes, where an invoice was filled from its order. */
 /** An order is written anew from its invoice: what its source has changed meanwhile would be lost. */
-export const ORDER_CHANGED =
-  'تغيّر الطلب بعد أن عُبئت منه هذه الفاتورة. راجعه في مركز العمليات وعدّل الفاتورة بما يلزم، ثم احفظها.';
+export const ORDER_CHANGED = 'تغيّر الطلب بعد أن عُبئت منه هذه الفاتورة. راجعه، ثم احفظها.';
 
 export const deliveryDateNote = (requestedDate: string): string => `تاريخ التسليم المطلوب: ${requestedDate}`;
 
