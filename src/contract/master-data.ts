@@ -112,6 +112,8 @@ export const currencyRequests = {
   /** The base currency comes first. */
   listCurrencies: withoutArgument<BridgeResult<{ currencies: Currency[]; loading: false }>>(),
   saveCurrency: saves<'currency'>(),
+  /** Whether documents or cards name it: they take another name along. */
+  isCurrencyInUse: withArgument<string, BridgeResult<{ isInUse: boolean }>>(),
 
   /** A currency's history, or the sheet of a day: today's where none is named. */
   listCurrencyBulletin: withArgument<

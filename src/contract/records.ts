@@ -112,7 +112,7 @@ export interface Currency {
   partsName: string;
   latinPartsName: string;
   partsPrecision: string;
-  /** Units of the currency for one unit of the base currency, with 10 decimals. */
+  /** Today's: units of the currency for one unit of the base currency, with 10 decimals. Empty where none is known yet. */
   rate: string;
   /** Base units for one unit, as somebody typed it: worked out from a weak currency's `rate`, 15000 is 14999.9925. */
   exchangeRate: string;
@@ -124,8 +124,10 @@ export interface CurrencyBulletinRow {
   id: number | null;
   currencyId: number | null;
   currencyName: string;
+  /** Its rates are 1 and stay so. */
+  isBase: boolean;
   rateDate: string;
-  /** With 10 decimals. */
+  /** With 10 decimals. Empty where none is known by that day. */
   equivalentRate: string;
   exchangeRate: string;
 }

@@ -268,7 +268,7 @@ test('records of every kind are sent in their order, name each other, and are th
     groupName: 'حلويات',
     unitName: 'قطعة',
   });
-  queue('currency', { currencyName: 'EUR', rate: '0.8' });
+  queue('currency', { currencyName: 'GBP', rate: '0.8' });
   queue('currency-bulletin', {
     rateDate: '2026-05-01',
     rows: [{ currencyName: 'EUR', equivalentRate: '0.8', exchangeRate: '1.25' }],

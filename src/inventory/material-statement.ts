@@ -8,9 +8,8 @@ import type {
 import { withCompanyClient } from '../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getBaseCurrencyName } from '../data/session.ts';
-import { readBulletinRates } from '../masters/currency-bulletins.ts';
+import { readDayRates } from '../masters/day-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
-import { isSameCurrency } from '../shared/currencies/currency-rates.ts';
 import { addDays, toIsoDate, toIsoTimestamp } from '../shared/dates.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
@@ -206,10 +205,13 @@ export async function readFinishedMaterialStatement(
         : null;
     const base = normalizeCurrencyCode(baseCurrencyName);
     const shown = normalizeCurrencyCode(request.currencyName, base);
-    const findRates = isSameCurrency(shown, base) ? () => null : await readBulletinRates(client, shown);
+    const shownOn = ({ date }: { date: string }) => ({ currencyName: shown, date });
+    const rates = await readDayRates(client, rows.map(shownOn), base);
     const priced = costByUnit(attachOpeningCost(rows, openingCost), readUnitFactors(card ?? {}));
     return {
-      rows: convertStatementRowsToDisplayCurrency(priced, base, shown, findRates),
+      rows: convertStatementRowsToDisplayCurrency(priced, base, shown, (date) =>
+        rates.find(shownOn({ date })),
+      ),
       material,
       baseCurrencyName,
     };

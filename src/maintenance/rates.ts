@@ -1,5 +1,6 @@
 /** The rates of documents beside those of the currency bulletin: one can be brought in line with the other. */
 import type { SqlRow, SqlServerPool } from '../data/server/client.ts';
+import { rateOfDay } from '../masters/day-rates.ts';
 import { writeRows, writingsOf, type Row, type Writing } from '../schema/engine/differing-rows.ts';
 import type { Table } from '../schema/engine/form.ts';
 import {
@@ -46,19 +47,14 @@ const isOfOneRate = (lines: Table): string =>
     OR l.equivalent_rate <> d.equivalent_rate OR l.exchange_rate <> d.exchange_rate)
 )`;
 
-/** With the pair of the newest bulletin on or before the document's day; those from before the first one stay. */
+/** With the rates of the document's day; documents from before the first ones keep theirs. */
 const otherRates = ({ table, day, lines }: DatedDocuments): string =>
   `SELECT d.id, b.equivalent_rate, b.exchange_rate, ${
     lines
       ? 'd.id AS entry_id'
       : 'd.currency_name, d.base_currency_name, CAST(d.total_foreign AS NVARCHAR(40)) AS total'
   }
-FROM dbo.${table.name} AS d CROSS APPLY (
-  SELECT TOP (1) r.equivalent_rate, r.exchange_rate
-  FROM dbo.currency_rate_bulletins AS r INNER JOIN dbo.currencies AS c ON c.id = r.currency_id
-  WHERE c.currency_name = d.currency_name AND r.rate_date <= d.${day}
-  ORDER BY r.rate_date DESC, r.id DESC
-) AS b
+FROM dbo.${table.name} AS d CROSS APPLY ${rateOfDay('d.currency_name', `d.${day}`)} AS b
 WHERE (${differs('equivalent_rate')} OR ${differs('exchange_rate')})${lines ? ` AND ${isOfOneRate(lines)}` : ''}`;
 
 /** What an invoice is worth in the books goes with its rate. */
@@ -116,8 +112,8 @@ FROM (
   FROM (
     ${pairs}
   ) AS d INNER JOIN dbo.currencies AS c ON c.currency_name = d.currency_name
-  WHERE d.rate_date IS NOT NULL AND d.equivalent_rate > 0 AND d.exchange_rate > 0
-    AND (c.is_base = 1 OR d.equivalent_rate <> 1 OR d.exchange_rate <> 1)
+  WHERE c.is_base = 0 AND d.rate_date IS NOT NULL AND d.equivalent_rate > 0 AND d.exchange_rate > 0
+    AND (d.equivalent_rate <> 1 OR d.exchange_rate <> 1)
 ) AS f
 WHERE f.place = 1 AND NOT EXISTS (
   SELECT 1 FROM dbo.currency_rate_bulletins AS b WHERE b.currency_id = f.currency_id AND b.rate_date = f.rate_date

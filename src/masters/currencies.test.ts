@@ -59,7 +59,7 @@ test.each([
   expect(await names()).toEqual(['USD', 'eur', 'TRY']);
 });
 
-test('a bulletin holds from its day on; cards show the newest, and new names become currencies', async () => {
+test('a bulletin holds from its day on, not yet today, and new names become currencies', async () => {
   const typed = {
     rateDate: '2030-01-10',
     rows: [
@@ -77,7 +77,7 @@ test('a bulletin holds from its day on; cards show the newest, and new names bec
   expect(bulletin).toMatchObject({ rateDate: '2030-01-10', savedCount: 2 });
   expect(company.events).toContainEqual(expect.objectContaining({ name: 'onCurrencyRatesChanged' }));
 
-  expect((await find('SYP')).rate).toBe('12500.0000000000');
+  expect((await find('SYP')).rate).toBe('');
   expect(await getCurrencyRateAt({ currencyName: 'SYP', rateDate: '2030-01-10' })).toMatchObject({
     equivalentRate: 12_500,
   });
@@ -91,14 +91,6 @@ test('a bulletin holds from its day on; cards show the newest, and new names bec
   ]);
   const { rows: sheet } = await listCurrencyBulletin({ rateDate: '2030-01-10' });
   expect(sheet.map(({ currencyName }) => currencyName)).toEqual(['USD', 'TRY', 'eur', 'SYP']);
-  expect(
-    await company.query(
-      'SELECT currency_name, rate_to_base FROM accounting_currency_rates ORDER BY rate_to_base',
-    ),
-  ).toEqual([
-    { currency_name: 'SYP', rate_to_base: 0.00008 },
-    { currency_name: 'TRY', rate_to_base: 0.02 },
-  ]);
 });
 
 test.each([
@@ -147,10 +139,6 @@ test('another name reaches all that names the currency, and movements keep the b
   expect(await company.query("SELECT currency_name FROM account_cards WHERE account_number = N'9'")).toEqual([
     { currency_name: 'US$' },
   ]);
-  const rates = await company.query(
-    'SELECT currency_name, base_currency_name FROM accounting_currency_rates',
-  );
-  expect(rates).toContainEqual({ currency_name: 'ليرة', base_currency_name: 'US$' });
   const [setting] = await company.query(
     "SELECT setting_value FROM app_settings WHERE setting_key = N'patterns'",
   );

@@ -5,32 +5,26 @@ import { withActiveCompanyClient, withCompanyClient, withCompanyTransaction } fr
 import { notifyCurrencyRatesChanged } from '../data/notices.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
-import {
-  isSameCurrency,
-  isTypedRatePairReciprocal,
-  missingHistoricalRateError,
-  needsBulletinRates,
-  RATE_DECIMALS,
-  type CurrencyRatePair,
-} from '../shared/currencies/currency-rates.ts';
+import { isSameCurrency, isTypedRatePairReciprocal } from '../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
-import { formatDatabaseDate, getDocumentDateValue } from '../shared/dates.ts';
-import { idOrNull, parseRate, storedNumber, wholeNumber } from '../shared/numbers.ts';
-import { cleanText } from '../shared/values.ts';
-import { typedRateOfCard } from './currencies.ts';
+import { formatDatabaseDate, getDocumentDateValue, todayIsoDate } from '../shared/dates.ts';
+import { idOrNull, parseRate, wholeNumber } from '../shared/numbers.ts';
+import { cleanText, isSetFlag } from '../shared/values.ts';
+import { rateTextsOfRow } from './currencies.ts';
+import { rateOfDay, resolveDocumentRate, writeRate } from './day-rates.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 export function mapCurrencyBulletinRow(row: SqlRow): CurrencyBulletinRow {
-  const equivalent = storedNumber(row.equivalent_rate) || 1;
-  const exchange = storedNumber(row.exchange_rate) || (equivalent > 0 ? 1 / equivalent : 1);
+  const { rate: equivalentRate, exchangeRate } = rateTextsOfRow(row);
   return {
     id: idOrNull(row.id),
     currencyId: idOrNull(row.currency_id),
     currencyName: cleanText(row.currency_name),
+    isBase: isSetFlag(row.is_base),
     rateDate: formatDatabaseDate(row.rate_date),
-    equivalentRate: equivalent.toFixed(RATE_DECIMALS),
-    exchangeRate: exchange.toFixed(RATE_DECIMALS),
+    equivalentRate,
+    exchangeRate,
   };
 }
 
@@ -53,7 +47,8 @@ export async function listCurrencyBulletin(
 
 async function readHistory(client: SqlServerClient, currencyId: number): Promise<CurrencyBulletinRow[]> {
   const { rows } = await client.query(
-    `SELECT b.id, b.currency_id, c.currency_name, b.rate_date, b.equivalent_rate, b.exchange_rate
+    `SELECT b.id, b.currency_id, c.currency_name, c.is_base, b.rate_date,
+       IIF(c.is_base = 1, 1, b.equivalent_rate) AS equivalent_rate, IIF(c.is_base = 1, 1, b.exchange_rate) AS exchange_rate
      FROM currency_rate_bulletins AS b JOIN currencies AS c ON c.id = b.currency_id
      WHERE b.currency_id = $1 ORDER BY b.rate_date DESC, b.id DESC`,
     [currencyId],
@@ -61,14 +56,12 @@ async function readHistory(client: SqlServerClient, currencyId: number): Promise
   return rows.map(mapCurrencyBulletinRow);
 }
 
-/** Where the day has no rate of its own, the card's stands. */
+/** The rates that hold on the day, since whenever. */
 async function readSheet(client: SqlServerClient, asked: string): Promise<CurrencyBulletinRow[]> {
-  const rateDate = asked || new Date().toISOString().slice(0, 10);
+  const rateDate = asked || todayIsoDate();
   const { rows } = await client.query(
-    `SELECT c.id AS currency_id, c.currency_name, COALESCE(b.equivalent_rate, c.rate) AS equivalent_rate,
-       COALESCE(b.exchange_rate, ${typedRateOfCard}) AS exchange_rate
-     FROM currencies AS c
-     LEFT JOIN currency_rate_bulletins AS b ON b.currency_id = c.id AND b.rate_date = $1
+    `SELECT c.id AS currency_id, c.currency_name, c.is_base, r.equivalent_rate, r.exchange_rate
+     FROM currencies AS c OUTER APPLY ${rateOfDay('LTRIM(c.currency_name)', '$1')} AS r
      ORDER BY c.is_base DESC, c.id`,
     [rateDate],
   );
@@ -121,15 +114,18 @@ export async function saveCurrencyBulletin(form: SaveForm<'currency-bulletin'>):
   if (!rows.length) throw new Error('أدخل أسعار عملة صحيحة');
 
   const sheet = await withCompanyTransaction(databaseName, async (client) => {
-    const known = await client.query<{ id: number; currency_name: string }>(
-      'SELECT id, currency_name FROM currencies ORDER BY id',
+    const { rows: known } = await client.query(
+      'SELECT id, currency_name, is_base FROM currencies ORDER BY id',
     );
-    const names = new Map(known.rows.map((row) => [Number(row.id), cleanText(row.currency_name)]));
     for (const row of rows) {
-      const id = row.currencyId || findByName(names, row.currencyName) || (await createCurrency(client, row));
-      if (!names.has(id)) names.set(id, row.currencyName);
-      await writeRate(client, id, rateDate, row);
-      await writeAccountingRate(client, names.get(id) ?? '', rateDate, row);
+      const card =
+        known.find(({ id, currency_name: name }) =>
+          row.currencyId ? Number(id) === row.currencyId : isSameCurrency(name, row.currencyName),
+        ) ?? (await createCurrency(client, row));
+      const rates = isSetFlag(card.is_base)
+        ? { equivalentRate: 1, exchangeRate: 1 }
+        : { equivalentRate: parseRate(row.equivalentRate), exchangeRate: parseRate(row.exchangeRate) };
+      await writeRate(client, Number(card.id), rateDate, rates);
     }
     await followNewestRates(client);
     return readSheet(client, rateDate);
@@ -138,123 +134,28 @@ export async function saveCurrencyBulletin(form: SaveForm<'currency-bulletin'>):
   return { id: rateDate, rateDate, savedCount: rows.length, rows: sheet };
 }
 
-const findByName = (names: ReadonlyMap<number, string>, name: string): number | undefined =>
-  [...names].find(([, known]) => isSameCurrency(known, name))?.[0];
-
-async function createCurrency(client: SqlServerClient, row: SheetRow): Promise<number> {
+async function createCurrency(client: SqlServerClient, row: SheetRow): Promise<SqlRow> {
   const { rows } = await client.query(
-    `INSERT INTO currencies (currency_name, parts_precision, rate, is_base) VALUES ($1, 100, $2, FALSE) RETURNING id`,
+    `INSERT INTO currencies (currency_name, parts_precision, rate, is_base) VALUES ($1, 100, $2, FALSE)
+     RETURNING id, is_base`,
     [row.currencyName, parseRate(row.equivalentRate)],
   );
-  return Number(rows[0]!.id);
+  return rows[0]!;
 }
 
-const writeRate = (client: SqlServerClient, currencyId: number, rateDate: string, row: SheetRow) =>
-  client.query(
-    `INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
-     VALUES ($1, $2, $3, $4)
-     ON CONFLICT (currency_id, rate_date) DO UPDATE SET
-       equivalent_rate = EXCLUDED.equivalent_rate, exchange_rate = EXCLUDED.exchange_rate, updated_at = NOW()`,
-    [currencyId, rateDate, parseRate(row.equivalentRate), parseRate(row.exchangeRate)],
-  );
-
-/** Postings find the day's rate here. */
-async function writeAccountingRate(
-  client: SqlServerClient,
-  name: string,
-  rateDate: string,
-  row: SheetRow,
-): Promise<void> {
-  const currencyName = normalizeCurrencyCode(name, '');
-  if (!currencyName) return;
-  await client.query(
-    `INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
-     VALUES ($1, $2, $3, $4, 'currency-bulletin')
-     ON CONFLICT (currency_name, base_currency_name, rate_date) DO UPDATE SET
-       rate_to_base = EXCLUDED.rate_to_base, source = EXCLUDED.source`,
-    [currencyName, getBaseCurrencyName(), rateDate, parseRate(row.exchangeRate)],
-  );
-}
-
-/** The card shows the newest rate there is, also one that was entered for a day to come. */
+/** For programs that read the card alone. It has the newest rate there is, also one for a day to come. */
 const followNewestRates = (client: SqlServerClient) =>
   client.query(
     `UPDATE c SET rate = newest.equivalent_rate
      FROM currencies AS c
      CROSS APPLY (
-       SELECT TOP (1) b.equivalent_rate FROM currency_rate_bulletins AS b
+       SELECT TOP (1) IIF(c.is_base = 1, 1, b.equivalent_rate) AS equivalent_rate FROM currency_rate_bulletins AS b
        WHERE b.currency_id = c.id ORDER BY b.rate_date DESC, b.id DESC
      ) AS newest
      WHERE c.rate <> newest.equivalent_rate`,
   );
 
 // ── the rate of a document's day ─────────────────────────────────────────────────────────────────────────────
-
-export interface ResolvedRates {
-  equivalentRate: number;
-  exchangeRate: number;
-  /** Only where nobody had typed a rate. */
-  source?: 'currency-bulletin';
-}
-
-/**
- * A foreign document whose rates were left at 1 and 1 takes those of the newest bulletin on or before its day. Without
- * one it is refused: today's card says nothing about that day.
- */
-export async function resolveInvoiceRatesFromBulletin(
-  client: SqlServerClient,
-  document: {
-    currencyName: string;
-    baseCurrencyName: string;
-    invoiceDate: string;
-    equivalentRate: unknown;
-    exchangeRate: unknown;
-  },
-): Promise<ResolvedRates> {
-  const typed = {
-    equivalentRate: Math.max(0, storedNumber(document.equivalentRate)),
-    exchangeRate: Math.max(0, storedNumber(document.exchangeRate)),
-  };
-  if (!needsBulletinRates(document)) return typed;
-  const currencyName = cleanText(document.currencyName);
-  const { rows } = await client.query(
-    `SELECT TOP (1) b.equivalent_rate, b.exchange_rate
-     FROM currency_rate_bulletins AS b JOIN currencies AS c ON c.id = b.currency_id
-     WHERE LOWER(LTRIM(RTRIM(c.currency_name))) = LOWER($1) AND b.rate_date <= $2
-     ORDER BY b.rate_date DESC, b.id DESC`,
-    [currencyName, document.invoiceDate],
-  );
-  const [equivalentRate, exchangeRate] = [rows[0]?.equivalent_rate, rows[0]?.exchange_rate].map(storedNumber);
-  if (!equivalentRate || !exchangeRate || equivalentRate < 0 || exchangeRate < 0) {
-    throw missingHistoricalRateError(currencyName, document.invoiceDate);
-  }
-  return { equivalentRate, exchangeRate, source: 'currency-bulletin' };
-}
-
-/** For whoever needs the rates of many days: the newest bulletin on or before each, null before the first. */
-export async function readBulletinRates(
-  client: Pick<SqlServerClient, 'query'>,
-  currencyName: string,
-): Promise<(date: string) => CurrencyRatePair | null> {
-  const { rows } = await client.query(
-    `SELECT b.rate_date, b.equivalent_rate, b.exchange_rate
-     FROM currency_rate_bulletins AS b JOIN currencies AS c ON c.id = b.currency_id
-     WHERE LOWER(LTRIM(RTRIM(c.currency_name))) = LOWER($1)
-     ORDER BY b.rate_date DESC, b.id DESC`,
-    [cleanText(currencyName)],
-  );
-  const bulletins = rows.map((row) => ({
-    date: formatDatabaseDate(row.rate_date),
-    equivalentRate: storedNumber(row.equivalent_rate),
-    exchangeRate: storedNumber(row.exchange_rate),
-  }));
-  const known = new Map<string, CurrencyRatePair | null>();
-  return (day) => {
-    if (!known.has(day)) known.set(day, bulletins.find(({ date }) => date <= day) ?? null);
-    const rates = known.get(day) ?? null;
-    return rates && rates.equivalentRate > 0 && rates.exchangeRate > 0 ? rates : null;
-  };
-}
 
 export async function getCurrencyRateAt(request: {
   currencyName?: string;
@@ -269,8 +170,7 @@ export async function getCurrencyRateAt(request: {
     return { ...asked, equivalentRate: 1, exchangeRate: 1, source: 'base-currency' };
   }
   return withActiveCompanyClient(async (client) => {
-    const untyped = { ...asked, invoiceDate: rateDate, equivalentRate: 1, exchangeRate: 1 };
-    const { source, ...rates } = await resolveInvoiceRatesFromBulletin(client, untyped);
-    return { ...asked, ...rates, source: `sql-${source ?? 'currency-bulletin'}` };
+    const rates = await resolveDocumentRate(client, { currencyName, date: rateDate });
+    return { ...asked, ...rates, source: 'sql-currency-bulletin' };
   });
 }

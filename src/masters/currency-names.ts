@@ -2,6 +2,7 @@
  * Documents, postings, rates, cards and settings name their currency by a text. A currency that gets another name takes
  * them all with it: one invoice left in the old name would make every later rebuild of the postings fail.
  */
+import { withActiveCompanyClient } from '../data/clients.ts';
 import { getExistingSqlServerTableNames } from '../data/server/probes.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { companyTables } from '../schema/complete.ts';
@@ -17,6 +18,29 @@ const currencyColumns: readonly { table: string; columns: readonly string[] }[] 
   .map(({ name, columns }) => ({ table: name, columns: Object.keys(columns).filter(isCurrencyName) }))
   .filter(({ columns }) => columns.length > 0);
 
+async function readNamingTables(client: SqlServerClient) {
+  const existing = await getExistingSqlServerTableNames(
+    client,
+    currencyColumns.map(({ table }) => table),
+  );
+  return currencyColumns.filter(({ table }) => existing.has(table));
+}
+
+const isNamed = (columns: readonly string[]): string =>
+  columns.map((column) => `${column} = $1`).join(' OR ');
+
+/** Whether another name for the currency would reach anything but its card. */
+export const isCurrencyInUse = (currencyName: string): Promise<boolean> =>
+  withActiveCompanyClient(async (client) => {
+    const found = (await readNamingTables(client)).map(
+      ({ table, columns }) => `EXISTS (SELECT 1 FROM ${table} WHERE ${isNamed(columns)})`,
+    );
+    const { rows } = await client.query(`SELECT IIF(${found.join('\n  OR ')}, 1, 0) AS is_used`, [
+      currencyName,
+    ]);
+    return Number(rows[0]?.is_used) === 1;
+  });
+
 export async function renameCurrency(client: SqlServerClient, from: string, to: string): Promise<void> {
   // Dated rates are unique by name and day. What stands under the new name is left from a currency that is gone.
   await client.query(
@@ -24,19 +48,11 @@ export async function renameCurrency(client: SqlServerClient, from: string, to: 
      WHERE (currency_name = $1 AND currency_name <> $2) OR (base_currency_name = $1 AND base_currency_name <> $2)`,
     [to, from],
   );
-  const existing = await getExistingSqlServerTableNames(
-    client,
-    currencyColumns.map(({ table }) => table),
-  );
-  for (const { table, columns } of currencyColumns) {
-    if (!existing.has(table)) continue;
+  for (const { table, columns } of await readNamingTables(client)) {
     const changes = columns.map(
       (column) => `${column} = CASE WHEN ${column} = $1 THEN $2 ELSE ${column} END`,
     );
-    await client.query(
-      `UPDATE ${table} SET ${changes.join(', ')} WHERE ${columns.map((column) => `${column} = $1`).join(' OR ')}`,
-      [from, to],
-    );
+    await client.query(`UPDATE ${table} SET ${changes.join(', ')} WHERE ${isNamed(columns)}`, [from, to]);
   }
   await renameInSettings(client, from, to);
 }

@@ -11,10 +11,22 @@ import {
   text,
   timestamp,
 } from './engine/form.ts';
+import { baseCurrency } from './older-rows.ts';
 
 const rate = () => numeric(24, 10).required();
 const amount = () => numeric(24, 8);
 
+/** A rate that only this table knew is one of the currency's like the others. */
+const ratesOfOlderFiles = `INSERT INTO dbo.currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+SELECT c.id, r.rate_date, CAST(1 / NULLIF(r.rate_to_base, 0) AS NUMERIC(24, 10)), r.rate_to_base
+FROM dbo.accounting_currency_rates AS r INNER JOIN dbo.currencies AS c ON c.currency_name = r.currency_name
+WHERE c.is_base = 0 AND r.base_currency_name = ${baseCurrency} AND r.source <> N'currency-card-snapshot'
+  AND NOT EXISTS (
+    SELECT 1 FROM dbo.currency_rate_bulletins AS b
+    WHERE b.currency_id = c.id AND b.rate_date <= r.rate_date AND (b.rate_date = r.rate_date OR r.source = N'currency-bulletin')
+  );`;
+
+/** Written by earlier versions alone. */
 export const accountingCurrencyRates = table(
   'accounting_currency_rates',
   {
@@ -30,6 +42,7 @@ export const accountingCurrencyRates = table(
   {
     unique: { uq_accounting_currency_rates_day: ['currency_name', 'base_currency_name', 'rate_date'] },
     checks: { ck_accounting_currency_rates_rate: 'rate_to_base > 0' },
+    fill: [ratesOfOlderFiles],
   },
 );
 

@@ -69,13 +69,14 @@ test.each([
   expect(query).toHaveBeenCalledTimes(given.statements);
 });
 
-test('every sign-in writes down the rates of its day, once', async () => {
-  const { databaseName } = company;
-  const days = () => company.query('SELECT equivalent_rate FROM currency_rate_bulletins');
-  await company.query("UPDATE currency_rate_bulletins SET rate_date = '2026-01-01'");
-  const before = (await days()).length;
-  for (let signIn = 0; signIn < 2; signIn += 1) await bringCompanyFileUpToDate(databaseName);
-  expect(await days()).toHaveLength(before + 1);
+test('a sign-in writes down the rates of cards that have no other, and leaves typed ones as they are', async () => {
+  await company.query(`INSERT INTO currencies (currency_name, rate) VALUES (N'SYP', 14850), (N'TRY', 50);
+INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+SELECT id, '2020-01-01', 47.5, 0.0210526316 FROM currencies WHERE currency_name = N'TRY'`);
+  for (let signIn = 0; signIn < 2; signIn += 1) await bringCompanyFileUpToDate(company.databaseName);
+  expect(
+    await company.query('SELECT equivalent_rate FROM currency_rate_bulletins ORDER BY equivalent_rate'),
+  ).toEqual([{ equivalent_rate: 47.5 }, { equivalent_rate: 14850 }]);
 });
 
 test.each([

@@ -125,7 +125,7 @@ export async function ensureCompleteCompanySchema(
   const catalogue = await readCatalogue(client);
   await prepareTables(client, companyTables, { refill: !current, catalogue });
   await currencies.ensureBaseCurrency(client, baseCurrencyName);
-  await currencies.recordRatesOfToday(client);
+  await currencies.recordRatesOfCards(client);
   await runCompanySchemaMigrations(client);
   await client.query(NUMBER_SEQUENCES_SQL);
   if (!isSharedByDesktops(catalogue)) {

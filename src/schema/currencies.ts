@@ -1,5 +1,6 @@
 /** Currencies with the base currency, and the dated rates of their bulletins. */
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
+import { todayIsoDate } from '../shared/dates.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 import { reciprocalRates } from './older-rows.ts';
@@ -52,6 +53,18 @@ export const currencies = table(
   },
 );
 
+/**
+ * Earlier versions wrote a row at every sign-in, with a rate that they had worked out from the other: 14849.9928 pounds for
+ * 14850. The first row of that rate has it as it was typed.
+ */
+const typedRatesAgain = `UPDATE b SET exchange_rate = typed.exchange_rate
+FROM dbo.currency_rate_bulletins AS b CROSS APPLY (
+  SELECT TOP (1) f.exchange_rate FROM dbo.currency_rate_bulletins AS f
+  WHERE f.currency_id = b.currency_id AND f.equivalent_rate = b.equivalent_rate AND f.rate_date < b.rate_date
+  ORDER BY f.rate_date, f.id
+) AS typed
+WHERE b.exchange_rate = CAST(1 / NULLIF(b.equivalent_rate, 0) AS NUMERIC(24, 10)) AND b.exchange_rate <> typed.exchange_rate;`;
+
 export const currencyRateBulletins = table(
   'currency_rate_bulletins',
   {
@@ -69,7 +82,7 @@ export const currencyRateBulletins = table(
       currency_rate_bulletins_date_idx: ['rate_date DESC'],
       currency_rate_bulletins_currency_idx: ['currency_id', 'rate_date DESC'],
     },
-    fill: [reciprocalRates('currency_rate_bulletins')],
+    fill: [reciprocalRates('currency_rate_bulletins'), typedRatesAgain],
   },
 );
 
@@ -88,23 +101,23 @@ ELSE IF NOT EXISTS (SELECT 1 FROM dbo.currencies WHERE is_base = 1)
   );
 }
 
-/** So that later documents of this day find them, whatever the rates are by then. */
-export async function recordRatesOfToday(client: SqlServerClient): Promise<void> {
-  await client.query(`INSERT INTO dbo.currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
-SELECT c.id, CAST(SYSUTCDATETIME() AS DATE), c.rate, CASE WHEN c.rate > 0 THEN CAST(1 / c.rate AS NUMERIC(24, 10)) ELSE 1 END
-FROM dbo.currencies AS c
-WHERE NOT EXISTS (
-  SELECT 1 FROM dbo.currency_rate_bulletins AS b
-  WHERE b.currency_id = c.id AND b.rate_date = CAST(SYSUTCDATETIME() AS DATE)
-);`);
+/** A currency of which only its card tells a rate has that from today on. */
+export async function recordRatesOfCards(client: SqlServerClient): Promise<void> {
+  await client.query(
+    `INSERT INTO dbo.currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+SELECT c.id, $1, c.rate, CAST(1 / NULLIF(c.rate, 0) AS NUMERIC(24, 10)) FROM dbo.currencies AS c
+WHERE c.is_base = 0 AND c.rate > 0
+  AND NOT EXISTS (SELECT 1 FROM dbo.currency_rate_bulletins AS b WHERE b.currency_id = c.id);`,
+    [todayIsoDate()],
+  );
 }
 
 /** At every sign-in. Another desktop may do it at the same moment, and nobody is kept out because it failed. */
 export async function startDay(client: SqlServerClient, baseCurrencyName?: string): Promise<void> {
   try {
     await ensureBaseCurrency(client, baseCurrencyName);
-    await recordRatesOfToday(client);
+    await recordRatesOfCards(client);
   } catch (error) {
-    console.warn('Could not write down the rates of today:', error);
+    console.warn('Could not write down the rates of cards:', error);
   }
 }

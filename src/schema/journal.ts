@@ -14,7 +14,7 @@ import {
   timestamp,
 } from './engine/form.ts';
 import type { Table } from './engine/form.ts';
-import { linkAccounts, reciprocalRates } from './older-rows.ts';
+import { baseAtPar, linkAccounts, reciprocalRates } from './older-rows.ts';
 
 const ratePair = {
   currency_name: text().default('USD'),
@@ -52,7 +52,7 @@ const entryLines = (name: string, entries: Table): Table =>
         [`${name}_account_entry_idx`]: ['account_id', 'entry_id'],
         [`${name}_entry_order_idx`]: ['entry_id', 'line_no', 'id'],
       },
-      fill: [reciprocalRates(name), ...linkAccounts(name, 'account_id', 'account_name')],
+      fill: [baseAtPar(name), reciprocalRates(name), ...linkAccounts(name, 'account_id', 'account_name')],
     },
   );
 
@@ -84,7 +84,7 @@ export const journalEntries = table(
       },
       journal_entries_ledger_date_idx: ['entry_date', 'posting_status', 'voucher_type'],
     },
-    fill: [reciprocalRates('journal_entries')],
+    fill: [baseAtPar('journal_entries'), reciprocalRates('journal_entries')],
   },
 );
 
@@ -102,7 +102,7 @@ export const openingEntries = table(
   },
   {
     indexes: { opening_entries_ledger_date_idx: ['entry_date', 'posting_status'] },
-    fill: [reciprocalRates('opening_entries')],
+    fill: [baseAtPar('opening_entries'), reciprocalRates('opening_entries')],
   },
 );
 

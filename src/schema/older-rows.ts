@@ -46,6 +46,11 @@ FROM dbo.${rows} AS r
 WHERE r.${id} IS NULL AND CHARINDEX(N' - ', LTRIM(r.${label})) > 1;`,
 ];
 
+/** Earlier versions let people type a rate for the base currency. */
+export const baseAtPar = (tableName: string): string =>
+  `UPDATE dbo.${tableName} SET equivalent_rate = 1, exchange_rate = 1
+WHERE currency_name = ${baseCurrency} AND (equivalent_rate <> 1 OR exchange_rate <> 1);`;
+
 /**
  * Rates that were stored with fewer decimals: the exchange rate follows the equivalent rate exactly, unless that is the
  * one that was worked out from the other.

@@ -18,7 +18,7 @@ import {
 import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/invoices.ts';
 import { saveOperation, worked } from '../../documents/testing/manufacturing.ts';
 import { opened, saveOpening, saveTransfer } from '../../documents/testing/stock-documents.ts';
-import { saveAccount } from '../../masters/testing/cards.ts';
+import { saveAccount, saveRate } from '../../masters/testing/cards.ts';
 import { INVENTORY_VALUATION_POLICIES } from '../../shared/stock/valuation-policies.ts';
 import { createRandom, type Random } from '../../shared/testing/random.ts';
 import { bringEngineUpToDate } from '../engine.ts';
@@ -38,13 +38,6 @@ beforeAll(async () => {
   await saveRate('TRY', '2026-01-01', 0.03);
 });
 afterAll(() => company.close());
-
-const saveRate = (currency: string, day: string, rate: number) =>
-  company.query(
-    `INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
-     VALUES ($1, N'USD', $2, $3, N'currency-card')`,
-    [currency, day, rate],
-  );
 
 const documents = [
   'manufacturing_operations',
@@ -193,7 +186,9 @@ test('open invoices are revalued at their parties, by what was left of them on t
   ]);
   expect(unrealizedFxAdjustmentBase).toBeCloseTo(40 * (1.2 - 1.15) + 60 * (1.2 - 1.1) - 50 * (1.2 - 1.1), 4);
   expect(profitLoss.netProfit).toBeCloseTo((100 - 50) * 1.2, 4);
-  await company.query("DELETE FROM accounting_currency_rates WHERE currency_name = N'EUR'");
+  await company.query(
+    "DELETE b FROM currency_rate_bulletins AS b JOIN currencies AS c ON c.id = b.currency_id WHERE c.currency_name = N'EUR'",
+  );
   await expect(report({ toDate: '2026-12-31' })).rejects.toThrow('لا يوجد سعر صرف تاريخي للعملة EUR');
   await saveRate('EUR', '2026-01-01', 1.1);
   await saveRate('EUR', '2026-12-31', 1.2);

@@ -5,6 +5,7 @@
 import type { PostingRebuildSummary } from '../../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../../data/saving/stock-safety.ts';
+import { readDayRates } from '../../masters/day-rates.ts';
 import { writeRows, type Row, type Writing } from '../../schema/engine/differing-rows.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
 import { documentKinds } from '../../shared/documents/document-kinds.ts';
@@ -36,7 +37,6 @@ import {
   type DocumentCurrencyLock,
   type StoredInvoiceForPosting,
 } from './build-posting.ts';
-import { keepDatedRates, readDatedRates, type DatedRates } from '../rates/rate-history.ts';
 import { toPaidBalance, type ObligationBalance } from '../settlements/allocate-payments.ts';
 import { comparePostings, readPostings } from './stored-postings.ts';
 import { balanceColumns, compareBalances, toObligations } from '../settlements/stored-settlements.ts';
@@ -111,7 +111,6 @@ const getNamedAccounts = (
 
 interface WorkedOutPostings {
   postings: AutomaticPosting[];
-  rates: DatedRates;
   writings: Writing[];
   /** Invoices about which anything is to be written. */
   differing: number[];
@@ -163,10 +162,10 @@ async function workOutPostings(
   const [invoices = [], lines = [], gross = [], storedLocks = [], storedBalances = [], ...storedPostings] =
     recordsets;
   const binding = invoices.filter((row) => isBinding(row.document_status));
-  const withoutRate = binding.filter((row) => getMissingRate(row, baseCurrencyName));
-  const rates = await readDatedRates(
+  const rates = await readDayRates(
     client,
-    withoutRate.map((row) => getMissingRate(row, baseCurrencyName)!),
+    binding.flatMap((row) => getMissingRate(row, baseCurrencyName) ?? []),
+    baseCurrencyName,
   );
   const ledger = all ?? (await loadLedgerAccounts(client, getNamedAccounts(kind, binding, lines)));
   const readLinesOf = createAccountLineReader(lines, gross);
@@ -195,11 +194,8 @@ async function workOutPostings(
       storedBalances.filter((row) => !onCredit.has(String(row.invoice_id))),
     ),
   ];
-  const differing = [
-    ...writings.flatMap(({ rows }) => rows.map(idOfRow)),
-    ...(rates.missing.length ? withoutRate.map(({ id }) => Number(id)) : []),
-  ];
-  return { postings, rates, writings, differing: [...new Set(differing)] };
+  const differing = new Set(writings.flatMap(({ rows }) => rows.map(idOfRow)));
+  return { postings, writings, differing: [...differing] };
 }
 
 async function postInvoices(
@@ -208,8 +204,7 @@ async function postInvoices(
   ids: readonly number[],
   context: PostingContext,
 ): Promise<AutomaticPosting[]> {
-  const { postings, rates, writings } = await workOutPostings(client, kind, ids, context);
-  await keepDatedRates(client, rates);
+  const { postings, writings } = await workOutPostings(client, kind, ids, context);
   await writeRows(client, writings);
   return postings;
 }

@@ -1,5 +1,6 @@
 /** The rate at which each invoice is kept in the books, for good. */
 import type { SqlRow } from '../../data/server/client.ts';
+import type { DayRateRequest, DayRates } from '../../masters/day-rates.ts';
 import { accountingDocumentCurrencyLocks } from '../../schema/accounting.ts';
 import { compareRows, writingsOf, type Writing } from '../../schema/engine/differing-rows.ts';
 import { RATE_DECIMALS } from '../../shared/currencies/currency-rates.ts';
@@ -9,7 +10,6 @@ import { normalizeDate, type InvoiceSourceType } from '../../shared/documents/po
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import type { DocumentCurrencyLock } from '../postings/build-posting.ts';
-import type { DatedRates, RateRequest } from './rate-history.ts';
 
 export const lockColumns = [
   'document_type',
@@ -22,14 +22,18 @@ export const lockColumns = [
   'base_total',
 ];
 
+interface CurrenciesOfDay extends DayRateRequest {
+  baseCurrencyName: string;
+}
+
 /** Of the stored invoice. */
-const getCurrencies = (invoice: SqlRow, baseCurrencyName: string): RateRequest => ({
+const getCurrencies = (invoice: SqlRow, baseCurrencyName: string): CurrenciesOfDay => ({
   currencyName: cleanText(invoice.currency_name) || baseCurrencyName,
   baseCurrencyName,
   date: normalizeDate(invoice.invoice_date),
 });
 
-const getRateOfInvoice = (invoice: SqlRow, currencies: RateRequest): number | null =>
+const getRateOfInvoice = (invoice: SqlRow, currencies: CurrenciesOfDay): number | null =>
   getOwnRate({
     ...currencies,
     equivalentRate: invoice.equivalent_rate,
@@ -37,7 +41,7 @@ const getRateOfInvoice = (invoice: SqlRow, currencies: RateRequest): number | nu
   });
 
 /** The rate that has to be looked up, where the invoice brings none. */
-export function getMissingRate(invoice: SqlRow, baseCurrencyName: string): RateRequest | null {
+export function getMissingRate(invoice: SqlRow, baseCurrencyName: string): DayRateRequest | null {
   const currencies = getCurrencies(invoice, baseCurrencyName);
   return getRateOfInvoice(invoice, currencies) === null ? currencies : null;
 }
@@ -48,9 +52,10 @@ export function lockDocumentCurrency(
   invoice: SqlRow,
   stored: SqlRow | undefined,
   baseCurrencyName: string,
-  rates: DatedRates,
+  rates: DayRates,
 ): DocumentCurrencyLock {
-  const { date, ...currencies } = getCurrencies(invoice, baseCurrencyName);
+  const asked = getCurrencies(invoice, baseCurrencyName);
+  const { date, ...currencies } = asked;
   const locked = stored && {
     currencyName: cleanText(stored.currency_name),
     baseCurrencyName: cleanText(stored.base_currency_name),
@@ -58,8 +63,9 @@ export function lockDocumentCurrency(
     rateToBase: storedNumber(stored.rate_to_base),
   };
   const rateToBase =
-    getRateOfInvoice(invoice, { ...currencies, date }) ??
-    keepLockedRate(locked ?? null, { ...currencies, documentDate: date }, rates.get({ ...currencies, date }));
+    getRateOfInvoice(invoice, asked) ??
+    keepLockedRate(locked ?? null, { ...currencies, documentDate: date }, rates.find(asked)?.rateToBase) ??
+    rates.get(asked).rateToBase;
   const foreignTotal = round(storedNumber(invoice.total));
   return {
     documentType: sourceType,

@@ -1,5 +1,6 @@
 /** What accounts have gained or lost by holding foreign currencies: cash, banks, customers and suppliers. */
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { readDayRates } from '../../masters/day-rates.ts';
 import { addDays } from '../../shared/dates.ts';
 import {
   EPSILON,
@@ -11,7 +12,6 @@ import { normalizeKey } from '../../shared/lookup.ts';
 import { round } from '../../shared/values.ts';
 import type { LedgerMovement } from '../final-accounts/statements.ts';
 import { isParty, type ForeignHolding } from '../ledger/foreign-holdings.ts';
-import { readDatedRates } from './rate-history.ts';
 
 type Holding = Pick<ForeignHolding, 'foreignBalance' | 'historicalBase'>;
 type AccountNames = Pick<LedgerAccount, 'accountNumber' | 'accountName'>;
@@ -103,19 +103,20 @@ export async function loadUnrealizedFxRows(
   const balances = addUp(holdings.filter(isRevalued));
   const on =
     (date: string) =>
-    ({ currencyName }: Balance) => ({ currencyName, baseCurrencyName, date });
+    ({ currencyName }: Balance) => ({ currencyName, date });
   const atClosing = on(toDate);
   const atBeginning = on(fromDate ? addDays(fromDate, -1) : toDate);
-  const rates = await readDatedRates(client, [
+  const open = [
     ...balances.filter(({ closing }) => isOpen(closing)).map(atClosing),
     ...balances.filter(({ before }) => isOpen(before)).map(atBeginning),
-  ]);
+  ];
+  const rates = await readDayRates(client, open, baseCurrencyName);
   const before = (balance: Balance) => {
-    const rate = isOpen(balance.before) ? rates.find(atBeginning(balance)) : 0;
-    return fromDate === null || rate === null ? 0 : differenceOf(balance.before, rate);
+    const rate = isOpen(balance.before) ? rates.find(atBeginning(balance))?.rateToBase : 0;
+    return fromDate === null || rate === undefined ? 0 : differenceOf(balance.before, rate);
   };
   const closing = (balance: Balance) =>
-    differenceOf(balance.closing, isOpen(balance.closing) ? rates.get(atClosing(balance)) : 0);
+    differenceOf(balance.closing, isOpen(balance.closing) ? rates.get(atClosing(balance)).rateToBase : 0);
 
   const gainAccount =
     accounts.byNumber.get('609') ?? standAloneAccount('609', 'أرباح فروقات العملة غير المحققة');

@@ -34,7 +34,7 @@ export function assertRolloverDatabaseName(databaseName: string): string {
  */
 export const holdRolloverTables = (source: SqlServerClient) =>
   source.query(
-    [...ROLLOVER_MASTER_TABLES, 'accounting_currency_rates', 'invoice_price_observations']
+    [...ROLLOVER_MASTER_TABLES, 'invoice_price_observations']
       .map((table) => `SELECT TOP (1) 1 AS held FROM ${tableName(table)} WITH (TABLOCK, HOLDLOCK);`)
       .join('\n'),
   );
@@ -96,19 +96,6 @@ async function copyRolloverTable(
   }
 }
 
-/** The last known rate of each currency: bulletins may be gone, and foreign accounts must be worth the same. */
-const copyLastRates = (target: SqlServerClient, sourceDatabaseName: string, day: string) =>
-  target.query(
-    `INSERT INTO dbo.accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
-SELECT r.currency_name, r.base_currency_name, r.rate_date, r.rate_to_base, r.source
-FROM ${quote(sourceDatabaseName)}.dbo.accounting_currency_rates AS r
-WHERE r.rate_date = (
-  SELECT MAX(o.rate_date) FROM ${quote(sourceDatabaseName)}.dbo.accounting_currency_rates AS o
-  WHERE o.currency_name = r.currency_name AND o.base_currency_name = r.base_currency_name AND o.rate_date <= $1
-)`,
-    [day],
-  );
-
 /** What each material was bought for the last time: its card keeps the price, and only this the unit. */
 const copyLastPurchases = (target: SqlServerClient, sourceDatabaseName: string) => {
   const columns = `observation_type, invoice_type, invoice_id, material_id, party_account_id, unit_name, unit_price,
@@ -129,11 +116,12 @@ export interface RolloverFiles {
   targetDescriptiveName: string;
 }
 
-/** Answers how many rows each table took over. `day` is the last one of the year that ends. */
-export async function copyRolloverMasterData(
-  { source, target, ...names }: RolloverFiles,
-  day: string,
-): Promise<Record<string, number>> {
+/** Answers how many rows each table took over. */
+export async function copyRolloverMasterData({
+  source,
+  target,
+  ...names
+}: RolloverFiles): Promise<Record<string, number>> {
   const sourceDatabaseName = assertRolloverDatabaseName(names.sourceDatabaseName);
   const [from, to] = [await getRolloverTableColumns(source), await getRolloverTableColumns(target)];
   await clearRolloverTargetTables(target);
@@ -143,7 +131,6 @@ export async function copyRolloverMasterData(
     const shared = (from.get(table) ?? []).filter(({ name }) => known.has(name));
     copied[table] = await copyRolloverTable(target, sourceDatabaseName, table, shared);
   }
-  await copyLastRates(target, sourceDatabaseName, day);
   await copyLastPurchases(target, sourceDatabaseName);
   await target.query(
     'UPDATE dbo.company_profile SET descriptive_name = $1, database_name = $2 WHERE id = 1',

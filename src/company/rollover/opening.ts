@@ -9,11 +9,11 @@ import {
   type OpeningBalanceRow,
 } from '../../accounting/year-end/balance-rollover.ts';
 import type { ForeignBalance } from '../../accounting/year-end/closing-balances.ts';
-import { getRateAt } from '../../accounting/rates/rate-history.ts';
 import type { RolloverOpeningEntry } from '../../contract/balance-rollover.ts';
 import type { InventoryValuationRow } from '../../contract/engine-reports.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { insertDocument } from '../../documents/owned-rows.ts';
+import { readDayRates } from '../../masters/day-rates.ts';
 import { addMissingAccountCards } from '../../masters/default-chart.ts';
 import { jsonRows, rowsFrom } from '../../schema/engine/json-rows.ts';
 import { fiscalPeriods } from '../../schema/fiscal-structure.ts';
@@ -151,7 +151,10 @@ export async function createRolloverOpeningEntry(
   const carried = await splitIntoCurrencies(rows, foreignBalances, {
     retained,
     baseCurrencyName,
-    rateOf: (currencyName) => getRateAt(target, currencyName, baseCurrencyName, nextFiscalYear.sourceTo),
+    rateOf: async (currencyName) => {
+      const closing = { currencyName, date: nextFiscalYear.sourceTo };
+      return (await readDayRates(target, [closing], baseCurrencyName)).get(closing).rateToBase;
+    },
   });
   const cards = await addMissingAccountCards(target, carried, baseCurrencyName);
   const entryNumber = `OE-ROLLOVER-${nextFiscalYear.yearCode}`;

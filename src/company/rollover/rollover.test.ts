@@ -15,7 +15,7 @@ import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/in
 import { saveOperation, worked } from '../../documents/testing/manufacturing.ts';
 import { opened, saveOpening, saveTransfer } from '../../documents/testing/stock-documents.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
-import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
+import { saveAccount, saveRate } from '../../masters/testing/cards.ts';
 import { ensureAppSchema, readCompaniesFromDatabase } from '../catalog.ts';
 import { executeBalanceRollover, getBalanceRolloverPreview } from './run.ts';
 
@@ -35,10 +35,9 @@ beforeAll(async () => {
   );
   await prepareInvoices();
   prepareEntries();
-  await saveCurrency({ currencyName: 'EUR', rate: '0.9' });
-  await company.query(`INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
-    VALUES (N'EUR', N'USD', '2026-01-01', 1.1, N'currency-card'), (N'EUR', N'USD', '2026-12-31', 1.2, N'currency-card'),
-      (N'TRY', N'USD', '2026-01-01', 0.025, N'currency-card')`);
+  await saveRate('EUR', '2026-01-01', 1.1);
+  await saveRate('EUR', '2026-12-31', 1.2);
+  await saveRate('TRY', '2026-01-01', 0.025);
   await saveAccount({ accountNumber: '132001', accountName: 'بنك اليورو', currencyName: 'EUR' });
   retainedAccountId = (await saveAccount({ accountNumber: '21201', accountName: 'أرباح مدورة' })).id;
   await fillYear();

@@ -96,12 +96,12 @@ async function fillFile<Result>(
   closeYear: () => Promise<Result>,
 ) {
   const { company, options, retainedAccount, targetDatabaseName, targetDescriptiveName } = rollover;
-  const { baseCurrencyName, fiscalYear, nextFiscalYear } = state;
+  const { baseCurrencyName, nextFiscalYear } = state;
   return withCompanyTransaction(targetDatabaseName, async (target) => {
-    const copiedMasterData = await copyRolloverMasterData(
-      { source, target, sourceDatabaseName: company.database, targetDatabaseName, targetDescriptiveName },
-      fiscalYear.dateTo,
-    );
+    const copiedMasterData = await copyRolloverMasterData({
+      ...{ source, target, targetDatabaseName, targetDescriptiveName },
+      sourceDatabaseName: company.database,
+    });
     await configureRolloverTargetFiscalYear(target, nextFiscalYear);
     // The entries of the stock bring this account its balance.
     const excludeAccountNumbers = carriesStock(options) ? ['1241'] : [];

@@ -2,11 +2,11 @@
 import type { SuggestedPrice, SuggestedPriceRequest } from '../../contract/invoices.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
-import { getActiveDatabaseName, getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
-import { readBulletinRates } from '../../masters/currency-bulletins.ts';
+import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
+import { readDayRates } from '../../masters/day-rates.ts';
 import { jsonRows, rowsFrom } from '../../schema/engine/json-rows.ts';
 import { invoicePriceObservations, materialCustomerPrices } from '../../schema/invoices.ts';
-import { isSameCurrency, rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
+import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import { todayIsoDate, toIsoDate } from '../../shared/dates.ts';
 import {
   UNIT_PRICE_DECIMALS,
@@ -133,13 +133,13 @@ async function toCurrency(
   day: string,
 ): Promise<SuggestedPrice | null> {
   if (!asked || !currencyName || isSameCurrency(asked, currencyName)) return { price, currencyName };
-  const rateOf = async (name: string) => {
-    if (isSameCurrency(name, getBaseCurrencyName())) return 1;
-    const rates = (await readBulletinRates(client, name))(day);
-    return rates && rateToBaseFromStored(rates.equivalentRate, rates.exchangeRate);
-  };
-  const [from, to] = [await rateOf(currencyName), await rateOf(asked)];
-  return from && to ? { price: (price * from) / to, currencyName: asked } : null;
+  const [known, wanted] = [
+    { currencyName, date: day },
+    { currencyName: asked, date: day },
+  ];
+  const rates = await readDayRates(client, [known, wanted]);
+  const [from, to] = [rates.find(known), rates.find(wanted)];
+  return from && to ? { price: (price * from.rateToBase) / to.rateToBase, currencyName: asked } : null;
 }
 
 /** For one of the unit, in the currency of the invoice on its day; as it was seen where the request names none. */

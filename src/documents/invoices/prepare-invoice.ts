@@ -2,7 +2,7 @@
 import type { InvoiceForm, InvoiceLineForm } from '../../contract/invoice-records.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
-import { resolveInvoiceRatesFromBulletin } from '../../masters/currency-bulletins.ts';
+import { resolveDocumentRate } from '../../masters/day-rates.ts';
 import { resolveMaterialRows } from '../../masters/resolve-references.ts';
 import {
   buildInvoiceCurrencyLock,
@@ -47,7 +47,8 @@ export function getInvoicePayloadRates(record: { equivalentRate?: unknown; excha
     equivalentRate: parseRate(record.equivalentRate),
     exchangeRate: parseRate(record.exchangeRate),
   };
-  if (!isTypedRatePairReciprocal(rates.equivalentRate, rates.exchangeRate)) {
+  const isTyped = rates.equivalentRate !== 0 || rates.exchangeRate !== 0;
+  if (isTyped && !isTypedRatePairReciprocal(rates.equivalentRate, rates.exchangeRate)) {
     throw new Error('سعر التعادل وسعر المكافئ يجب أن يكون كل منهما مقلوب الآخر');
   }
   return rates;
@@ -92,7 +93,7 @@ export async function resolveInvoice(
   prepared: ReturnType<typeof prepareInvoice>,
 ): Promise<ResolvedInvoice> {
   const { currencyName, baseCurrencyName, invoiceDate, partyName } = prepared;
-  const rates = await resolveInvoiceRatesFromBulletin(client, prepared);
+  const rates = await resolveDocumentRate(client, { ...prepared, date: invoiceDate });
   const { partyAccountId, accountLines } = await resolveInvoiceAccounts(
     client,
     prepared.party,

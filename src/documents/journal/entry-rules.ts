@@ -5,7 +5,7 @@ import type {
   PostingStatus,
   VoucherLineDetails,
 } from '../../contract/journal-records.ts';
-import { isEntryBalanced } from '../../shared/currencies/currency-rates.ts';
+import { isEntryBalanced, isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import type { VoucherPropertyId } from '../../shared/documents/voucher-properties.ts';
 import { cleanNumber, parseRate, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -53,22 +53,25 @@ const readDetails = (line: EntryLineForm): VoucherLineDetails =>
   ) as unknown as VoucherLineDetails;
 
 /** The lines with an account and an amount; a grid sends its empty ones too. */
-export const prepareEntryLines = (form: OpeningEntryForm, baseCurrencyName: string): PreparedEntryLine[] =>
-  form.rows
+export function prepareEntryLines(form: OpeningEntryForm, baseCurrencyName: string): PreparedEntryLine[] {
+  const ofEntry = cleanText(form.currencyName) || baseCurrencyName;
+  const currencyOf = (line: EntryLineForm) => cleanText(line.currencyName) || ofEntry;
+  return form.rows
     .map((line, index) => ({
       lineNo: index + 1,
       account: cleanText(line.account),
       counterAccount: cleanText(line.counterAccount),
       costCenterId: wholeNumber(line.costCenterId),
       costCenter: cleanText(line.costCenter),
-      currencyName: cleanText(line.currencyName) || cleanText(form.currencyName) || baseCurrencyName,
-      ...getEntryRates(line, form),
+      currencyName: currencyOf(line),
+      ...getEntryRates(line, isSameCurrency(currencyOf(line), ofEntry) ? form : {}),
       description: cleanText(line.description),
       debit: cleanNumber(line.debit),
       credit: cleanNumber(line.credit),
       details: readDetails(line),
     }))
     .filter(({ account, debit, credit }) => account !== '' && (debit > 0 || credit > 0));
+}
 
 export interface EntryRefusals {
   tooFewLines: string;

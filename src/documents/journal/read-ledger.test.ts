@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { LedgerRequest } from '../../contract/ledger.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { saveCurrency } from '../../masters/testing/cards.ts';
 import { buildLedgerJournalRows, withRunningBalance } from '../../shared/accounts/ledger-rows.ts';
 import { credit, debit, entryForm, prepareEntries, saveEntry } from '../testing/entries.ts';
 import { readLedgerEntriesFromDatabase } from './read-ledger.ts';
@@ -14,6 +15,7 @@ const euro = { currencyName: 'EUR', equivalentRate: '0.8', exchangeRate: '1.25' 
 beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   prepareEntries();
+  await saveCurrency({ currencyName: 'EUR', rate: '0.8' });
   await company.query(`INSERT INTO dbo.account_cards (account_number, account_name, party_type)
 VALUES (N'1219001', N'سامر', N'customer'), (N'1219002', N'ليلى', N'customer'), (N'1321', N'بنك [أ]_1%', N''), (N'1322', N'بنك أ', N'')`);
   for (const row of await company.query('SELECT id, account_number FROM dbo.account_cards'))

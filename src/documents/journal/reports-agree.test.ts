@@ -6,6 +6,7 @@ import { getReliableFinalAccounts } from '../../accounting/final-accounts/final-
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
+import { saveRate } from '../../masters/testing/cards.ts';
 import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
 import { round } from '../../shared/values.ts';
 import { credit, debit, entryForm, saveEntry } from '../testing/entries.ts';
@@ -22,8 +23,7 @@ const cash = { paymentType: 'نقدي', invoiceDate: '2026-05-10' };
 beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   await prepareInvoices();
-  await company.query(`INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
-VALUES (N'EUR', N'USD', '2026-01-01', 1.5, N'currency-card')`);
+  await saveRate('EUR', '2026-01-01', 1.5);
   await saveSqlServerDocument(
     'opening-entry',
     entryForm({ entryDate: '2026-01-01', rows: [debit('131', 5000), credit('211', 5000)] }),

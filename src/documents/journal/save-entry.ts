@@ -13,6 +13,7 @@ import { notifyJournalEntriesChanged } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { resolveJournalCostCenters } from '../../masters/cost-centers.ts';
+import { resolveDocumentRates } from '../../masters/day-rates.ts';
 import { resolveRequiredAccounts, type AccountReference } from '../../masters/resolve-references.ts';
 import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { getDocumentDateValue } from '../../shared/dates.ts';
@@ -43,19 +44,24 @@ import { insertEntry, replaceEntry, type EntryRows } from './write-entry.ts';
 
 // ── saving ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Pure: the columns of the header, and the lines that count. Throws the sentence why the entry can't be saved. */
-function workOut(kind: EntryKind, form: OpeningEntryForm) {
+/** The columns of the header, and the lines that count. Throws the sentence why the entry can't be saved. */
+async function workOut(client: SqlServerClient, kind: EntryKind, form: OpeningEntryForm) {
   const baseCurrencyName = getBaseCurrencyName();
-  const lines = prepareEntryLines(form, baseCurrencyName);
+  const date = getDocumentDateValue(form.entryDate);
+  const prepared = prepareEntryLines(form, baseCurrencyName);
+  const entry = { currencyName: cleanText(form.currencyName) || baseCurrencyName, ...getEntryRates(form) };
+  const [ofEntry, ...ofLines] = await resolveDocumentRates(
+    client,
+    [entry, ...prepared].map((rated) => ({ ...rated, date })),
+  );
+  const lines = prepared.map((line, index) => ({ ...line, ...ofLines[index]! }));
   checkEntryLines(lines, kind.refusals);
-  const entryDate = getDocumentDateValue(form.entryDate);
-  const rates = getEntryRates(form);
   const policy = getVoucherPatternSavePolicy(form, lines);
   const header = {
-    entry_date: entryDate,
-    currency_name: cleanText(form.currencyName) || baseCurrencyName,
-    equivalent_rate: rates.equivalentRate,
-    exchange_rate: rates.exchangeRate,
+    entry_date: date,
+    currency_name: entry.currencyName,
+    equivalent_rate: ofEntry!.equivalentRate,
+    exchange_rate: ofEntry!.exchangeRate,
     description: cleanText(form.description),
     pattern_id: cleanText(form.patternId),
     pattern_snapshot: policy.patternSnapshot,
@@ -139,8 +145,8 @@ const placeOf = ({ entries, where }: EntryKind) => ({ table: entries.name, where
 export async function saveOpeningEntry(form: OpeningEntryForm): Promise<SavedEntry> {
   const databaseName = requireActiveDatabaseName();
   const kind = entryKinds.opening;
-  const { header, lines } = workOut(kind, form);
   return withCompanyTransaction(databaseName, async (client) => {
+    const { header, lines } = await workOut(client, kind, form);
     const resolved = await resolveEntry(client, '', lines);
     return write(client, databaseName, kind, form, { header, lines: resolved.lines });
   });
@@ -164,9 +170,8 @@ export async function saveJournalEntry(form: JournalEntryForm): Promise<SavedEnt
   const kind = entryKinds[type];
   const cashAccountName = cleanText(form.cashAccountName);
   if (!cashAccountName && missingCashAccount[type]) throw new Error(missingCashAccount[type]);
-  const { header, lines } = workOut(kind, form);
-
   return changeEntries(databaseName, async (client) => {
+    const { header, lines } = await workOut(client, kind, form);
     const { cashAccount, lines: rows } = await resolveEntry(client, cashAccountName, lines);
     const amounts = lines.map((line, index) => ({ ...line, accountId: rows[index]!.account_id }));
     assertVoucherCashMovement(type, amounts, cashAccount?.id);

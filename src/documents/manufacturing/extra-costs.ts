@@ -3,11 +3,11 @@ import type { ManufacturingExtraCostForm } from '../../contract/manufacturing-re
 import type { AccountCard } from '../../contract/records.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
-import { resolveInvoiceRatesFromBulletin } from '../../masters/currency-bulletins.ts';
+import { resolveDocumentRate } from '../../masters/day-rates.ts';
 import { resolveRequiredAccounts } from '../../masters/resolve-references.ts';
-import { isSameCurrency, rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
+import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
 import { cardLabel } from '../../shared/lookup.ts';
-import { cleanNumber, parseRate } from '../../shared/numbers.ts';
+import { cleanNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 
 interface PreparedCost {
@@ -16,8 +16,8 @@ interface PreparedCost {
   account: string;
   amount: number;
   currencyName: string;
-  equivalentRate: number;
-  exchangeRate: number;
+  equivalentRate: unknown;
+  exchangeRate: unknown;
 }
 
 /** Costs keep the places that they had in the window. Without an amount there is none. */
@@ -29,20 +29,17 @@ export const prepareExtraCosts = (costs: readonly ManufacturingExtraCostForm[] =
       account: cleanText(cost.account),
       amount: round(cleanNumber(cost.amount)),
       currencyName: cleanText(cost.currencyName),
-      equivalentRate: parseRate(cost.equivalentRate) || 1,
-      exchangeRate: parseRate(cost.exchangeRate) || 1,
+      equivalentRate: cost.equivalentRate,
+      exchangeRate: cost.exchangeRate,
     }))
     .filter(({ amount }) => amount > 0);
 
 async function toRow(client: SqlServerClient, cost: PreparedCost, account: AccountCard, day: string) {
-  const baseCurrencyName = getBaseCurrencyName();
-  const currencyName = cost.currencyName || cleanText(account.currencyName) || baseCurrencyName;
-  const { equivalentRate, exchangeRate } = isSameCurrency(currencyName, baseCurrencyName)
-    ? { equivalentRate: 1, exchangeRate: 1 }
-    : await resolveInvoiceRatesFromBulletin(client, {
-        ...{ currencyName, baseCurrencyName, invoiceDate: day },
-        ...{ equivalentRate: cost.equivalentRate, exchangeRate: cost.exchangeRate },
-      });
+  const currencyName = cost.currencyName || cleanText(account.currencyName) || getBaseCurrencyName();
+  const { equivalentRate, exchangeRate } = await resolveDocumentRate(client, {
+    ...{ currencyName, date: day },
+    ...{ equivalentRate: cost.equivalentRate, exchangeRate: cost.exchangeRate },
+  });
   const amountBase = round(cost.amount * rateToBaseFromStored(equivalentRate, exchangeRate));
   return {
     line_no: cost.lineNo,

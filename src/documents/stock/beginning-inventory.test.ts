@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { OpeningLineForm } from '../../contract/stock-document-records.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
+import { saveRate } from '../../masters/testing/cards.ts';
 import type { InvoicePropertyId } from '../../shared/documents/invoice-properties.ts';
 import { breakEverywhere } from '../testing/break-everywhere.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
@@ -12,8 +13,7 @@ let company: TestCompany;
 beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   await prepareInvoices();
-  await company.query(`INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base, source)
-    VALUES (N'TRY', N'USD', '2026-01-01', 0.025, N'manual')`);
+  await saveRate('TRY', '2026-01-01', 0.025);
 });
 beforeEach(() => company.query('DELETE FROM sales_invoices; DELETE FROM beginning_inventory_entries'));
 afterAll(() => company.close());

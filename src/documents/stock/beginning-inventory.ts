@@ -6,10 +6,10 @@ import type {
   DeletedBeginningInventory,
   SavedBeginningInventory,
 } from '../../contract/stock-document-records.ts';
-import { getRateAt } from '../../accounting/rates/rate-history.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
+import { readDayRates } from '../../masters/day-rates.ts';
 import { resolveMaterialRows } from '../../masters/resolve-references.ts';
 import { beginningInventoryEntries, beginningInventoryLines } from '../../schema/stock-documents.ts';
 import { formatDatabaseDate, getDocumentDateValue, toIsoTimestamp } from '../../shared/dates.ts';
@@ -122,7 +122,8 @@ export async function saveBeginningInventory(form: BeginningInventoryForm): Prom
   const databaseName = requireActiveDatabaseName();
   const { calculation, entryDate, currencyName } = prepareEntry(form);
   return withCompanyTransaction(databaseName, async (client) => {
-    const exchangeRate = await getRateAt(client, currencyName, getBaseCurrencyName(), entryDate);
+    const day = { currencyName, date: entryDate };
+    const { rateToBase: exchangeRate } = (await readDayRates(client, [day])).get(day);
     const { inventoryMode } = calculation.policy;
     const warehouse = await resolveInvoicePolicyWarehouse(client, form.warehouseName, inventoryMode);
     const named = await resolveMaterialRows(client, calculation.rows);

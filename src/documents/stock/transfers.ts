@@ -8,6 +8,7 @@ import type {
 } from '../../contract/stock-document-records.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
+import { resolveDocumentRate } from '../../masters/day-rates.ts';
 import { resolveMaterialRows, resolveRequiredWarehouse } from '../../masters/resolve-references.ts';
 import { transferOperationLines, transferOperations } from '../../schema/stock-documents.ts';
 import { formatDatabaseDate, getDocumentDateValue, toIsoTimestamp } from '../../shared/dates.ts';
@@ -86,18 +87,15 @@ function prepareTransfer(form: TransferForm) {
     .filter(({ item, quantity }) => cleanText(item) && quantity > 0);
   if (!lines.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية');
   const operationDate = getDocumentDateValue(form.operationDate);
-  const rates = getInvoicePayloadRates(form);
   if (!cleanText(form.fromWarehouseName) || !cleanText(form.toWarehouseName)) {
     throw new Error('اختر المستودع من بطاقة مستودع');
   }
-  const header = {
-    operation_date: operationDate,
-    currency_name: cleanText(form.currencyName) || getBaseCurrencyName(),
-    equivalent_rate: rates.equivalentRate,
-    exchange_rate: rates.exchangeRate,
-    notes: cleanText(form.notes),
+  return {
+    operationDate,
+    currencyName: cleanText(form.currencyName) || getBaseCurrencyName(),
+    ...getInvoicePayloadRates(form),
+    lines,
   };
-  return { header, lines };
 }
 
 export async function saveTransferOperation(form: TransferForm): Promise<SavedTransfer> {
@@ -108,6 +106,8 @@ export async function saveTransferOperation(form: TransferForm): Promise<SavedTr
     const to = await resolveRequiredWarehouse(client, form.toWarehouseName);
     if (from.id === to.id) throw new Error('Source and destination warehouses must be different');
     const lines = await resolveMaterialRows(client, prepared.lines);
+    const { currencyName, operationDate } = prepared;
+    const rates = await resolveDocumentRate(client, { ...prepared, date: operationDate });
     const asked = { id: form.id, number: form.operationNumber };
     const saved = await writeStockDocument(client, databaseName, transfers, asked, {
       header: {
@@ -115,7 +115,11 @@ export async function saveTransferOperation(form: TransferForm): Promise<SavedTr
         from_warehouse_id: from.id,
         to_warehouse_name: to.warehouse_name,
         to_warehouse_id: to.id,
-        ...prepared.header,
+        operation_date: operationDate,
+        currency_name: currencyName,
+        equivalent_rate: rates.equivalentRate,
+        exchange_rate: rates.exchangeRate,
+        notes: cleanText(form.notes),
       },
       lines: lines.map((line) => ({
         line_no: line.lineNo,

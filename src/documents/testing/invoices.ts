@@ -31,6 +31,7 @@ export async function prepareInvoices(): Promise<void> {
   await saveAccount({ accountNumber: '121900', accountName: 'سامر', partyType: 'customer' });
   await saveAccount({ accountNumber: '221900', accountName: 'شركة الغذاء', partyType: 'supplier' });
   await saveCurrency({ currencyName: 'TRY', rate: '40' });
+  await saveCurrency({ currencyName: 'EUR', rate: '0.9' });
 }
 
 export const line = (item: string, quantity: number, price: number, more: Partial<InvoiceLineForm> = {}) => ({

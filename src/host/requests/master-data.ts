@@ -15,6 +15,7 @@ import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
 import { readCostCenterReport } from '../../masters/cost-center-report.ts';
 import { deleteCostCenter, readCostCentersFromDatabase, saveCostCenter } from '../../masters/cost-centers.ts';
 import { readCurrenciesFromDatabase } from '../../masters/currencies.ts';
+import { isCurrencyInUse } from '../../masters/currency-names.ts';
 import {
   getCurrencyRateAt,
   listCurrencyBulletin,
@@ -84,6 +85,10 @@ const currencyHandlers: Handlers<typeof currencyRequests> = {
     if (reply.ok) notifyCurrencyRatesChanged(getActiveDatabaseName(), reply.currency);
     return reply;
   },
+  isCurrencyInUse: answer(
+    async (currencyName) => ({ isInUse: await isCurrencyInUse(currencyName) }),
+    'تعذر قراءة العملات',
+  ),
   listCurrencyBulletin: answer(
     (request) => listCurrencyBulletin(request ?? {}),
     'تعذر قراءة نشرة أسعار العملات',

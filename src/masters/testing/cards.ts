@@ -3,6 +3,7 @@ import type { AccountCard, Currency, MaterialCard, WarehouseCard } from '../../c
 import type { SaveForm } from '../../contract/saved-documents.ts';
 import { saveAccountCard } from '../accounts.ts';
 import { saveCurrency as saveCurrencyCard } from '../currencies.ts';
+import { saveCurrencyBulletin } from '../currency-bulletins.ts';
 import { saveMaterialCard } from '../materials.ts';
 import { saveWarehouseCard } from '../warehouses.ts';
 
@@ -44,6 +45,13 @@ export const saveCurrency = (card: Partial<SaveForm<'currency'>>): Promise<Curre
     rate: '1',
     isBase: false,
     ...card,
+  });
+
+/** From that day on. The currency gets a card with it. */
+export const saveRate = (currencyName: string, rateDate: string, rate: number) =>
+  saveCurrencyBulletin({
+    rateDate,
+    rows: [{ currencyName, equivalentRate: String(1 / rate), exchangeRate: String(rate) }],
   });
 
 export const saveMaterial = (card: Partial<SaveForm<'material-card'>>): Promise<MaterialCard> =>

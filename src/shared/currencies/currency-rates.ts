@@ -116,18 +116,6 @@ export const isPlaceholderRatePair = (record: {
     (rate) => Math.abs(storedNumber(rate) - 1) <= PLACEHOLDER_TOLERANCE,
   );
 
-/** Whether a document's rates are to come from a bulletin: a foreign one for which nobody typed any. */
-export const needsBulletinRates = (document: {
-  currencyName?: unknown;
-  baseCurrencyName?: unknown;
-  equivalentRate?: unknown;
-  exchangeRate?: unknown;
-}): boolean =>
-  cleanText(document.currencyName) !== '' &&
-  cleanText(document.baseCurrencyName) !== '' &&
-  !isSameCurrency(document.currencyName, document.baseCurrencyName) &&
-  isPlaceholderRatePair(document);
-
 export class MissingHistoricalRateError extends Error {
   readonly code = 'MISSING_HISTORICAL_EXCHANGE_RATE';
 }

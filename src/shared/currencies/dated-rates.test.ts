@@ -1,24 +1,5 @@
 import { expect, test } from 'vitest';
-import { chooseDatedRate, getOwnRate, keepLockedRate, readLockedRate } from './dated-rates.ts';
-
-const bulletin = { equivalentRate: 50, exchangeRate: 0.02 };
-
-test.each([
-  ['an entered rate comes before a bulletin', { rateToBase: '0.03', source: 'manual' }, bulletin, 0.03],
-  [
-    'a bulletin before what an earlier one left',
-    { rateToBase: 0.03, source: 'currency-bulletin' },
-    bulletin,
-    0.02,
-  ],
-  ['what it left, without a bulletin', { rateToBase: 0.03, source: 'currency-bulletin' }, null, 0.03],
-  ['a bulletin of earlier files', null, { equivalentRate: 4, exchangeRate: null }, 1 / 4],
-  ['a bulletin with all its digits', null, { equivalentRate: 89500, exchangeRate: 0.0000111732 }, 1 / 89500],
-  ['never the rate of a card', { rateToBase: 0.03, source: 'currency-card-snapshot' }, null, undefined],
-  ['nor one from nowhere', null, null, undefined],
-])('the rate of a day: %s', (_, stored, found, rate) => {
-  expect(chooseDatedRate(stored, found)?.rate).toBe(rate);
-});
+import { getOwnRate, keepLockedRate, readLockedRate } from './dated-rates.ts';
 
 test.each([
   ['TRY', 47.5, 0.0210526316, 1 / 47.5],

@@ -9,36 +9,6 @@ import { round } from '../values.ts';
 
 const toRate = (value: number) => round(value, RATE_DECIMALS);
 
-// ── the rate of a day ────────────────────────────────────────────────────────────────────────────────────────
-
-/** The newest row of the rate history on or before the day. */
-export interface StoredDatedRate {
-  rateToBase: unknown;
-  source: string;
-}
-
-/** The newest bulletin on or before the day. */
-export interface BulletinRate {
-  equivalentRate: unknown;
-  exchangeRate: unknown;
-}
-
-/**
- * A rate that was entered as such comes first, then the bulletin, then what an earlier bulletin left in the history.
- * The bulletin's is to be kept there (`isNew`).
- */
-export function chooseDatedRate(
-  stored: StoredDatedRate | null,
-  bulletin: BulletinRate | null,
-): { rate: number; isNew: boolean } | null {
-  const known = stored && { rate: toRate(storedNumber(stored.rateToBase)), isNew: false };
-  if (stored && !['currency-bulletin', 'currency-card-snapshot'].includes(stored.source)) return known;
-  const pair = [bulletin?.equivalentRate, bulletin?.exchangeRate] as const;
-  const rate = pair.some((side) => storedNumber(side) > 0) ? rateToBaseFromStored(...pair) : 0;
-  if (toRate(rate) > 0) return { rate, isNew: true };
-  return stored?.source === 'currency-bulletin' ? known : null;
-}
-
 export const missingDatedRateError = (currencyName: string, baseCurrencyName: string, date: string): Error =>
   new Error(
     `لا يوجد سعر صرف تاريخي للعملة ${currencyName} مقابل ${baseCurrencyName} في تاريخ ${date} أو قبله`,
@@ -71,14 +41,14 @@ export interface RateLock {
 export function keepLockedRate(
   locked: RateLock | null,
   document: Omit<RateLock, 'rateToBase'>,
-  datedRate: number,
-) {
+  datedRate: number | undefined,
+): number | undefined {
   const isKept =
     locked !== null &&
     isSameCurrency(locked.currencyName, document.currencyName) &&
     isSameCurrency(locked.baseCurrencyName, document.baseCurrencyName) &&
     locked.documentDate === document.documentDate &&
-    !isOpposite(locked.rateToBase, datedRate);
+    !(datedRate && isOpposite(locked.rateToBase, datedRate));
   return isKept ? locked.rateToBase : datedRate;
 }
 

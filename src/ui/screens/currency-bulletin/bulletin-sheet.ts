@@ -1,6 +1,5 @@
 /** The sheet of a day's rates: the company's currencies, and lines for new ones. */
 
-import type { Currency, CurrencyBulletinRow } from '../../../contract/records.ts';
 import { cleanText } from '../../../shared/values.ts';
 
 export interface SheetRow {
@@ -8,6 +7,8 @@ export interface SheetRow {
   /** Null for a line that is typed anew. */
   currencyId: number | null;
   currencyName: string;
+  /** Its rates are 1. */
+  isBase: boolean;
   exchangeRate: string;
   equivalentRate: string;
 }
@@ -19,14 +20,15 @@ export const blankSheetRow = (id: number): SheetRow => ({
   id,
   currencyId: null,
   currencyName: '',
+  isBase: false,
   exchangeRate: '',
   equivalentRate: '',
 });
 
 export function sheetOf(rows: readonly Omit<SheetRow, 'id'>[]): SheetRow[] {
-  const filled = rows.map(({ currencyId, currencyName, exchangeRate, equivalentRate }, index) => ({
+  const filled = rows.map(({ currencyId, currencyName, isBase, exchangeRate, equivalentRate }, index) => ({
     id: index + 1,
-    ...{ currencyId, currencyName, exchangeRate, equivalentRate },
+    ...{ currencyId, currencyName, isBase, exchangeRate, equivalentRate },
   }));
   const missing = Math.max(0, LEAST_ROWS - filled.length);
   return [
@@ -35,42 +37,20 @@ export function sheetOf(rows: readonly Omit<SheetRow, 'id'>[]): SheetRow[] {
   ];
 }
 
-/** Before the day's own rates are read, those of the cards. */
-export const sheetOfCards = (currencies: readonly Currency[]): SheetRow[] =>
-  sheetOf(
-    currencies.map(({ id, currencyName, rate, exchangeRate }) => ({
-      currencyId: id,
-      currencyName,
-      equivalentRate: rate,
-      exchangeRate,
-    })),
-  );
-
 const texts = ({ currencyName, exchangeRate, equivalentRate }: SheetRow) =>
   [currencyName, exchangeRate, equivalentRate].map(cleanText);
 
-export const filledRows = (rows: readonly SheetRow[]): SheetRow[] =>
-  rows.filter((row) => row.currencyId !== null || texts(row).some((text) => text !== ''));
+/** The others hold since an earlier day, and go on doing so when that one is corrected. */
+export const typedRows = (rows: readonly SheetRow[], read: readonly SheetRow[]): SheetRow[] => {
+  const before = new Map(read.map((row) => [row.id, texts(row).join('|')]));
+  return rows.filter((row) => texts(row).join('|') !== (before.get(row.id) ?? '||'));
+};
 
-/** A new currency needs its name and both rates. Those of the company are checked by the host. */
 export const findUnfinishedRow = (rows: readonly SheetRow[]): SheetRow | undefined =>
-  filledRows(rows).find((row) => row.currencyId === null && texts(row).some((text) => text === ''));
+  rows.find((row) => texts(row).some((text) => text === ''));
 
 export function savedMessage(count: number): string {
   if (count === 1) return 'تم حفظ سعر عملة واحدة';
   if (count === 2) return 'تم حفظ أسعار عملتين';
   return `تم حفظ أسعار ${count} ${count >= 3 && count <= 10 ? 'عملات' : 'عملة'}`;
 }
-
-/** The history of a currency with what its card says, until it is read. */
-export const historyOfCard = (
-  { id, currencyName, rate, exchangeRate }: Currency,
-  rateDate: string,
-): CurrencyBulletinRow => ({
-  id: null,
-  currencyId: id,
-  currencyName,
-  rateDate,
-  equivalentRate: rate,
-  exchangeRate,
-});

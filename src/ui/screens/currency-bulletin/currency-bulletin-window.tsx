@@ -21,12 +21,10 @@ import { EntryGrid, type EntryColumn, type EntryGridHandle } from '../../kits/en
 import type { ScreenProps } from '../../routes.ts';
 import {
   blankSheetRow,
-  filledRows,
   findUnfinishedRow,
-  historyOfCard,
   savedMessage,
   sheetOf,
-  sheetOfCards,
+  typedRows,
   type SheetRow,
 } from './bulletin-sheet.ts';
 
@@ -53,6 +51,7 @@ const sheetColumns: EntryColumn<SheetRow>[] = [
     width: 140,
     text: ({ exchangeRate }) => formatRate5Text(exchangeRate),
     type: (_, text) => ({ exchangeRate: text, equivalentRate: formatInverseRate10(text, '') }),
+    isReadOnly: ({ isBase }) => isBase,
     isStop: true,
   },
   {
@@ -63,6 +62,7 @@ const sheetColumns: EntryColumn<SheetRow>[] = [
     width: 140,
     text: ({ equivalentRate }) => formatRate5Text(equivalentRate),
     type: (_, text) => ({ equivalentRate: text, exchangeRate: formatInverseRate10(text, '') }),
+    isReadOnly: ({ isBase }) => isBase,
     isStop: true,
   },
 ];
@@ -94,15 +94,16 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
   const [rows, setRows] = useState<readonly SheetRow[]>(() => sheetOf([]));
   const [sheet, setSheet] = useState(0);
   const [currencyId, setCurrencyId] = useState(0);
-  const [history, setHistory] = useState<readonly CurrencyBulletinRow[]>([]);
+  const [history, setHistory] = useState<readonly CurrencyBulletinRow[] | null>(null);
   const [status, setStatus] = useState<StatusLineProps>({});
   const grid = useRef<EntryGridHandle>(null);
   const latest = useRef(rows);
+  const read = useRef(rows);
   const requests = useRef({ sheet: 0, history: 0 });
   const isSaving = status.state === 'saving';
 
   const show = (next: readonly SheetRow[]) => {
-    latest.current = next;
+    latest.current = read.current = next;
     setRows(next);
     setSheet((shown) => shown + 1);
   };
@@ -111,9 +112,6 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
     const answer = await ask('listCurrencies');
     if (!answer.ok) return setStatus(failed(describeFailure(answer.error, 'تعذر قراءة العملات')));
     setCurrencies(answer.currencies);
-    if (answer.currencies.length > 0 && latest.current.every((row) => row.currencyId === null)) {
-      show(sheetOfCards(answer.currencies));
-    }
     const isListed = answer.currencies.some(({ id }) => id === currencyId);
     if (!isListed) setCurrencyId(answer.currencies[0]?.id ?? 0); // the base currency comes first
   };
@@ -128,9 +126,8 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
   };
   const loadHistory = async () => {
     const own = (requests.current.history += 1);
-    const currency = currencies.find(({ id }) => id === currencyId);
-    setHistory(currency ? [historyOfCard(currency, rateDate)] : []);
-    if (!currency) return;
+    setHistory(null);
+    if (!currencyId) return;
     const answer = await ask('listCurrencyBulletin', { currencyId });
     if (own !== requests.current.history) return;
     if (!answer.ok) return setStatus(failed(describeFailure(answer.error, 'تعذر قراءة تاريخ العملة')));
@@ -150,7 +147,9 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
 
   const save = async () => {
     await grid.current?.settle();
-    if (findUnfinishedRow(latest.current)) {
+    const sent = typedRows(latest.current, read.current);
+    if (sent.length === 0) return setStatus(failed('أدخل سعر عملة واحدًا على الأقل'));
+    if (findUnfinishedRow(sent)) {
       return setStatus(failed('أدخل اسم العملة وسعري التعادل والمكافئ للصف الجديد'));
     }
     const isSure = await askUser({
@@ -159,11 +158,10 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
       confirm: 'تأكيد الحفظ',
     });
     if (!isSure) return;
-    const sent = filledRows(latest.current);
     setStatus({ state: 'saving' });
     const answer = await ask('saveCurrencyBulletin', {
       rateDate,
-      rows: sent.map(({ id: _, ...row }) => row),
+      rows: sent.map(({ id: _, isBase: __, ...row }) => row),
     });
     if (!answer.ok) return setStatus(failed(describeFailure(answer.error, 'تعذر حفظ النشرة')));
     show(sheetOf(answer.rows));
@@ -236,10 +234,10 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
                 <Table
                   label="تاريخ أسعار العملة"
                   columns={historyColumns}
-                  rows={history}
+                  rows={history ?? []}
                   rowKey={(row) => `${row.id} ${row.rateDate}`}
                 >
-                  <Empty>لا توجد أسعار محفوظة لهذه العملة</Empty>
+                  {history && <Empty>لا توجد أسعار محفوظة لهذه العملة</Empty>}
                 </Table>
               </section>
             </>

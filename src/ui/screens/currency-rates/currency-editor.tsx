@@ -62,9 +62,9 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
   const choose = (chosen: string) => {
     const template = CURRENCY_RECORDS_BY_CODE.get(chosen);
     if (!template) return;
-    const { englishName: _, ...fields } = template;
+    const { currencyName, latinName, symbol, partsName, latinPartsName, partsPrecision } = template;
     setCode(chosen);
-    setForm({ ...fields, isBase: currencies?.length === 0 });
+    setForm({ ...form, currencyName, latinName, symbol, partsName, latinPartsName, partsPrecision });
   };
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -80,8 +80,11 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
     value: form[name],
     onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [name]: target.value }),
   });
+  /** The first currency is the base currency, and worth 1. */
+  const isFirst = currencies?.length === 0;
   const rate = (name: 'rate' | 'exchangeRate', other: 'rate' | 'exchangeRate') => ({
-    value: form[name],
+    value: isFirst ? '1' : form[name],
+    readOnly: isFirst,
     onChange: ({ target }: { target: { value: string } }) =>
       setForm({ ...form, [name]: target.value, [other]: formatInverseRate10(target.value, '') }),
   });

@@ -23,10 +23,10 @@ const saved = {
   offline: false as const,
 };
 
-test('a rate typed as people type it is saved with its reciprocal, and untouched cells ask nothing', async () => {
+test('the cursor starts at the first rate that can change, and one typed as people type it is saved with its reciprocal', async () => {
   const { page, requests } = await openPage('currency-rates', { listCurrencies: list, saveCurrency: saved });
-  await page.getByLabel('العملة 2', { exact: true }).click();
-  for (let cell = 0; cell < 4; cell += 1) await page.keyboard.press('Tab');
+  await page.getByLabel('التعادل').nth(1).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Tab');
   await page.keyboard.type('12,500');
   await page.getByRole('button', { name: 'موافق' }).click();
   await expect
@@ -49,18 +49,21 @@ test('a new row takes its currency from the picker, and needs a name', async () 
   expect(await page.getByLabel('العملة 3', { exact: true }).inputValue()).toBe('EUR');
 });
 
-test('a bulletin stores the typed day, with Arabic digits and new currencies', async () => {
+test('a bulletin stores what was typed for its day, with Arabic digits and new currencies', async () => {
   const rows = currencies.map((stored) => ({
-    ...{ id: null, currencyId: stored.id, currencyName: stored.currencyName, rateDate: '2026-01-01' },
-    ...{ equivalentRate: stored.rate, exchangeRate: '1.0000000000' },
+    ...{ id: null, currencyId: stored.id, currencyName: stored.currencyName, isBase: stored.isBase },
+    ...{ rateDate: '2026-01-01', equivalentRate: stored.rate, exchangeRate: stored.exchangeRate },
   }));
   const { page, requests } = await openPage('currency-bulletin', {
     listCurrencies: list,
     listCurrencyBulletin: { ok: true, rows, cached: false, loading: false },
     saveCurrencyBulletin: ({ rateDate }) => ({
-      ...{ ok: true, rateDate, savedCount: 3, rows, queued: false, offline: false },
+      ...{ ok: true, rateDate, savedCount: 2, rows, queued: false, offline: false },
     }),
   });
+  await page.getByLabel('التعادل 2').and(page.locator(':focus')).waitFor();
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  expect(await page.getByRole('status').textContent()).toContain('أدخل سعر عملة واحدًا على الأقل');
   await page.getByLabel('المكافئ 2').click();
   await page.keyboard.type('٤');
   await page.keyboard.press('Enter');
@@ -71,10 +74,9 @@ test('a bulletin stores the typed day, with Arabic digits and new currencies', a
   await page.getByLabel('المكافئ 3').fill('14500');
   await page.getByRole('button', { name: 'حفظ' }).click();
   await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
-  await expect.poll(() => page.getByRole('status').textContent()).toBe('تم حفظ أسعار 3 عملات');
+  await expect.poll(() => page.getByRole('status').textContent()).toBe('تم حفظ أسعار عملتين');
   expect(requests.find(({ name }) => name === 'saveCurrencyBulletin')!.argument).toMatchObject({
     rows: [
-      { currencyId: 1 },
       { currencyId: 2, equivalentRate: '4', exchangeRate: '0.2500000000' },
       { currencyId: null, currencyName: 'SYP', equivalentRate: '14500', exchangeRate: '0.0000689655' },
     ],
