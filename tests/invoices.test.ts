@@ -64,5 +64,5 @@ test('goods are bought, sold and taken back', async () => {
   await program.surface.keyboard.press('Enter');
   await back.page.getByRole('button', { name: 'السابق', exact: true }).click();
   const source = back.page.getByRole('textbox', { name: 'رقم المستند الأصلي' });
-  await expect.poll(() => source.inputValue()).toBe('1');
+  await expect.poll(() => source.inputValue()).toBe('SI-0001');
 });

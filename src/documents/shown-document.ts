@@ -1,6 +1,7 @@
 /** Windows show one document at a time. Here the one that they ask for is found, with its place among all. */
 import type { DocumentListOptions } from '../contract/document-lists.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { completeDocumentNumber, type NumberingTarget } from '../schema/document-numbers.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 
@@ -16,6 +17,8 @@ export interface FoundDocument {
 interface DocumentsOfKind {
   table: string;
   numberColumn: string;
+  /** Where people type "5" for SI-0005. */
+  numbering?: NumberingTarget;
   /** Where a table holds several kinds: which rows are meant. */
   where?: string;
 }
@@ -39,19 +42,28 @@ export async function findShownDocument(
   documents: DocumentsOfKind,
   show: ShownDocument,
 ): Promise<FoundDocument> {
-  const { table, numberColumn, where = '1 = 1' } = documents;
+  const { table, numberColumn, numbering, where = '1 = 1' } = documents;
+  const number = cleanText(show.number);
   const place = Math.max(wholeNumber(show.position), 0);
   const { rows } = await client.query(
     `SELECT COUNT(*) AS count,
        (SELECT id FROM dbo.${table} WHERE ${where} AND id = $1) AS by_id,
        (SELECT id FROM dbo.${table} WHERE ${where} AND ${numberColumn} = $2) AS by_number,
+       (SELECT id FROM dbo.${table} WHERE ${where} AND ${numberColumn} = $4) AS by_digits,
        (SELECT MAX(id) FROM (SELECT TOP ($3) id FROM dbo.${table} WHERE ${where} ORDER BY id) AS first_ones) AS by_place
      FROM dbo.${table} WHERE ${where}`,
-    [wholeNumber(show.id), cleanText(show.number) || null, place],
+    [
+      wholeNumber(show.id),
+      number || null,
+      place,
+      numbering ? completeDocumentNumber(numbering, number) : null,
+    ],
   );
   const found = rows[0] ?? {};
   const count = storedNumber(found.count);
-  const id = wholeNumber(found.by_id ?? found.by_number ?? (place <= count ? found.by_place : null));
+  const id = wholeNumber(
+    found.by_id ?? found.by_number ?? found.by_digits ?? (place <= count ? found.by_place : null),
+  );
   if (!id) return { count, id: null, position: count + 1 };
   return { id, ...(await countUpTo(client, documents, id)) };
 }

@@ -7,6 +7,8 @@ import {
   type DocumentKind,
   type JournalVoucherType,
 } from '../shared/documents/document-kinds.ts';
+import { isDigitsOnly } from '../shared/lookup.ts';
+import { cleanText, toLatinDigits } from '../shared/values.ts';
 
 export interface NumberingTarget {
   /** Whose numbers are looked at. */
@@ -59,6 +61,17 @@ export const DOCUMENT_NUMBERS = {
   receipt: voucher('receipt'),
   daily: voucher('daily'),
 } as const satisfies Record<string, NumberingTarget>;
+
+export const formatDocumentNumber = (
+  { prefix, digits }: Pick<NumberingTarget, 'prefix' | 'digits'>,
+  value: number | string,
+): string => `${prefix}-${String(value).padStart(digits, '0')}`;
+
+/** "SI-0005" for "5"; any other text as it is. */
+export function completeDocumentNumber(target: NumberingTarget, typed: unknown): string {
+  const text = toLatinDigits(cleanText(typed));
+  return isDigitsOnly(text) ? formatDocumentNumber(target, text) : text;
+}
 
 /** Without a cache: a server that loses its power loses the cached numbers, and documents would jump by fifty. */
 const createNumberSequence = (name: string): string =>

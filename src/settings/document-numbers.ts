@@ -5,7 +5,11 @@
 import { quoteSqlServerIdentifier as quote } from '../data/dialect/text.ts';
 import { isCompanySchemaReady, markCompanySchemaReady } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { ensureNumberSequence, type NumberingTarget } from '../schema/document-numbers.ts';
+import {
+  ensureNumberSequence,
+  formatDocumentNumber,
+  type NumberingTarget,
+} from '../schema/document-numbers.ts';
 import { storedNumber } from '../shared/numbers.ts';
 
 const MOST_ATTEMPTS = 1000;
@@ -16,8 +20,9 @@ const SUSPICIOUS_ATTEMPTS = 10;
 export async function getNextDocumentNumber(
   client: SqlServerClient,
   databaseName: string,
-  { tableName, columnName, sequenceName, prefix, digits }: NumberingTarget,
+  target: NumberingTarget,
 ): Promise<string> {
+  const { tableName, columnName, sequenceName, prefix } = target;
   const mark = `numbers of ${sequenceName}`;
   if (!isCompanySchemaReady(client, databaseName, mark)) {
     await ensureNumberSequence(client, sequenceName);
@@ -25,7 +30,7 @@ export async function getNextDocumentNumber(
   }
   let value = await draw(client, sequenceName);
   for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
-    const number = `${prefix}-${String(value).padStart(digits, '0')}`;
+    const number = formatDocumentNumber(target, value);
     const taken = await client.query(
       `SELECT 1 AS taken FROM dbo.${quote(tableName)} WHERE ${quote(columnName)} = $1`,
       [number],

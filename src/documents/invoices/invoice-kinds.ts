@@ -81,3 +81,9 @@ export const invoiceKinds: Readonly<Record<InvoiceKindName, InvoiceKind>> = {
     messages: messages('sales return'),
   },
 };
+
+/** The kind that takes back what this one has bought or sold. */
+export const returnsOf = ({ kind }: InvoiceKind): (InvoiceKind & { source: InvoiceKind }) | undefined =>
+  Object.values(invoiceKinds).find(
+    (other): other is InvoiceKind & { source: InvoiceKind } => other.source?.kind === kind,
+  );

@@ -1,4 +1,5 @@
 /** A return names the invoice that it takes goods back from, and each of its lines one line of that invoice. */
+import type { ReturnedOfLine } from '../../contract/document-lists.ts';
 import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
 import { recordStockMutationMaterials } from '../../data/saving/stock-safety.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
@@ -107,21 +108,36 @@ function findSourceLine(sourceLines: readonly SqlRow[], line: ReturnedLine): Sql
   return alike.length === 1 ? alike[0] : undefined;
 }
 
+/** Of the lines of $1, by all returns but $2. */
+const sumReturned = ({ source, lines }: InvoiceKind & { source: InvoiceKind }): string =>
+  `SELECT r.source_line_id, SUM(r.quantity) AS quantity, SUM(r.stock_quantity) AS stock_quantity,
+  SUM(r.discount_amount) AS discount_amount, SUM(r.addition_amount) AS addition_amount
+FROM dbo.${lines.name} AS r INNER JOIN dbo.${source.lines.name} AS l ON l.id = r.source_line_id
+WHERE l.invoice_id = $1 AND r.invoice_id <> $2 GROUP BY r.source_line_id`;
+
+export async function readReturned(
+  client: SqlServerClient,
+  kind: InvoiceKind & { source: InvoiceKind },
+  sourceInvoiceId: number,
+  exceptId: number,
+): Promise<ReturnedOfLine[]> {
+  const { rows } = await client.query(sumReturned(kind), [sourceInvoiceId, exceptId]);
+  return rows.map((row) => ({ sourceLineId: Number(row.source_line_id), ...amountsOf(row) }));
+}
+
 async function readSource(
   client: SqlServerClient,
-  { source, lines }: InvoiceKind & { source: InvoiceKind },
+  kind: InvoiceKind & { source: InvoiceKind },
   header: ReturnHeader,
 ): Promise<{ sourceLines: SqlRow[]; returned: Map<number, ReturnableAmounts> }> {
   if (!header.sourceInvoiceId) throw new Error('اختر الفاتورة الأصلية للمرتجع');
+  const { source } = kind;
   const { recordsets } = await client.query(
     `SELECT party_account_id, currency_name, invoice_date FROM dbo.${source.table.name} WHERE id = $1;
 SELECT id, item_name, material_id, unit_name, quantity, price, stock_quantity, discount_amount, addition_amount,
   unit_cost, line_details
 FROM dbo.${source.lines.name} WHERE invoice_id = $1 ORDER BY line_no, id;
-SELECT r.source_line_id, SUM(r.quantity) AS quantity, SUM(r.stock_quantity) AS stock_quantity,
-  SUM(r.discount_amount) AS discount_amount, SUM(r.addition_amount) AS addition_amount
-FROM dbo.${lines.name} AS r INNER JOIN dbo.${source.lines.name} AS l ON l.id = r.source_line_id
-WHERE l.invoice_id = $1 AND r.invoice_id <> $2 GROUP BY r.source_line_id`,
+${sumReturned(kind)}`,
     [header.sourceInvoiceId, header.returnId],
   );
   const [[invoice] = [], sourceLines = [], returned = []] = recordsets;

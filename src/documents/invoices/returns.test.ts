@@ -53,6 +53,24 @@ test('what is left counts, whatever return is changed or deleted', async () => {
   expect(await returnOf(sale.id, 5.00005)).toMatchObject({ total: 50.0005 });
 });
 
+test('a source is found by its number as people type it, and says what has come back of it', async () => {
+  const [gone, sale] = [await saveInvoiceOf('sales-invoice'), await saveInvoiceOf('sales-invoice')];
+  await deleteSqlServerDocument('sales-invoice', gone.id);
+  await returnOf(sale.id, 4);
+  const later = await returnOf(sale.id, 1);
+  const find = (show: object) =>
+    readInvoices(company.databaseName, 'sales-invoice', { show, returned: { exceptId: String(later.id) } });
+  const digits = String(Number(sale.invoiceNumber.split('-')[1]));
+  for (const number of [sale.invoiceNumber, digits]) {
+    expect(await find({ number, position: 1 })).toMatchObject({
+      invoices: [{ id: sale.id, rows: [{ quantity: '10' }] }],
+      returned: [{ quantity: 4 }],
+    });
+  }
+  const goneDigits = String(Number(gone.invoiceNumber.split('-')[1]));
+  expect(await find({ number: goneDigits, position: 1 })).toMatchObject({ position: 1 });
+});
+
 test('an invoice stays as long as a return points to it', async () => {
   const sale = await saveInvoiceOf('sales-invoice');
   const { invoiceNumber } = await returnOf(sale.id, 1);

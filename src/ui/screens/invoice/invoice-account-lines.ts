@@ -2,8 +2,12 @@
 
 import { formatRateText, formatRate5Text } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
+import { round } from '../../../shared/values.ts';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import type { AccountLine } from './invoice-form.ts';
+
+/** Stored amounts have four decimals. */
+const SMALLEST_AMOUNT = 0.001;
 
 const percentText = (percent: number): string => percent.toFixed(2);
 
@@ -19,13 +23,26 @@ export const amountFromPercent = (percent: unknown, base: number): string => {
   return value > 0 && base > 0 ? formatRateText((base * value) / 100) : '';
 };
 
+/** What a return of goods worth `subtotal` gives back. The last one takes what is left, so that all add up. */
+function getShares({ whole }: AccountLine, subtotal: number): Partial<AccountLine> {
+  if (!whole || !(whole.value > 0)) return {};
+  const upTo = (amount: number, value: number) =>
+    Math.abs(value - whole.value) < SMALLEST_AMOUNT ? amount : round((amount * value) / whole.value);
+  const share = (amount: number) => round(upTo(amount, whole.before + subtotal) - upTo(amount, whole.before));
+  const text = (amount: number) => (amount > 0 ? formatRateText(amount) : '');
+  return { discount: text(share(whole.discount)), addition: text(share(whole.addition)) };
+}
+
 /** Percentages of typed amounts follow the invoice. A line that holds a percentage alone keeps it. */
 export function followSubtotal(lines: readonly AccountLine[], subtotal: number): readonly AccountLine[] {
   let hasChanged = false;
-  const followed = lines.map((line) => {
+  const followed = lines.map((own) => {
+    const line = own.whole ? { ...own, ...getShares(own, subtotal) } : own;
     const discountPercent = percentOfAmount(line.discount, subtotal) || line.discountPercent;
     const additionPercent = percentOfAmount(line.addition, subtotal) || line.additionPercent;
-    if (discountPercent === line.discountPercent && additionPercent === line.additionPercent) return line;
+    const isSame = (['discount', 'addition'] as const).every((side) => line[side] === own[side]);
+    if (isSame && discountPercent === own.discountPercent && additionPercent === own.additionPercent)
+      return own;
     hasChanged = true;
     return { ...line, discountPercent, additionPercent };
   });
@@ -64,14 +81,22 @@ export function accountLineColumns(work: AccountLineWork): EntryColumn<AccountLi
     text(id, label, 84, {
       kind: 'num',
       isStop: true,
-      type: (_, typed) => ({ [id]: typed, [`${id}Percent`]: percentOfAmount(typed, work.subtotal()) }),
+      type: (_, typed) => ({
+        [id]: typed,
+        [`${id}Percent`]: percentOfAmount(typed, work.subtotal()),
+        whole: undefined,
+      }),
       leave: (_, typed) => ({ [id]: formatRateText(typed) }),
     });
   const percent = (id: 'discount' | 'addition', label: string, name: string) =>
     text(`${id}Percent`, label, 70, {
       kind: 'num',
       name: () => name,
-      type: (_, typed) => ({ [`${id}Percent`]: typed, [id]: amountFromPercent(typed, work.subtotal()) }),
+      type: (_, typed) => ({
+        [`${id}Percent`]: typed,
+        [id]: amountFromPercent(typed, work.subtotal()),
+        whole: undefined,
+      }),
       leave: (_, typed) => ({ [`${id}Percent`]: typed.trim() && percentText(cleanNumber(typed)) }),
     });
   const rate = (id: 'exchangeRate' | 'equivalentRate', label: string, name: string) =>

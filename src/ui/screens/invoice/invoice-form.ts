@@ -40,7 +40,7 @@ export interface GridLine extends StockLine {
   /** What the line cost when it was sold. Only stored lines know. */
   unitCost?: number;
   /** Of returns: what comes back with the whole quantity. A part of it takes its share. */
-  whole?: ReturnableAmounts;
+  whole?: ReturnableAmounts & { /** Taken back by other returns. */ before?: ReturnableAmounts };
 }
 
 export interface AccountLine {
@@ -58,11 +58,13 @@ export interface AccountLine {
   category: string;
   counterAccount: string;
   counterAccountId: string;
+  /** Of returns: what the source had, of goods worth `value`. Other returns have taken back some of these `before`. */
+  whole?: { discount: number; addition: number; value: number; before: number };
 }
 
 export interface InvoiceState {
   pattern: InvoicePattern | null;
-  /** Of returns: the record that comes back, and its place among the invoices of its kind as typed. */
+  /** Of returns: the record that comes back, and its number as typed. */
   sourceInvoiceId: string;
   sourceNumber: string;
   supplier: string;
@@ -281,6 +283,12 @@ export function blankInvoice(
   };
 }
 
+/** A stored return that is made smaller gives back less of its discounts, too. Percentages follow by themselves. */
+function asWhole(line: AccountLine, value: number): AccountLine {
+  const [discount, addition] = [cleanNumber(line.discount), cleanNumber(line.addition)];
+  return discount || addition ? { ...line, whole: { discount, addition, value, before: 0 } } : line;
+}
+
 export function invoiceState(
   invoice: InvoiceRecord,
   ownPattern: InvoicePattern | null,
@@ -288,6 +296,10 @@ export function invoiceState(
 ): InvoiceState {
   const pattern = invoice.patternSnapshot.id ? invoice.patternSnapshot : ownPattern;
   const blank = blankAccountLines(pattern, isCustomerSide);
+  const isReturn = Boolean(invoice.sourceInvoiceId);
+  const lines = isReturn ? returnedLines(invoice.rows) : gridLines(invoice.rows);
+  const accountLines = mergeWithBlankRows(invoice.adjustmentRows.map(accountLine), blank);
+  const { subtotal } = isReturn ? totalsOf({ lines, accountLines: [], pattern }) : { subtotal: 0 };
   return {
     pattern,
     sourceInvoiceId: cleanText(invoice.sourceInvoiceId),
@@ -312,8 +324,8 @@ export function invoiceState(
     notes: invoice.notes,
     orderId: '',
     orderState: '',
-    lines: invoice.sourceInvoiceId ? returnedLines(invoice.rows) : gridLines(invoice.rows),
-    accountLines: mergeWithBlankRows(invoice.adjustmentRows.map(accountLine), blank),
+    lines,
+    accountLines: isReturn ? accountLines.map((line) => asWhole(line, subtotal)) : accountLines,
   };
 }
 
@@ -347,6 +359,8 @@ export function invoiceToSave(
     patternSnapshot: snapshotInvoicePattern(pattern as DocumentPattern) as InvoicePatternSnapshot,
     taxRate: cleanNumber(pattern?.taxRate),
     rows: rowsToSend(state),
-    adjustmentRows: accountLinesToSend(accountLines) satisfies InvoiceAdjustmentForm[],
+    adjustmentRows: accountLinesToSend(accountLines).map(
+      ({ whole: _, ...line }): InvoiceAdjustmentForm => line,
+    ),
   };
 }

@@ -20,7 +20,11 @@ import type { GridLine } from './invoice-form.ts';
 /** What a part of a returned line brings back beside it. */
 function withShare({ whole }: GridLine, quantity: string): Partial<GridLine> {
   if (!whole) return {};
-  const { giftQuantity, discountValue, additionValue } = getReturnedShare(whole, cleanNumber(quantity));
+  const { giftQuantity, discountValue, additionValue } = getReturnedShare(
+    whole,
+    cleanNumber(quantity),
+    whole.before,
+  );
   const text = (amount: number) => (amount ? String(amount) : '');
   return {
     giftQuantity: text(giftQuantity),

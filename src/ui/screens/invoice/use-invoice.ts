@@ -136,7 +136,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const party = useParty(shown, accounts, rates.read);
   const cash = useCashAccount(shown, accounts);
   const findMaterial = useLineMaterials(shown, traits, materials);
-  const source = useSource(shown, traits, rates.read);
+  const source = useSource(shown, traits, materials, rates.read);
 
   // ── pattern and currencies ─────────────────────────────────────────────────────────────────────────────────
 
@@ -190,7 +190,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       const pattern = await forShown(loadPattern(invoice.patternId));
       if (pattern) fill({ pattern });
     }
-    if (isReturn && invoice.sourceInvoiceId) await source.showNumber(String(invoice.sourceInvoiceId));
+    if (isReturn && invoice.sourceInvoiceId) await source.showOf(String(invoice.sourceInvoiceId));
   };
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
