@@ -44,7 +44,7 @@ export async function moveAccountsBelow(client: SqlServerClient, numbers: readon
     if (relations.parentAccountName === account.parentAccountName) continue;
     Object.assign(account, relations);
     await client.query(
-      'UPDATE account_cards SET parent_account_name = $2, final_account_name = $3, updated_at = NOW() WHERE id = $1',
+      'UPDATE account_cards SET parent_account_name = $2, final_account_name = $3, updated_at = SYSUTCDATETIME() WHERE id = $1',
       [account.id, relations.parentAccountName, relations.finalAccountName],
     );
   }

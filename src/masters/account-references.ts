@@ -67,7 +67,7 @@ async function renameInSettings(
     if (!meansAccount) continue;
     // Another desktop may have chosen another account meanwhile: its choice stays.
     await client.query(
-      `UPDATE app_settings SET setting_value = $3, updated_at = NOW()
+      `UPDATE app_settings SET setting_value = $3, updated_at = SYSUTCDATETIME()
        WHERE setting_key = $1 AND setting_value = $2`,
       [
         setting_key,
@@ -112,7 +112,7 @@ export async function assertAccountCanBeDeleted(
 
 async function hasChildren(client: SqlServerClient, accountName: string): Promise<boolean> {
   if (!accountName) return false;
-  const { rows } = await client.query('SELECT id FROM account_cards WHERE parent_account_name = $1 LIMIT 1', [
+  const { rows } = await client.query('SELECT TOP (1) id FROM account_cards WHERE parent_account_name = $1', [
     accountName,
   ]);
   return rows.length > 0;
