@@ -16,6 +16,8 @@ export interface FailureFlags {
   nativeAlertShown?: boolean;
   signedOut?: boolean;
   offline?: boolean;
+  /** Others have saved or deleted the record since this window has read it, so nothing was saved. */
+  changedByOthers?: 'changed' | 'deleted';
 }
 
 /** Answer of list requests: the records stand under the kind's own key. */

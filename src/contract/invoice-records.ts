@@ -2,6 +2,7 @@
 
 import type { InvoicePatternSnapshot } from '../shared/documents/invoice-calculation.ts';
 import type { SentInvoicePatternSnapshot } from '../shared/documents/pattern-snapshots.ts';
+import type { Stamped } from './records.ts';
 
 /** What a line holds beside its material, quantity and price, as its window knows it. Texts as typed. */
 export interface InvoiceLineDetails {
@@ -147,7 +148,7 @@ export interface InvoicePolicyHeader extends InvoiceHeaderDetails {
   printCount: number;
 }
 
-export interface InvoiceRecord extends InvoicePolicyHeader {
+export interface InvoiceRecord extends InvoicePolicyHeader, Stamped {
   id: number;
   invoiceNumber: string;
   patternId: string;

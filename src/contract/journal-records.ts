@@ -2,6 +2,7 @@
 
 import type { JournalVoucherType } from '../shared/documents/document-kinds.ts';
 import type { VoucherPatternSnapshot } from '../shared/documents/pattern-snapshots.ts';
+import type { Stamped } from './records.ts';
 
 /** Columns of the voucher grid that only inform: the host keeps them as typed. */
 export interface VoucherLineDetails {
@@ -94,7 +95,7 @@ export interface JournalEntryForm extends OpeningEntryForm {
 
 export type PostingStatus = 'posted' | 'draft';
 
-interface EntryFields {
+interface EntryFields extends Stamped {
   entryNumber: string;
   entryDate: string;
   currencyName: string;

@@ -1,5 +1,7 @@
 /** Production models and manufacturing operations, as windows and host exchange them. */
 
+import type { Stamped } from './records.ts';
+
 /** The host finds the material by its id, else by its name or number. */
 interface ModelMaterialForm {
   materialId?: string | number | null;
@@ -77,7 +79,7 @@ export interface ManufacturingBomExtraCost {
 }
 
 /** How products are made: what goes in, what comes out, and what else it costs. */
-export interface ManufacturingBom {
+export interface ManufacturingBom extends Stamped {
   id: number;
   bomNumber: string;
   bomName: string;
@@ -195,7 +197,7 @@ export interface ManufacturingExtraCost {
 
 type FirstLine = Pick<ManufacturingMaterialLine, 'item' | 'unit' | 'quantity'>;
 
-export interface ManufacturingOperation {
+export interface ManufacturingOperation extends Stamped {
   id: number;
   operationNumber: string;
   operationDate: string;

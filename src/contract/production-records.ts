@@ -1,5 +1,7 @@
 /** Production orders, as windows and host exchange them. */
 
+import type { Stamped } from './records.ts';
+
 /** It follows what the operations of the order have produced. */
 export type ProductionOrderStatus = 'planned' | 'in_progress' | 'completed';
 
@@ -25,7 +27,7 @@ export interface ManufacturingOrderForm {
 }
 
 /** So much of the first product of a model is to be made. */
-export interface ManufacturingOrder {
+export interface ManufacturingOrder extends Stamped {
   id: number;
   orderNumber: string;
   bomId: number;

@@ -1,5 +1,14 @@
 /** Records that more than one family of requests or events carries. A family's own records stand in its own file. */
 
+/** What several desktops may change: every document and every card. */
+export interface Stamped {
+  /**
+   * When the server last wrote it, with all digits. A save that brings this back is refused when somebody else has saved
+   * the record since.
+   */
+  updatedAt: string;
+}
+
 /** One company file of the catalog. `database` is its identity. */
 export interface CompanyFile {
   name: string;
@@ -25,10 +34,10 @@ export interface UserSummary {
  */
 export type CardForm<Card extends { id: number }, WorkedOut extends keyof Card = never> = Omit<
   Card,
-  'id' | WorkedOut
+  'id' | keyof Stamped | WorkedOut
 > & { id?: number | string | null };
 
-export interface AccountCard {
+export interface AccountCard extends Stamped {
   id: number;
   accountNumber: string;
   accountName: string;
@@ -45,7 +54,7 @@ export interface AccountCard {
 }
 
 /** What a customer or supplier has beside its account. */
-export interface PartyDetails {
+export interface PartyDetails extends Stamped {
   /** The account's. */
   id: number;
   accountId: number;
@@ -71,7 +80,7 @@ export interface CostCenter {
   isActive: boolean;
 }
 
-export interface MaterialCard {
+export interface MaterialCard extends Stamped {
   id: number;
   materialNumber: string;
   materialName: string;
@@ -86,14 +95,14 @@ export interface MaterialCard {
   barcodes: string[];
 }
 
-export interface MaterialGroup {
+export interface MaterialGroup extends Stamped {
   id: number;
   groupNumber: string;
   groupName: string;
   parentGroupName: string;
 }
 
-export interface WarehouseCard {
+export interface WarehouseCard extends Stamped {
   id: number;
   warehouseNumber: string;
   warehouseName: string;

@@ -29,6 +29,7 @@ import type {
   MaterialCard,
   MaterialGroup,
   PartyDetails,
+  Stamped,
   WarehouseCard,
 } from './records.ts';
 import type {
@@ -70,7 +71,9 @@ export type SavedDocuments = EveryKind<{
     deleted: { accountNumber: string };
   };
   'party-card': {
-    form: Omit<PartyDetails, 'id' | 'accountId' | 'syncState'> & { accountId: number | string };
+    form: Omit<PartyDetails, 'id' | 'accountId' | 'syncState' | keyof Stamped> & {
+      accountId: number | string;
+    };
     saved: Omit<PartyDetails, 'syncState'>;
     deleted: { id: number; accountId: number; accountNumber: string; accountName: string };
   };
@@ -138,7 +141,15 @@ interface Of<Kind> {
   ofKind?: Kind;
 }
 
-export type SaveForm<Kind extends SavedKind> = SavedDocuments[Kind]['form'] & Of<Kind>;
+/** Of records that others may have changed since they were read. */
+export type StampedKind = {
+  [Kind in SavedKind]: (typeof documentKinds)[Kind] extends { lastSaveWins: true } ? never : Kind;
+}[SavedKind];
+
+/** A save without the stamp of what was read overwrites whatever is stored. */
+export type SaveForm<Kind extends SavedKind> = SavedDocuments[Kind]['form'] &
+  Of<Kind> &
+  (Kind extends StampedKind ? Partial<Stamped> : object);
 export type Saved<Kind extends SavedKind> = SavedDocuments[Kind]['saved'] & Of<Kind>;
 export type Deleted<Kind extends DeletedKind> = SavedDocuments[Kind]['deleted'] & Of<Kind>;
 
@@ -149,8 +160,14 @@ export type Mutation<Kind extends SavedKind, Item> = Record<Names<Kind>['respons
   (Names<Kind> extends { answersAlone: true } ? object : Item) &
   Of<Kind> & { queued: false; offline: false };
 
+/** What the save path answers: the record as the service has stored it, with its stamp. */
+export type SavedAnswer<Kind extends SavedKind> = Mutation<
+  Kind,
+  Saved<Kind> & (Kind extends StampedKind ? Stamped : object)
+>;
+
 export const saves = <Kind extends SavedKind>() =>
-  withArgument<SaveForm<Kind>, BridgeResult<Mutation<Kind, Saved<Kind>>>>();
+  withArgument<SaveForm<Kind>, BridgeResult<SavedAnswer<Kind>>>();
 
 export const deletes = <Kind extends DeletedKind>() =>
   withArgument<number | string, BridgeResult<Mutation<Kind, Deleted<Kind>>>>();

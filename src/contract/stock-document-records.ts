@@ -8,6 +8,7 @@ import type {
   InvoiceLineDetails,
   InvoicePolicyHeader,
 } from './invoice-records.ts';
+import type { Stamped } from './records.ts';
 
 /** The host finds the material by its name or number; the id tells materials of one name apart. */
 export interface TransferLineForm {
@@ -42,7 +43,7 @@ export interface TransferLine {
   quantity: string;
 }
 
-export interface TransferOperation {
+export interface TransferOperation extends Stamped {
   id: number;
   operationNumber: string;
   fromWarehouseName: string;
@@ -104,7 +105,7 @@ export interface BeginningInventoryLine extends Omit<InvoiceLine, 'sourceLineId'
   total: string;
 }
 
-export interface BeginningInventoryEntry extends InvoicePolicyHeader {
+export interface BeginningInventoryEntry extends InvoicePolicyHeader, Stamped {
   id: number;
   entryNumber: string;
   warehouseName: string;

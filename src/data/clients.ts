@@ -1,5 +1,6 @@
 /** How services reach a database: one client for one piece of work. */
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { keepOthersChanges } from './saving/record-stamps.ts';
 import { getCompanyPool, getDatabasePool } from './server/runtime.ts';
 import type { SqlServerClient, SqlServerPool } from './server/client.ts';
 import { getActiveDatabaseName } from './session.ts';
@@ -40,7 +41,9 @@ export const withCatalogClient = <Result>(work: Work<Result>): Promise<Result> =
 
 /** All that `work` writes is committed together, or nothing of it. */
 export const withCompanyTransaction = <Result>(databaseName: string, work: Work<Result>): Promise<Result> =>
-  withCompanyClient(databaseName, (client) => inTransaction(client, () => work(client)));
+  withCompanyClient(databaseName, (client) =>
+    inTransaction(client, () => keepOthersChanges(client, () => work(client))),
+  );
 
 /** Joins the client's transaction when one is open. */
 export async function inTransaction<Result>(

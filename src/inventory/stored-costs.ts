@@ -279,13 +279,13 @@ export function compareReplay(
       );
     });
   const writings = [
-    ...writingsOf(inventoryCostMovements, ['id'], movementColumns, differing.movements, figures),
+    ...writingsOf(inventoryCostMovements, ['id'], movementColumns, differing.movements, { figures }),
     ...writingsOf(
       inventoryCostBalances,
       ['warehouse_key', 'material_key'],
       balanceColumns,
       differing.balances,
-      figures,
+      { figures },
     ),
     salesLineWriting(salesRows),
   ];

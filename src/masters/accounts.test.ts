@@ -6,7 +6,7 @@ import { SqlServerClient } from '../data/server/client.ts';
 import { deleteAccountCard, readAccountCardsFromDatabase } from './accounts.ts';
 import { readCostCentersFromDatabase } from './cost-centers.ts';
 import { deletePartyCardDetails, getPartyCardDetails, savePartyCardDetails } from './parties.ts';
-import { saveAccount } from './testing/cards.ts';
+import { saveAccount, unstamped } from './testing/cards.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -20,7 +20,8 @@ beforeAll(async () => {
 afterAll(() => company.close());
 beforeEach(() => void (company.events.length = 0));
 
-const readChart = async () => (await readAccountCardsFromDatabase(company.databaseName)).accounts;
+const readChart = async () =>
+  (await readAccountCardsFromDatabase(company.databaseName)).accounts.map(unstamped);
 const find = async (accountNumber: string): Promise<AccountCard> => {
   const card = (await readChart()).find((account) => account.accountNumber === accountNumber);
   if (!card) throw new Error(`No account ${accountNumber}`);
@@ -51,6 +52,7 @@ test('a saved account comes back as the chart lists it, but for the name of its 
     partyType: 'customer',
     renewalDate: '2026-05-01',
     notes: '',
+    updatedAt: '',
   });
   expect(await find('121002')).toEqual({ ...saved, defaultCostCenter: 'A1 - تسويق' });
   expect(await saveAccount({ ...saved, requireCostCenter: false, defaultCostCenterId: '' })).toEqual({
@@ -192,7 +194,7 @@ test('a chart of any size is read with the same number of statements', async () 
 
 describe('customers and suppliers', () => {
   const details = { phone: '011', address: 'حلب', taxNumber: '77', currencyName: 'dollar', notes: 'نقدا' };
-  const nothing = { phone: '', address: '', taxNumber: '', currencyName: '', notes: '' };
+  const nothing = { phone: '', address: '', taxNumber: '', currencyName: '', notes: '', updatedAt: '' };
 
   test('details are kept with the account, also after it has lost its role', async () => {
     const { id } = await saveAccount({
@@ -206,6 +208,7 @@ describe('customers and suppliers', () => {
       id,
       accountId: id,
       ...details,
+      updatedAt: '',
     });
 
     expect(await deletePartyCardDetails(id)).toEqual({

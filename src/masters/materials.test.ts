@@ -4,7 +4,7 @@ import type { MaterialCard } from '../contract/records.ts';
 import { deleteMaterialGroup, readMaterialGroupsFromDatabase, saveMaterialGroup } from './material-groups.ts';
 import { findRenamedUnits } from './material-units.ts';
 import { deleteMaterialCard, readMaterialCardsFromDatabase } from './materials.ts';
-import { saveMaterial } from './testing/cards.ts';
+import { saveMaterial, unstamped } from './testing/cards.ts';
 
 let company: TestCompany;
 let oil: MaterialCard;
@@ -21,7 +21,8 @@ beforeAll(async () => {
 });
 afterAll(() => company.close());
 
-const readAll = async () => (await readMaterialCardsFromDatabase(company.databaseName)).materials;
+const readAll = async () =>
+  (await readMaterialCardsFromDatabase(company.databaseName)).materials.map(unstamped);
 
 test('a card comes back with its barcodes, the primary one first', async () => {
   await company.query(
@@ -137,7 +138,8 @@ test('a group is renamed with its materials and subgroups, and stays while somet
   await saveMaterialGroup({ ...oils, groupName: 'دهون' });
 
   expect((await readAll()).map(({ groupName }) => groupName)).toEqual(['دهون', 'عام']);
-  expect((await readMaterialGroupsFromDatabase(company.databaseName)).groups).toContainEqual({
+  const { groups } = await readMaterialGroupsFromDatabase(company.databaseName);
+  expect(groups.map(unstamped)).toContainEqual({
     ...fine,
     parentGroupName: 'دهون',
   });

@@ -3,7 +3,7 @@ import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import type { WarehouseCard } from '../contract/records.ts';
 import type { SaveForm } from '../contract/saved-documents.ts';
 import { deleteWarehouseCard, readWarehouseCardsFromDatabase } from './warehouses.ts';
-import { saveWarehouse } from './testing/cards.ts';
+import { saveWarehouse, unstamped } from './testing/cards.ts';
 
 let company: TestCompany;
 let main: WarehouseCard;
@@ -13,7 +13,8 @@ beforeAll(async () => {
 });
 afterAll(() => company.close());
 
-const readAll = async () => (await readWarehouseCardsFromDatabase(company.databaseName)).warehouses;
+const readAll = async () =>
+  (await readWarehouseCardsFromDatabase(company.databaseName)).warehouses.map(unstamped);
 
 test('a saved warehouse comes back as the list has it', async () => {
   expect(main).toEqual({
@@ -25,6 +26,7 @@ test('a saved warehouse comes back as the list has it', async () => {
     address: '',
     notes: '',
     isActive: true,
+    updatedAt: '',
   });
   expect(await readAll()).toEqual([main]);
   expect(await saveWarehouse({ ...main, isActive: false })).toEqual({ ...main, isActive: false });

@@ -8,6 +8,7 @@ import {
 } from '../shared/currencies/currencies.ts';
 import { findDocumentPattern } from '../shared/documents/pattern-settings.ts';
 import { ask, bridge } from './bridge.ts';
+import { useChangedRecords } from './kits/followed-read.ts';
 
 /** The company's currencies for a select, the base currency first. Never empty. */
 export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOptions> {
@@ -20,6 +21,10 @@ export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOpt
   const companyCurrency = normalizeCurrencyCode(company?.currencyName, normalizeCurrencyCode(fallback));
   return currencyOptionsWithBase((answer.ok && answer.currencies) || [], companyCurrency);
 }
+
+/** The same again whenever somebody adds or renames a currency while the window is shown. */
+export const useChangedCurrencies = (take: (options: CurrencyOptions) => void): void =>
+  useChangedRecords(['currency'], () => void loadCurrencyOptions().then(take));
 
 /** Null when the pattern is gone or belongs to another type, undefined when the patterns can't be read. */
 export async function loadDocumentPattern(

@@ -22,6 +22,7 @@ export const accountCard = (
   partyType,
   renewalDate: '2027-01-01',
   notes: '',
+  updatedAt: '',
 });
 
 export const warehouseCard = (id: number, warehouseName: string, keeperName = ''): WarehouseCard => ({
@@ -33,6 +34,7 @@ export const warehouseCard = (id: number, warehouseName: string, keeperName = ''
   address: 'حلب',
   notes: 'قديم',
   isActive: true,
+  updatedAt: '',
 });
 
 export const materialCard = (
@@ -51,6 +53,7 @@ export const materialCard = (
   unit3Factor: '',
   defaultUnit: '1',
   barcodes: [],
+  updatedAt: '',
   ...more,
 });
 
@@ -83,6 +86,7 @@ export const productionModel = (
     },
   ],
   extraCosts: [],
+  updatedAt: '',
   ...more,
 });
 
@@ -112,6 +116,7 @@ export const manufacturingOperation = (
     ...{ inputWarehouseId: 2, inputWarehouseName: 'الرئيسي' },
     ...{ inputPatternId: 'raw-materials-out', outputPatternId: 'ready-product-in' },
     ...{ notes: '', bomId: '', productionOrderId: '', postingStatus: 'posted', createdAt: '' },
+    updatedAt: '',
     ...{ plannedInputQuantity: '', plannedOutputQuantity: '', scrapQuantity: '5', plannedCost: '' },
     ...{ actualCost: '221.35', varianceCost: '', yieldPercent: '95.2381' },
     ...{ consumedItems, producedItems, consumedItem: consumedItems[0]!, producedItem: producedItems[0]! },

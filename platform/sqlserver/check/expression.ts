@@ -3,6 +3,7 @@
  * walk. Texts hold literals as they are stored and variables by name, so they may be put together in any order.
  */
 import { findObject, missingObject } from './names.ts';
+import { UTC_STYLE } from '../values/dates.ts';
 import { aggregateSql, arithmeticSql, convertSql, negateSql, textSql } from '../values/sql.ts';
 import type { Expression, Query, WindowFrame } from '../tree/nodes.ts';
 import { someNode } from '../tree/walk.ts';
@@ -24,6 +25,7 @@ import {
   arithmeticType,
   assertConverts,
   commonType,
+  isText,
   numberType,
   textType,
 } from '../values/types.ts';
@@ -210,10 +212,14 @@ function cast(expression: Of<'cast'>, scope: Scope): Checked {
   const { type } = expression;
   const nullable = operand.nullable || expression.try;
   if (operand.type === null) return { type, nullable, sql: 'NULL' };
-  assertConverts(operand.type, type, 'explicit');
+  if (!tellsInstant(operand.type, type, style?.literal)) assertConverts(operand.type, type, 'explicit');
   const options = { try: expression.try, ...(style && { style: Number(style.literal) }) };
   return { type, nullable, sql: convertSql(operand.sql, operand.type, type, options) };
 }
+
+/** The one text of a DATETIMEOFFSET that doesn't tell its offset. */
+const tellsInstant = (from: SqlType, to: SqlType, style: string | undefined): boolean =>
+  from.name === 'datetimeoffset' && isText(to) && Number(style) === UTC_STYLE;
 
 /** What a real server gives as sql_variant: its text, for the CAST around it. */
 function checkVariant(expression: Expression, scope: Scope): Checked | null {

@@ -153,6 +153,9 @@ function usual(type: SqlType['name'], day: string, time: string): string {
   return `${month} ${shownDay} ${day.slice(0, 4)} ${shownHour}${time.slice(2, 5)}${half}`;
 }
 
+/** Tells when it was at offset 0, whatever the value's own offset is. */
+export const UTC_STYLE = 127;
+
 /** Null when the style is none of those known here. */
 export function momentText(stored: string, type: SqlType['name'], style: number | null): string | null {
   const day = stored.slice(0, 10);
@@ -188,6 +191,8 @@ export function momentText(stored: string, type: SqlType['name'], style: number 
       const shown = type === 'datetime' && fraction.endsWith('.000') ? fraction.slice(0, 8) : fraction;
       return isDate ? day : `${day}T${shown}${zone.trim()}`;
     }
+    case UTC_STYLE:
+      return type === 'datetimeoffset' ? `${day}T${time}Z` : null;
     default:
       return null;
   }

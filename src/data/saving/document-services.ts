@@ -46,6 +46,8 @@ export interface DocumentOperation {
   kind: 'save' | 'delete';
   localId: string;
   payload: DocumentRecord;
+  /** The record's stamp when its window read it. Missing: the save overwrites whatever is stored. */
+  known?: string;
   isNew?: boolean;
   targetId?: string | number;
   voucherType?: unknown;
@@ -72,17 +74,22 @@ const responseIn = ({ descriptor, result }: DocumentExecution): DocumentRecord |
 export const getMutationResultResponse = (execution: DocumentExecution): DocumentRecord =>
   responseIn(execution) ?? execution.result;
 
-export function applyMutationRevision(
-  execution: DocumentExecution,
-  receipt: { revision?: unknown },
-): DocumentExecution {
-  const revision = storedNumber(receipt.revision) || 1;
+function withFields(execution: DocumentExecution, fields: object): DocumentExecution {
   const response = responseIn(execution);
   const result = response
-    ? { ...execution.result, [execution.descriptor.responseKey]: { ...response, revision } }
-    : { ...execution.result, revision };
+    ? { ...execution.result, [execution.descriptor.responseKey]: { ...response, ...fields } }
+    : { ...execution.result, ...fields };
   return { ...execution, result };
 }
+
+export const applyMutationRevision = (
+  execution: DocumentExecution,
+  receipt: { revision?: unknown },
+): DocumentExecution => withFields(execution, { revision: storedNumber(receipt.revision) || 1 });
+
+/** The window's next save of the record brings the stamp back. */
+export const withStamp = (execution: DocumentExecution, updatedAt: string | undefined): DocumentExecution =>
+  updatedAt === undefined ? execution : withFields(execution, { updatedAt });
 
 /** A service answers the record, or all fields of the answer; the window finds it as the table of kinds says. */
 function shapeAnswer(kind: DocumentKind, answer: DocumentRecord, sent: DocumentRecord = {}): DocumentRecord {

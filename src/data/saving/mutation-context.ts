@@ -2,6 +2,15 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 
+export interface StampedRecord {
+  isNew: boolean;
+  /** As in the operation. */
+  known: string | undefined;
+  isWritten?: boolean;
+  /** Its new one. */
+  updatedAt?: string;
+}
+
 export interface MutationContext {
   operationId: string;
   documentType: DocumentKind;
@@ -11,6 +20,8 @@ export interface MutationContext {
   deviceId: string;
   /** Of the current attempt, in the order in which they were resolved. */
   affectedMaterialIds: number[];
+  /** Of a save, unless the last one wins. */
+  stampedRecord?: StampedRecord;
   stockValidationComplete: boolean;
   stockValidationResult?: unknown;
 }
@@ -26,5 +37,6 @@ export function resetStockMutationAttempt(context: MutationContext): MutationCon
   context.affectedMaterialIds = [];
   context.stockValidationComplete = false;
   context.stockValidationResult = undefined;
+  if (context.stampedRecord) context.stampedRecord.isWritten = false;
   return context;
 }

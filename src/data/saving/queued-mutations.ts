@@ -17,6 +17,7 @@ import {
 } from './document-services.ts';
 import { findMutationReceipt, recordQueuedMutation } from './multi-user-tables.ts';
 import type { MutationContext } from './mutation-context.ts';
+import { lockRecord } from './record-stamps.ts';
 
 export async function runQueuedMutationOnce(
   operation: DocumentOperation,
@@ -75,17 +76,12 @@ async function run(
 }
 
 /** Until the end of the transaction no other desktop changes this document. Answers its last change, where one is known. */
-async function lockDocument(
-  client: SqlServerClient,
-  { documentType, documentKey }: MutationContext,
-): Promise<SqlRow | null> {
-  await client.query("EXEC sp_getapplock @Resource=$1, @LockMode='Exclusive', @LockOwner='Transaction'", [
-    `morvane-document:${documentType}:${documentKey}`.slice(0, 255),
-  ]);
+async function lockDocument(client: SqlServerClient, context: MutationContext): Promise<SqlRow | null> {
+  await lockRecord(client, context);
   const { rows } = await client.query(
     `SELECT TOP (1) revision, action FROM morvane_change_log
      WHERE document_type = $1 AND document_id = $2 ORDER BY change_id DESC`,
-    [documentType, documentKey],
+    [context.documentType, context.documentKey],
   );
   return rows[0] ?? null;
 }

@@ -24,7 +24,7 @@ let company: TestCompany;
 beforeAll(async () => {
   company = await openTestCompany();
   await company.query(
-    'CREATE TABLE IF NOT EXISTS transfer_operations (id BIGSERIAL PRIMARY KEY, amount INTEGER NOT NULL)',
+    'CREATE TABLE IF NOT EXISTS transfer_operations (id BIGSERIAL PRIMARY KEY, amount INTEGER NOT NULL, updated_at TIMESTAMPTZ)',
   );
 });
 afterAll(() => company.close());

@@ -4,7 +4,7 @@ import type {
   Deleted,
   DeletedKind,
   Mutation,
-  Saved,
+  SavedAnswer,
   SavedKind,
   SaveForm,
 } from '../../contract/saved-documents.ts';
@@ -13,6 +13,7 @@ import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/curren
 import {
   getDocumentDescriptor,
   getWindowAccountingDocumentType,
+  namesOf,
   type DocumentKind,
 } from '../../shared/documents/document-kinds.ts';
 import { storedNumber } from '../../shared/numbers.ts';
@@ -27,6 +28,7 @@ import {
   runSaveService,
   getMutationResultResponse,
   getRequestedId,
+  withStamp,
   type DocumentExecution,
   type DocumentOperation,
   type DocumentRecord,
@@ -64,8 +66,10 @@ const newOperationId = (): string => `direct:${randomUUID()}`;
 export async function saveSqlServerDocument<Kind extends SavedKind>(
   documentType: Kind,
   record: SaveForm<Kind>,
-): Promise<Mutation<Kind, Saved<Kind>>> {
-  const payload: DocumentRecord = { ...normalizeCurrencyRatesForStorage<object>(documentType, record) };
+): Promise<SavedAnswer<Kind>> {
+  const { updatedAt: known, ...payload }: DocumentRecord = {
+    ...normalizeCurrencyRatesForStorage<object>(documentType, record),
+  };
   const requestedId = getRequestedId(payload);
   const operation: DocumentOperation = {
     id: newOperationId(),
@@ -75,6 +79,7 @@ export async function saveSqlServerDocument<Kind extends SavedKind>(
     localId: requestedId || newOperationId(),
     isNew: !requestedId,
     payload,
+    ...(typeof known === 'string' && { known }),
   };
   const execution = await runSave(operation);
   announceMutation(operation, execution);
@@ -159,6 +164,10 @@ async function runMutation(
     deviceId: getDeviceIdIfKnown(),
     affectedMaterialIds: [],
     stockValidationComplete: false,
+    ...(operation.kind === 'save' &&
+      !namesOf(documentType).lastSaveWins && {
+        stampedRecord: { isNew: operation.isNew ?? false, known: operation.known },
+      }),
   };
   const isQueued = operation.queuedAtRevision !== undefined;
   const execution = await runWithSqlServerDeadlockRetry(
@@ -183,7 +192,8 @@ async function runMutation(
     },
   );
   if (isQueued) return execution;
-  return applyMutationRevision(execution, await writeReceipt(databaseName, context, execution, hadTable));
+  const receipt = await writeReceipt(databaseName, context, execution, hadTable);
+  return withStamp(applyMutationRevision(execution, receipt), context.stampedRecord?.updatedAt);
 }
 
 /** The id only informs, so a desktop whose own store is damaged saves all the same. */

@@ -2,6 +2,7 @@
 import type { DocumentListExtras, DocumentListOptions } from '../../contract/document-lists.ts';
 import type { InvoiceLine, InvoiceRecord } from '../../contract/invoice-records.ts';
 import { withCompanyClient } from '../../data/clients.ts';
+import { stampColumn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
 import { columnsOf, listed } from '../../schema/engine/json-rows.ts';
@@ -133,7 +134,7 @@ async function readRecords(
   const header = [...invoiceHeaderColumns, kind.party.column, ...(kind.source ? ['source_invoice_id'] : [])];
   const line = [...invoiceLineColumns, ...ownLineColumns[kind.kind]];
   const { recordsets } = await client.query(
-    `SELECT ${columnsOf('d', header)} FROM dbo.${kind.table.name} AS d WHERE ${wanted('d.id')} ORDER BY d.id;
+    `SELECT ${columnsOf('d', header)}, ${stampColumn('d')} FROM dbo.${kind.table.name} AS d WHERE ${wanted('d.id')} ORDER BY d.id;
 SELECT l.invoice_id, ${columnsOf('l', line)} FROM dbo.${kind.lines.name} AS l
 WHERE ${wanted('l.invoice_id')} ORDER BY l.invoice_id, l.line_no, l.id;
 SELECT a.document_id, ${columnsOf('a', accountLineColumns)} FROM dbo.invoice_account_lines AS a

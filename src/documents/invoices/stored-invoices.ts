@@ -8,6 +8,7 @@ import type {
   InvoiceRecord,
   PostingMode,
 } from '../../contract/invoice-records.ts';
+import { stampIn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { formatDatabaseDate, toIsoTimestamp } from '../../shared/dates.ts';
 import {
@@ -141,6 +142,7 @@ export const mapStoredInvoice = (
   warehouseId: idOrEmpty(row.warehouse_id),
   notes: cleanText(row.notes),
   createdAt: toIsoTimestamp(row.created_at),
+  ...stampIn(row),
   rows,
   adjustmentRows,
 });

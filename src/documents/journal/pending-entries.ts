@@ -85,6 +85,7 @@ export function createOptimisticInvoiceJournalEntry(
     cashAccountName: '',
     cashAccountId: '',
     createdAt: new Date().toISOString(),
+    updatedAt: '',
     databaseSequence: 0,
     isAutomatic: true,
     sourceType,

@@ -5,6 +5,7 @@ import type { JournalEntry, OpeningEntry } from '../../contract/journal-records.
 import { entryAmounts } from '../../accounting/ledger/posted-amounts.ts';
 import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { withCompanyClient } from '../../data/clients.ts';
+import { stampColumn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
@@ -109,7 +110,7 @@ async function readRecords<Entry>(
 ): Promise<Entry[]> {
   const chosen = `(SELECT id FROM dbo.${entries.name} WHERE ${where})`;
   const { recordsets } = await client.query(
-    `SELECT * FROM dbo.${entries.name} WHERE ${where} ORDER BY id;
+    `SELECT *, ${stampColumn()} FROM dbo.${entries.name} WHERE ${where} ORDER BY id;
 SELECT l.*, c.center_code, c.center_name
 FROM ${chosen} AS e JOIN dbo.${lines.name} AS l ON l.entry_id = e.id
   LEFT JOIN dbo.cost_centers AS c ON c.id = l.cost_center_id

@@ -6,6 +6,7 @@ import type {
   PostingStatus,
   VoucherHeaderDetails,
 } from '../../contract/journal-records.ts';
+import { stampIn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { formatDatabaseDate, toIsoTimestamp } from '../../shared/dates.ts';
@@ -53,6 +54,7 @@ export const mapOpeningEntry = (row: SqlRow, rows: EntryLine[]): OpeningEntry =>
   headerDetails: parseStoredJsonObject(row.header_details) as VoucherHeaderDetails,
   postingStatus: (cleanText(row.posting_status) || 'posted') as PostingStatus,
   createdAt: toIsoTimestamp(row.created_at),
+  ...stampIn(row),
   databaseSequence: Number(row.id),
   rows,
 });
@@ -118,6 +120,7 @@ export function mapPosting(row: SqlRow, lines: readonly SqlRow[]): JournalEntry 
     cashAccountName: '',
     cashAccountId: '',
     createdAt: toIsoTimestamp(row.created_at),
+    ...stampIn(row),
     databaseSequence: Number(row.id),
     isAutomatic: true,
     sourceType,

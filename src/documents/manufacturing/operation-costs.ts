@@ -229,7 +229,10 @@ async function writeEntries(
     missing.push({ ...row, entry_number: number, source_type: 'manufacturing' });
   }
   const columns = ['entry_number', 'source_type', 'source_id', ...entryColumns];
-  await writeRows(client, writingsOf(journalEntries, ['id'], columns, { ...entries, missing }, entryColumns));
+  await writeRows(
+    client,
+    writingsOf(journalEntries, ['id'], columns, { ...entries, missing }, { figures: entryColumns }),
+  );
 
   const { rows } = await client.query(
     `SELECT id, source_id, entry_number FROM dbo.journal_entries
@@ -242,7 +245,10 @@ async function writeEntries(
     missing: entryLines.missing.map((row) => ({ ...row, entry_id: idOf.get(cleanText(row.source_id)) })),
   };
   const lineColumns = ['entry_id', 'line_no', ...entryLineColumns];
-  await writeRows(client, writingsOf(journalEntryLines, ['id'], lineColumns, lines, entryLineColumns));
+  await writeRows(
+    client,
+    writingsOf(journalEntryLines, ['id'], lineColumns, lines, { figures: entryLineColumns }),
+  );
   return new Map(rows.map((row) => [Number(row.source_id), cleanText(row.entry_number)]));
 }
 

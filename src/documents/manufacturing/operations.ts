@@ -5,6 +5,7 @@ import type {
   ManufacturingMaterialLine,
   ManufacturingOperation,
 } from '../../contract/manufacturing-records.ts';
+import { stampIn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
 import {
@@ -113,6 +114,7 @@ export const manufacturingOperationKind: StockKind<ManufacturingOperation> = {
       yieldPercent: cellText(row.yield_percent),
       postingStatus: cleanText(row.posting_status) || 'posted',
       createdAt: toIsoTimestamp(row.created_at),
+      ...stampIn(row),
       consumedItems,
       producedItems,
       consumedItem: consumedItems[0] ?? nothing,

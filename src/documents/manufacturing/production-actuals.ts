@@ -23,7 +23,10 @@ async function writeChanges(
   if (!wanted[0]) return;
   const columns = Object.keys(wanted[0]).filter((column) => column !== 'id');
   const differences = compareRows(wanted, stored, ['id'], columns);
-  await writeRows(client, writingsOf(table, ['id'], columns, { ...differences, missing: [] }));
+  await writeRows(
+    client,
+    writingsOf(table, ['id'], columns, { ...differences, missing: [] }, { isUnnoticed: true }),
+  );
 }
 
 // ── operations ───────────────────────────────────────────────────────────────────────────────────────────────

@@ -7,6 +7,7 @@ import type {
   SavedManufacturingBom,
 } from '../../contract/manufacturing-records.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
+import { stampColumn, stampIn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { isDuplicateKeyError } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
@@ -46,7 +47,7 @@ const toMaterial = (row: SqlRow) => ({
 
 /** In the order in which they were created. */
 export async function listManufacturingBoms(client: SqlServerClient): Promise<ManufacturingBom[]> {
-  const { rows } = await client.query('SELECT * FROM manufacturing_boms ORDER BY id');
+  const { rows } = await client.query(`SELECT *, ${stampColumn()} FROM manufacturing_boms ORDER BY id`);
   if (!rows.length) return [];
   const outputs = await readRowsOfModels(client, manufacturingBomOutputs.name);
   const lines = await readRowsOfModels(client, manufacturingBomLines.name);
@@ -65,6 +66,7 @@ export async function listManufacturingBoms(client: SqlServerClient): Promise<Ma
       effectiveFrom: formatDatabaseDate(row.effective_from),
       status: cleanText(row.status),
       notes: cleanText(row.notes) || null,
+      ...stampIn(row),
       outputs: (outputs.get(id) ?? []).map((output) => ({
         ...toMaterial(output),
         quantity: storedNumber(output.output_quantity),

@@ -6,6 +6,7 @@ import type {
   SavedManufacturingOrder,
 } from '../../contract/production-records.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
+import { stampColumn, stampIn } from '../../data/saving/record-stamps.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { isDuplicateKeyError } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
@@ -20,7 +21,7 @@ import { amountOf, textOrNull } from './typed-values.ts';
 /** In the order in which they were created. */
 export async function listManufacturingOrders(client: SqlServerClient): Promise<ManufacturingOrder[]> {
   const { rows } = await client.query(
-    `SELECT o.*, b.bom_number, b.bom_name, b.output_item_name
+    `SELECT o.*, ${stampColumn('o')}, b.bom_number, b.bom_name, b.output_item_name
      FROM manufacturing_orders AS o INNER JOIN manufacturing_boms AS b ON b.id = o.bom_id ORDER BY o.id`,
   );
   return rows.map((row) => {
@@ -48,6 +49,7 @@ export async function listManufacturingOrders(client: SqlServerClient): Promise<
       plannedStartDate: formatDatabaseDate(row.planned_start_date) || null,
       completedDate: formatDatabaseDate(row.completed_date) || null,
       notes: textOrNull(row.notes),
+      ...stampIn(row),
     };
   });
 }

@@ -7,6 +7,7 @@ import type {
   SavedBeginningInventory,
 } from '../../contract/stock-document-records.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
+import { stampIn } from '../../data/saving/record-stamps.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { readDayRates } from '../../masters/day-rates.ts';
@@ -76,6 +77,7 @@ const entries: StockKind<BeginningInventoryEntry> = {
       ...mapStoredInvoicePolicyHeader(row),
       notes: cleanText(row.notes),
       createdAt: toIsoTimestamp(row.created_at),
+      ...stampIn(row),
       rows: lines.map((line, index) =>
         mapStoredInvoiceLine(line, {
           id: index + 1,

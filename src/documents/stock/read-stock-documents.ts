@@ -1,6 +1,7 @@
 /** Transfers, opening stock and manufacturing as windows ask for them: one by one, or a whole kind with its lines. */
 import type { DocumentListExtras, DocumentListOptions } from '../../contract/document-lists.ts';
 import { withCompanyClient } from '../../data/clients.ts';
+import { stampColumn } from '../../data/saving/record-stamps.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { columnsOf } from '../../schema/engine/json-rows.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -56,7 +57,7 @@ export async function readRecords<Item>(
   const { table, lines, costs, owner, headerColumns, lineColumns, costColumns = [], toRecord } = kind;
   const conditions = getConditions(kind, scope);
   const { recordsets } = await client.query(
-    `SELECT ${columnsOf('d', headerColumns)} FROM dbo.${table.name} AS d WHERE ${conditions.document} ORDER BY d.id;
+    `SELECT ${columnsOf('d', headerColumns)}, ${stampColumn('d')} FROM dbo.${table.name} AS d WHERE ${conditions.document} ORDER BY d.id;
 SELECT ${columnsOf('l', [owner, ...lineColumns])} FROM dbo.${lines.name} AS l
 WHERE ${conditions.line} ORDER BY l.${owner}, l.line_no, l.id;
 ${

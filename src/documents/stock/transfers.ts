@@ -7,6 +7,7 @@ import type {
   TransferOperation,
 } from '../../contract/stock-document-records.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
+import { stampIn } from '../../data/saving/record-stamps.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { resolveDocumentRate } from '../../masters/day-rates.ts';
 import { resolveMaterialRows, resolveRequiredWarehouse } from '../../masters/resolve-references.ts';
@@ -55,6 +56,7 @@ const transfers: StockKind<TransferOperation> = {
     exchangeRate: storedNumber(row.exchange_rate) || 1,
     notes: cleanText(row.notes),
     createdAt: toIsoTimestamp(row.created_at),
+    ...stampIn(row),
     rows: lines.map((line, index) => ({
       id: index + 1,
       item: cleanText(line.item_name),

@@ -8,10 +8,11 @@ import type {
   Deleted,
   DeletedKind,
   Mutation,
-  Saved,
+  SavedAnswer,
   SavedKind,
   SaveForm,
 } from '../../contract/saved-documents.ts';
+import { OutdatedRecordError } from '../../data/saving/record-stamps.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { explainServerError, isOfflineNetworkError, isSlowAnswer } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
@@ -42,7 +43,8 @@ async function attempt<Result>(
     const result = await work();
     return (result ? { ok: true, ...result } : { ok: false, canceled: true, ...empty }) as Result;
   } catch (error) {
-    return { ok: false, error: describeFailure(error, fallback), ...empty } as Result;
+    const changedByOthers = error instanceof OutdatedRecordError && { changedByOthers: error.change };
+    return { ok: false, error: describeFailure(error, fallback), ...changedByOthers, ...empty } as Result;
   }
 }
 
@@ -105,7 +107,7 @@ export const readRecord =
 /** Saves on the road of all documents. `fields` win over what the window sent. */
 export const saveDocument =
   <Kind extends SavedKind>(kind: Kind, fallback: string, fields: Partial<SaveForm<Kind>> = {}) =>
-  (form: SaveForm<Kind>): Promise<BridgeResult<Mutation<Kind, Saved<Kind>>>> =>
+  (form: SaveForm<Kind>): Promise<BridgeResult<SavedAnswer<Kind>>> =>
     attempt(() => saveSqlServerDocument(kind, { ...form, ...fields }), fallback);
 
 export const deleteDocument =

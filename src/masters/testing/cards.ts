@@ -1,11 +1,14 @@
 /** Saves cards of which a test names only what matters to it. */
-import type { AccountCard, Currency, MaterialCard, WarehouseCard } from '../../contract/records.ts';
+import type { AccountCard, Currency, MaterialCard, Stamped, WarehouseCard } from '../../contract/records.ts';
 import type { SaveForm } from '../../contract/saved-documents.ts';
 import { saveAccountCard } from '../accounts.ts';
 import { saveCurrency as saveCurrencyCard } from '../currencies.ts';
 import { saveCurrencyBulletin } from '../currency-bulletins.ts';
 import { saveMaterialCard } from '../materials.ts';
 import { saveWarehouseCard } from '../warehouses.ts';
+
+/** As a service answers a card: its stamp comes from the save path. */
+export const unstamped = <Card extends Stamped>(card: Card): Card => ({ ...card, updatedAt: '' });
 
 export const saveAccount = (card: Partial<SaveForm<'account-card'>>): Promise<AccountCard> =>
   saveAccountCard({

@@ -68,24 +68,31 @@ export interface Writing {
   columns: readonly string[];
 }
 
-/** Says when a derived row was last written. */
+/** Says when a row was last written. */
 const stampOf = ({ columns }: Table): string[] =>
   ['rebuilt_at', 'updated_at'].filter((name) => name in columns).map((name) => `${name} = SYSUTCDATETIME()`);
 
-/** `figures` are columns that often change alone; no index has them, so they are written more quickly. */
+interface WritingOptions {
+  /** Columns that often change alone; no index has them, so they are written more quickly. */
+  figures?: readonly string[];
+  /** Derived figures in a document of the user: for whoever has it open it is the same as before. */
+  isUnnoticed?: boolean;
+}
+
 export function writingsOf(
   table: Table,
   keys: readonly string[],
   columns: readonly string[],
   rows: Differences,
-  figures: readonly string[] = [],
+  { figures = [], isUnnoticed = false }: WritingOptions = {},
 ): Writing[] {
   const matched = keys.map((key) => `s.${key} = r.${key}`).join(' AND ');
   const list = columns.join(', ');
   const onlyFigures = [...rows.changedColumns].every((column) => figures.includes(column));
   const written = columns.filter((column) => !onlyFigures || figures.includes(column));
   const changing = [...new Set([...keys, ...written])];
-  const set = [...written.map((column) => `${column} = r.${column}`), ...stampOf(table)].join(', ');
+  const stamps = isUnnoticed ? [] : stampOf(table);
+  const set = [...written.map((column) => `${column} = r.${column}`), ...stamps].join(', ');
   return [
     {
       rows: rows.gone,

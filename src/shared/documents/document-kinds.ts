@@ -16,6 +16,10 @@ export interface KindNames {
   numberColumn?: string;
   /** With the ids of the patterns that it was entered under. */
   patternColumns?: readonly string[];
+  /** The table's column by which windows name a record, where it isn't `id`. */
+  idColumn?: string;
+  /** Nobody asks whether others have saved since it was read: it is a few fields, changed in one go. */
+  lastSaveWins?: true;
   /** Stands before the digits of its numbers. */
   prefix: string;
   /** Under this key an answer carries the record: alone, or with the record's fields once more beside it. */
@@ -243,6 +247,7 @@ export const documentKinds = {
   'party-card': {
     label: 'بطاقة زبون/مورد',
     table: 'party_details',
+    idColumn: 'account_id',
     prefix: 'PT',
     responseKey: 'party',
     answersAlone: true,
@@ -294,6 +299,7 @@ export const documentKinds = {
   currency: {
     label: 'عملة',
     table: 'currencies',
+    lastSaveWins: true,
     prefix: 'CU',
     responseKey: 'currency',
     answersAlone: true,
@@ -306,6 +312,7 @@ export const documentKinds = {
   'currency-bulletin': {
     label: 'نشرة أسعار العملات',
     table: 'currency_rate_bulletins',
+    lastSaveWins: true,
     prefix: 'CB',
     responseKey: 'bulletin',
     answersAlone: true,
@@ -317,6 +324,7 @@ export const documentKinds = {
   'company-setting': {
     label: 'إعداد الملف',
     table: 'app_settings',
+    lastSaveWins: true,
     prefix: 'ST',
     responseKey: 'setting',
     answersAlone: true,

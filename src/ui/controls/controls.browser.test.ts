@@ -12,6 +12,7 @@ const warehouse = (id: number, warehouseName: string, isActive = true) => ({
   phone: '',
   address: '',
   notes: '',
+  updatedAt: '',
 });
 const warehouses = [
   warehouse(1, 'المستودع الرئيسي'),

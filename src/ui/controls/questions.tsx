@@ -18,7 +18,11 @@ export interface Question {
   confirm?: string;
   /** Null for a message, which can only be read. */
   cancel?: string | null;
+  /** Text of a second button that acts otherwise. Then cancelling is the default. */
+  other?: string;
 }
+
+export type Choice = 'confirm' | 'other' | 'cancel';
 
 interface DialogProps extends Omit<Question, 'text'> {
   /** Above the title: what the question belongs to. */
@@ -32,6 +36,7 @@ interface DialogProps extends Omit<Question, 'text'> {
   /** Escape does nothing: typed text would be lost. */
   ignoresEscape?: boolean;
   onConfirm: () => void;
+  onOther?: () => void;
   onCancel: () => void;
 }
 
@@ -58,15 +63,18 @@ export function Dialog(props: DialogProps) {
     sign = 'question',
     confirm = 'موافق',
     cancel = 'إلغاء',
+    other,
     busy,
     isIncomplete,
     ignoresEscape,
     onConfirm,
+    onOther,
     onCancel,
   } = props;
   const id = useId();
   const { icon, tone, isRed } = SIGNS[sign];
-  const isDefault = (isConfirm: boolean) => isConfirm === (sign !== 'delete' || cancel === null) || undefined;
+  const confirmsByDefault = cancel === null || (sign !== 'delete' && other === undefined);
+  const isDefault = (isConfirm: boolean) => isConfirm === confirmsByDefault || undefined;
   return (
     <Modal onLeave={onCancel} onEscape={ignoresEscape ? null : onCancel}>
       <div
@@ -97,6 +105,7 @@ export function Dialog(props: DialogProps) {
               {cancel}
             </Button>
           )}
+          {other !== undefined && <Button onClick={onOther}>{other}</Button>}
           <Button
             kind={isRed ? 'danger' : 'primary'}
             busy={busy}
@@ -114,15 +123,18 @@ export function Dialog(props: DialogProps) {
 
 interface AskedQuestion extends Question {
   number: number;
-  answer: (isConfirmed: boolean) => void;
+  answer: (choice: Choice) => void;
 }
 
 let show: ((question: AskedQuestion) => void) | undefined;
 let asked = 0;
 
+export const letUserChoose = (question: Question): Promise<Choice> =>
+  new Promise((answer) => (show ? show({ ...question, number: ++asked, answer }) : answer('cancel')));
+
 /** `if (await askUser({ title: 'تأكيد حذف الفاتورة', text: …, sign: 'delete', confirm: 'تأكيد الحذف' })) …` */
-export const askUser = (question: Question): Promise<boolean> =>
-  new Promise((answer) => (show ? show({ ...question, number: ++asked, answer }) : answer(false)));
+export const askUser = async (question: Question): Promise<boolean> =>
+  (await letUserChoose(question)) === 'confirm';
 
 /** Shows a message until it has been read. */
 export const tellUser = async (
@@ -140,12 +152,18 @@ export function QuestionHost() {
   }, []);
   const question = questions[0];
   if (!question) return null;
-  const answerWith = (isConfirmed: boolean) => () => {
+  const answerWith = (choice: Choice) => () => {
     setQuestions((waiting) => waiting.slice(1));
-    question.answer(isConfirmed);
+    question.answer(choice);
   };
   return (
-    <Dialog key={question.number} {...question} onConfirm={answerWith(true)} onCancel={answerWith(false)}>
+    <Dialog
+      key={question.number}
+      {...question}
+      onConfirm={answerWith('confirm')}
+      onOther={answerWith('other')}
+      onCancel={answerWith('cancel')}
+    >
       {typeof question.text === 'string' ? <FailureText text={question.text} /> : question.text}
     </Dialog>
   );

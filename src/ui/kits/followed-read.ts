@@ -4,14 +4,19 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import type { WindowDocumentKind } from '../../shared/documents/document-kinds.ts';
 import { useHostEvent } from '../bridge.ts';
 
+type Kinds = readonly WindowDocumentKind[] | 'all';
+
+/** Whenever a record of these kinds is saved or deleted, on whichever desktop. */
+export const useChangedRecords = (kinds: Kinds, react: () => void): void =>
+  useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
+    if (kinds === 'all' || kinds.some((kind) => kind === documentType)) react();
+  });
+
 /**
  * Reads at once, and again whenever a record of these kinds is saved or deleted, or of any kind. Changes that come during a read share
  * the next one. The answered function reads again and ends when nothing is left to read.
  */
-export function useFollowedRead(
-  kinds: readonly WindowDocumentKind[] | 'all',
-  read: () => Promise<void>,
-): () => Promise<void> {
+export function useFollowedRead(kinds: Kinds, read: () => Promise<void>): () => Promise<void> {
   const running = useRef<Promise<void> | null>(null);
   const isOutdated = useRef(false);
   const readNow = (): Promise<void> => {
@@ -27,8 +32,6 @@ export function useFollowedRead(
   };
   const readFirst = useEffectEvent(readNow);
   useEffect(() => void readFirst(), []);
-  useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
-    if (kinds === 'all' || kinds.some((kind) => kind === documentType)) void readNow();
-  });
+  useChangedRecords(kinds, () => void readNow());
   return readNow;
 }

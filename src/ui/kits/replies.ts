@@ -5,6 +5,8 @@ export interface Reply<Value> {
   error?: string;
   /** The user has read of the failure already. */
   nativeAlertShown?: boolean;
+  /** Others have saved or deleted the record since it was read: nothing was saved. */
+  changedByOthers?: 'changed' | 'deleted';
   value?: Value | null;
 }
 
@@ -12,6 +14,7 @@ interface Answer {
   ok: boolean;
   error?: string;
   nativeAlertShown?: boolean;
+  changedByOthers?: 'changed' | 'deleted';
 }
 
 /** `replyOf(ask('listWarehouseCards'), 'warehouses')` */

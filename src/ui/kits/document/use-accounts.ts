@@ -4,8 +4,9 @@ import { useRef } from 'react';
 import type { AccountCard } from '../../../contract/records.ts';
 import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
-import { ask, useHostEvent } from '../../bridge.ts';
+import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
+import { useChangedRecords } from '../followed-read.ts';
 
 const searched: readonly ((account: AccountCard) => unknown)[] = [
   ({ accountNumber }) => accountNumber,
@@ -20,11 +21,29 @@ export interface Accounts {
   find: (text: string, partyType?: 'party-card') => Promise<AccountCard | null>;
 }
 
-export function useAccounts(onFailure?: (message: string) => void): Accounts {
+interface AccountsOptions {
+  onFailure?: (message: string) => void;
+  /** A document that names an account keeps meaning it. */
+  onRenamed?: (before: string, name: string) => void;
+}
+
+export function useAccounts({ onFailure, onRenamed }: AccountsOptions = {}): Accounts {
   const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
-  useHostEvent('onAccountingDocumentsChanged', ({ documentType }) => {
-    if (documentType === 'account-card' || documentType === 'party-card') accounts.current = null;
+  useChangedRecords(['account-card', 'party-card'], () => {
+    const before = accounts.current;
+    accounts.current = null;
+    if (before && onRenamed) void tellRenamed(before, onRenamed);
   });
+  const tellRenamed = async (
+    before: Promise<readonly AccountCard[]>,
+    tell: NonNullable<AccountsOptions['onRenamed']>,
+  ) => {
+    const names = new Map((await before).map(({ id, accountName }) => [id, accountName]));
+    for (const { id, accountName } of await read()) {
+      const known = names.get(id);
+      if (known !== undefined && known !== accountName) tell(known, accountName);
+    }
+  };
   const read = () =>
     (accounts.current ??= ask('listAccountCards').then((answer) => {
       if (answer.ok) return answer.accounts;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { keepTyped, placeIn, withFresh, withSaved } from './records.ts';
+import { isOutdated, keepTyped, placeIn, withFresh, withSaved } from './records.ts';
 
-const item = (id: number, number: string) => ({ id, number });
+const item = (id: number, number: string) => ({ id, number, updatedAt: '1' });
 const items = [item(3, 'A'), item(5, 'B'), item(9, '')];
 const blank = { number: '' };
 
@@ -49,4 +49,18 @@ test.each([
   expect(after.form).toBe(after.untouched);
   const typed = withFresh({ ...shown, form: { number: 'B', notes: 'typed' } }, fresh, toForm);
   expect(typed.form).toEqual({ number, notes: 'typed' });
+});
+
+test.each([
+  ['another field', { number: 'B', notes: 'typed' }, { number: 'C', notes: 'typed' }, false],
+  ['the same field', { number: 'Z', notes: 'typed' }, { number: 'Z', notes: 'typed' }, true],
+  ['the same field to the same text', { number: 'C', notes: '' }, { number: 'C', notes: '' }, false],
+])('what others saved while %s was typed', (_name, form, expected, isRefused) => {
+  const toForm = ({ number }: { number: string }) => ({ number, notes: '' });
+  const shown = { ...placeIn(items, 2, toForm, { number: '', notes: '' }), form };
+  const fresh = items.with(1, { ...item(5, 'C'), updatedAt: '2' });
+  const once = { ...shown, ...withFresh(shown, fresh, toForm) };
+  const again = { ...once, ...withFresh(once, fresh, toForm) };
+  expect([once.form, again.form]).toEqual([expected, expected]);
+  expect([isOutdated(once), isOutdated(again)]).toEqual([isRefused, isRefused]);
 });

@@ -1,9 +1,10 @@
 /** Which record a card shows. Positions 1 to count are the records in the host's order; the next one is the new card. */
 
+import type { Stamped } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 
-export interface Identified {
+export interface Identified extends Stamped {
   id: number;
 }
 
@@ -15,6 +16,8 @@ export interface Shown<Item, Form> {
   positionText: string;
   /** Null on a new card. */
   id: number | null;
+  /** Of the stored record that the form was made of. */
+  updatedAt: string;
   form: Form;
   /** The form as it was shown: another one has been typed into. */
   untouched: Form;
@@ -41,7 +44,14 @@ export function placeIn<Item extends Identified, Form>(
   const item = items[position - 1];
   const fields = typeof place === 'object' ? place : {};
   const form = item ? toForm(item) : { ...blank, ...fields };
-  return { items, positionText: String(position), id: item?.id ?? null, form, untouched: form };
+  return {
+    items,
+    positionText: String(position),
+    id: item?.id ?? null,
+    updatedAt: item?.updatedAt ?? '',
+    form,
+    untouched: form,
+  };
 }
 
 /** Where the record stands that another window asks for. The first field counts most: `{ id, accountNumber, accountName }`. */
@@ -78,12 +88,15 @@ export function keepTyped<Form extends object>(saved: Form, sent: Form, now: For
   return { ...saved, ...Object.fromEntries(typed) };
 }
 
-/** The same card over a list that was read again: what others changed stands in the fields that nobody typed into. */
+/**
+ * The same card over a list that was read again: what others changed stands in the fields that nobody typed into. Where both
+ * have changed the same field, the card stays as it was, and can't be saved over theirs.
+ */
 export function withFresh<Item extends Identified, Form extends object>(
   shown: Shown<Item, Form>,
   items: readonly Item[],
   toForm: (item: Item) => Form,
-): Pick<Shown<Item, Form>, 'items' | 'positionText' | 'form' | 'untouched'> {
+): Omit<Shown<Item, Form>, 'id'> {
   const { id, form, untouched } = shown;
   const positionIn = (list: readonly Item[]) =>
     id === null ? list.length + 1 : list.findIndex((item) => item.id === id) + 1;
@@ -92,15 +105,31 @@ export function withFresh<Item extends Identified, Form extends object>(
   const positionText = isTyping || position === 0 ? shown.positionText : String(position);
   const item = items[position - 1];
   const fresh = item && toForm(item);
-  if (!fresh || JSON.stringify(fresh) === JSON.stringify(untouched))
-    return { items, positionText, form, untouched };
+  if (!fresh || isContested(shown, fresh))
+    return { items, positionText, updatedAt: shown.updatedAt, form, untouched };
+  const { updatedAt } = item;
+  if (JSON.stringify(fresh) === JSON.stringify(untouched))
+    return { items, positionText, updatedAt, form, untouched };
   return {
     items,
     positionText,
+    updatedAt,
     form: form === untouched ? fresh : keepTyped(fresh, untouched, form),
     untouched: fresh,
   };
 }
+
+const isContested = <Form extends object>(
+  { form, untouched }: Pick<Shown<never, Form>, 'form' | 'untouched'>,
+  fresh: Form,
+): boolean =>
+  (Object.keys(fresh) as (keyof Form)[]).some(
+    (name) => fresh[name] !== untouched[name] && form[name] !== untouched[name] && form[name] !== fresh[name],
+  );
+
+/** Others have saved the shown record since, and their changes don't stand in the form. */
+export const isOutdated = ({ items, id, updatedAt }: Shown<Identified, unknown>): boolean =>
+  items.some((item) => item.id === id && item.updatedAt !== updatedAt);
 
 export interface Problem<Form> {
   field: keyof Form;

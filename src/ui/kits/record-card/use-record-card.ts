@@ -4,13 +4,14 @@ import { useRef, useState } from 'react';
 import type { WindowDocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { findLookupMatches, findMeantMatch, isDigitsOnly } from '../../../shared/lookup.ts';
 import { cleanText, toLatinDigits } from '../../../shared/values.ts';
-import { askUser, type Question } from '../../controls/questions.tsx';
+import { askUser, tellUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { describeFailure } from '../../failures.ts';
 import { useFollowedRead } from '../followed-read.ts';
 import type { Reply } from '../replies.ts';
 import {
   fieldsOf,
+  isOutdated,
   keepTyped,
   placeIn,
   withFresh,
@@ -48,7 +49,7 @@ export interface RecordKind<Item, Form> {
   list: () => Promise<Reply<readonly Item[]>>;
   /** What the list tells of: the card follows when other windows save or delete it. */
   kinds: readonly WindowDocumentKind[];
-  save: (card: Form & { id: number | null }) => Promise<Reply<Item>>;
+  save: (card: Form & { id: number | null; updatedAt?: string }) => Promise<Reply<Item>>;
   remove: (id: number) => Promise<Reply<object>>;
   /** In the order in which they are reported. */
   checks: readonly Check<Item, Form>[];
@@ -96,6 +97,8 @@ export interface RecordCard<Item, Form> extends State<Item, Form> {
   askToDelete: () => Promise<void>;
 }
 
+const changedByOthers = 'عدّل مستخدم آخر حقلًا تعدّله الآن في هذه البطاقة.';
+
 const failed = (message: string): StatusLineProps => ({ state: 'error', message });
 
 export function useRecordCard<Item extends Identified, Form extends object>(
@@ -135,7 +138,9 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     const items = reply.value ?? [];
     if (isLoaded.current) {
       // What the card itself saves or deletes comes with the answer.
-      if (reply.ok && !latest.current.working) update(withFresh(latest.current, items, toForm));
+      if (!reply.ok || latest.current.working) return;
+      update(withFresh(latest.current, items, toForm));
+      if (isOutdated(latest.current)) update({ status: { message: changedByOthers } });
       return;
     }
     if (!reply.ok)
@@ -189,21 +194,38 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   };
 
   /** A save writes the whole record: what another desktop has changed since must not go back to what it was. */
-  const withOthersChanges = async (shown: State<Item, Form>): Promise<Form> => {
+  const withOthersChanges = async (
+    shown: State<Item, Form>,
+  ): Promise<Pick<State<Item, Form>, 'form' | 'updatedAt'>> => {
     const { ok, value } = await kind.list();
-    return ok && value ? withFresh(shown, value, toForm).form : shown.form;
+    return ok && value ? withFresh(shown, value, toForm) : shown;
+  };
+
+  /** What is typed stays unless the user takes theirs. */
+  const refuseOutdated = async (id: number, message: string) => {
+    await readAgain();
+    const isStored = () => latest.current.items.findIndex((item) => item.id === id) + 1;
+    const text = `${message}\nما كتبته باقٍ في البطاقة.`;
+    if (!isStored()) return tellUser(`لم يُحفظ ${texts.record}`, text, 'warning');
+    const opens = await ask({
+      ...{ title: 'لم تُحفظ البطاقة', text, sign: 'warning' },
+      ...{ confirm: 'فتح المحفوظ', cancel: 'متابعة التحرير' },
+    });
+    if (opens) show(isStored());
   };
 
   const save = async ({ mode = 'save', fields, message }: SaveOptions<Form> = {}) => {
     if (!(await hasRead()) || !check()) return;
     const before = latest.current;
     update({ working: mode, status: { state: 'saving' } });
-    const form = before.id === null ? before.form : await withOthersChanges(before);
+    const { form, updatedAt } = before.id === null ? before : await withOthersChanges(before);
     const sent = { ...form, ...fields };
-    const reply = await kind.save({ ...sent, id: before.id });
+    const reply = await kind.save({ ...sent, id: before.id, ...(before.id !== null && { updatedAt }) });
     const now = latest.current;
     if (!reply.ok || !reply.value) {
-      update({ working: null, status: failed(describeFailure(reply.error, `تعذر حفظ ${texts.record}`)) });
+      const message = describeFailure(reply.error, `تعذر حفظ ${texts.record}`);
+      update({ working: null, status: failed(message) });
+      if (before.id !== null && reply.changedByOthers) return refuseOutdated(before.id, message);
       return readAgain(); // another desktop may have been first
     }
 
@@ -220,6 +242,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
       ...end,
       positionText: String(position),
       id: saved.id,
+      updatedAt: saved.updatedAt,
       form: isElsewhere ? untouched : keepTyped(untouched, before.form, now.form),
       untouched,
     });

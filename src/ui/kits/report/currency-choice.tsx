@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
 import { Field } from '../../controls/field.tsx';
 import { InlineSelect } from '../../controls/selects.tsx';
-import { loadCurrencyOptions } from '../../documents.ts';
+import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
 
 export interface CurrencyChoice {
   chosen: string;
@@ -21,6 +21,7 @@ export function useCurrencyChoice(): CurrencyChoice {
       choose((known) => known || defaultCurrencyName);
     });
   }, []);
+  useChangedCurrencies(({ currencyOptions }) => setOptions(currencyOptions));
   return { chosen, options, choose };
 }
 

@@ -21,7 +21,7 @@ import { Button } from '../../controls/button.tsx';
 import { Check } from '../../controls/check.tsx';
 import { Field } from '../../controls/field.tsx';
 import { AppSelect, InlineSelect } from '../../controls/selects.tsx';
-import { loadCurrencyOptions } from '../../documents.ts';
+import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
 import { LookupField } from '../../kits/record-card/lookup-field.tsx';
 import { CardField, RecordCardWindow } from '../../kits/record-card/record-card-window.tsx';
 import { useRecordCard } from '../../kits/record-card/use-record-card.ts';
@@ -68,6 +68,8 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
   }, []);
 
   const [request] = useState(readAccountCardQuery);
+  useChangedCurrencies(setCurrencies);
+
   const card = useRecordCard({
     texts,
     number: 'accountNumber',

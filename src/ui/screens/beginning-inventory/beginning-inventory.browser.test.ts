@@ -46,7 +46,8 @@ async function openEntries(entries: BeginningInventoryEntry[], address = '') {
         return { ok: true, count: entries.length, position, entries: entries.slice(index, index + 1) };
       },
       saveBeginningInventory: ({ id }) => {
-        const entry = { id: Number(id) || 5, entryNumber: 'BI-0005', count: 5, position: Number(id) || 5 };
+        const place = { count: 5, position: Number(id) || 5 };
+        const entry = { id: Number(id) || 5, entryNumber: 'BI-0005', updatedAt: '', ...place };
         return { ok: true, ...entry, entry, queued: false, offline: false };
       },
       markInvoicePrinted: { ok: true, printCount: 1 },

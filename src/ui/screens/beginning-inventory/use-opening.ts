@@ -5,7 +5,7 @@ import type { BeginningInventoryEntry } from '../../../contract/stock-document-r
 import type { MaterialCard } from '../../../contract/records.ts';
 import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
-import { loadCurrencyOptions, loadDocumentPattern } from '../../documents.ts';
+import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
@@ -77,15 +77,20 @@ export function useOpening(): OpeningWork {
         const answer = await ask('getBeginningInventory', options);
         return { ...answer, value: answer.entries, position: answer.position };
       },
-      identify: ({ id, entryNumber }) => ({ id: String(id), number: entryNumber }),
+      identify: ({ id, entryNumber, updatedAt }) => ({ id: String(id), number: entryNumber, updatedAt }),
       blank,
       toForm: (entry) => openingState(entry, ownPattern.current, baseCurrency.current),
       signature: signatureOf,
+      follows: ['beginning-inventory'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),
       check: (form) => check(form),
       save: async (form, identity) => {
-        const names = identity && { id: identity.id, entryNumber: identity.number };
+        const names = identity && {
+          id: identity.id,
+          entryNumber: identity.number,
+          updatedAt: identity.updatedAt,
+        };
         const answer = await ask('saveBeginningInventory', { ...openingToSave(form), ...names });
         return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
       },
@@ -115,6 +120,7 @@ export function useOpening(): OpeningWork {
     if (latest().id === null) shown.fillUntyped(blank());
   });
   useEffect(() => void start(), []);
+  useChangedCurrencies(({ currencyOptions }) => setCurrencyOptions(currencyOptions));
 
   /** Older entries name their pattern and have no copy of it. */
   const loadPatternOf = async (entry: BeginningInventoryEntry | null) => {

@@ -50,8 +50,6 @@ export const invoiceTexts: DocumentTexts = {
   },
   saving: 'جار الحفظ في قاعدة بيانات SQL Server',
   deleting: 'جار الحذف من قاعدة بيانات SQL Server',
-  changedByOthers:
-    'تم تعديل هذا النوع من المستندات من مستخدم آخر. احفظه كنسخة جديدة أو أعد فتحه قبل المتابعة.',
 };
 
 export const invoiceVariants: Record<InvoiceVariant, VariantTraits> = {

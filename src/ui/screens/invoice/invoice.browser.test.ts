@@ -90,7 +90,7 @@ function answerList(invoices: InvoiceRecord[], { show }: DocumentListOptions) {
 function save(invoices: InvoiceRecord[], form: InvoiceForm) {
   const id = Number(form.id) || invoices.length + 1;
   const count = Math.max(invoices.length, id);
-  const fields = { id, invoiceNumber: `SI-000${id}`, count, position: id };
+  const fields = { id, invoiceNumber: `SI-000${id}`, count, position: id, updatedAt: '' };
   const saved = { ...fields, total: 0, baseCurrencyName: 'USD', totalForeign: 0, totalBase: 0 };
   invoices[id - 1] = { ...stored(id, form.supplier) };
   return { ok: true as const, ...saved, invoice: saved, queued: false as const, offline: false as const };
@@ -311,9 +311,10 @@ test('what others save changes neither a blank invoice nor one that is being typ
   await position.press('Enter');
   await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('أرز بسمتي');
   await cell(page, 'الكمية').fill('9');
+  invoices[1] = { ...stored(2, 'ج'), updatedAt: 'later' };
   await emit('onAccountingDocumentsChanged', { ...notice, action: 'update' });
+  await expect.poll(() => status(page)).toContain('تم تعديل هذا النوع من المستندات من مستخدم آخر');
   expect(await cell(page, 'الكمية').inputValue()).toBe('9');
-  expect(await status(page)).toContain('تم تعديل هذا النوع من المستندات من مستخدم آخر');
   await page.getByRole('button', { name: 'التالي', exact: true }).click();
   expect(await position.inputValue()).toBe('2');
 });

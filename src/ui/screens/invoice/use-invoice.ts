@@ -7,7 +7,7 @@ import { todayIsoDate } from '../../../shared/dates.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
-import { loadCurrencyOptions, loadDocumentPattern } from '../../documents.ts';
+import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
@@ -87,12 +87,11 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
         const answer = await ask(traits.lists, options);
         return { ...answer, value: answer.invoices, position: answer.position };
       },
-      identify: ({ id, invoiceNumber }) => ({ id: String(id), number: invoiceNumber }),
+      identify: ({ id, invoiceNumber, updatedAt }) => ({ id: String(id), number: invoiceNumber, updatedAt }),
       blank,
       toForm: (invoice) => invoiceState(invoice, ownPattern.current, traits.isCustomerSide),
       signature: signatureOf,
       follows: [traits.notice],
-      followsFocus: true,
       confirmLeave: async () => (await bridge().confirmUnsavedInvoiceLeave?.())?.action === 'discard',
       settle: async () => {
         await lineGrid.current?.settle();
@@ -105,15 +104,13 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
           : undefined,
       save: async (form, identity) => {
         const invoice = invoiceToSave(form, isReturn);
-        const names = identity ? { id: identity.id, invoiceNumber: identity.number } : {};
+        const names = identity
+          ? { id: identity.id, invoiceNumber: identity.number, updatedAt: identity.updatedAt }
+          : {};
         const customerRenewalValid = await isRenewed(form);
         const answer = await ask(traits.saves, { ...invoice, ...names, customerRenewalValid });
         const saved = answer.ok ? answer.invoice : null;
-        return {
-          ok: answer.ok,
-          error: answer.ok ? undefined : describeFailure(answer.error, 'تعذر حفظ الفاتورة'),
-          value: saved && { ...saved, number: saved.invoiceNumber },
-        };
+        return { ...answer, value: saved && { ...saved, number: saved.invoiceNumber } };
       },
       remove: async ({ id }) => {
         const answer = await ask(traits.deletes, id);
@@ -130,7 +127,10 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     target,
   );
   const { set, fill, fillUntyped, setStatus, fail, latest, forShown } = shown;
-  const accounts = useAccounts((message) => setStatus({ state: 'error', message }));
+  const accounts = useAccounts({
+    onFailure: (message) => setStatus({ state: 'error', message }),
+    onRenamed: (before, name) => renameParty([before], name),
+  });
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
   const rates = useDayRates(shown, () => latest().form.invoiceDate);
   const party = useParty(shown, accounts, rates.read);
@@ -172,6 +172,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     await orders.open(request);
   });
   useEffect(() => void start(), []);
+  useChangedCurrencies(({ currencyOptions }) => setCurrencyOptions(currencyOptions));
 
   const afterShown = async (invoice: InvoiceRecord | null) => {
     void rates.show(invoice && { ...invoice, day: invoice.invoiceDate });
@@ -218,11 +219,16 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
 
   // ── other windows ──────────────────────────────────────────────────────────────────────────────────────────
 
-  useHostEvent('onAccountPartyRenamed', ({ oldAccountNames, oldAccountName, accountName }) => {
-    const before = [...(oldAccountNames ?? []), oldAccountName].map(cleanText).filter(Boolean);
-    const name = cleanText(accountName);
+  const renameParty = (before: readonly string[], name: string) => {
     if (name && before.includes(latest().form.supplier)) fill({ supplier: name });
-  });
+  };
+  /** Of this desktop. Those of others show in the list of accounts. */
+  useHostEvent('onAccountPartyRenamed', ({ oldAccountNames, oldAccountName, accountName }) =>
+    renameParty(
+      [...(oldAccountNames ?? []), oldAccountName].map(cleanText).filter(Boolean),
+      cleanText(accountName),
+    ),
+  );
   useHostEvent('onInvoiceOpenRequested', (wanted) => {
     if (traits.orders && wanted[traits.orders.request]) return void orders.open(wanted);
     if (wanted.patternId) {

@@ -55,7 +55,7 @@ async function openCard(address = '', size = { width: 920, height: 520 }) {
         const counts = { outputCount: 1, lineCount: 1, extraCostCount: 0 };
         return {
           ok: true,
-          bom: { id: Number(id) || 9, bomNumber, ...counts },
+          bom: { id: Number(id) || 9, bomNumber, updatedAt: '', ...counts },
           queued: false,
           offline: false,
         };

@@ -75,10 +75,11 @@ export function useModel(): ModelWork {
         },
       },
       read: ({ show }) => readModel(show),
-      identify: ({ id, bomNumber }) => ({ id: String(id), number: bomNumber }),
+      identify: ({ id, bomNumber, updatedAt }) => ({ id: String(id), number: bomNumber, updatedAt }),
       blank: blankModel,
       toForm: modelState,
       signature: signatureOf,
+      follows: ['manufacturing-bom'],
       confirmLeave: askToLeave,
       settle: async () => {
         for (const grid of Object.values(grids)) await grid.current?.settle();
@@ -92,10 +93,11 @@ export function useModel(): ModelWork {
         const { bom, ...answer } = await ask('saveManufacturingBom', {
           ...modelToSave(form),
           id: identity?.id,
+          updatedAt: identity?.updatedAt,
         });
         if (!answer.ok || !bom) return { ...answer, value: null };
         const { count, position } = await readModel({ id: String(bom.id) });
-        return { ...answer, value: { id: bom.id, number: bom.bomNumber, count, position } };
+        return { ...answer, value: { ...bom, number: bom.bomNumber, count, position } };
       },
       remove: async ({ id }) => {
         const { bom, ...answer } = await ask('deleteManufacturingBom', id);

@@ -41,7 +41,7 @@ const order: ManufacturingOrder = {
   ...{ warehouseId: 2, warehouseName: 'الرئيسي', status: 'in_progress', notes: null },
   ...{ plannedQuantity: 100, actualQuantity: 40, scrapQuantity: 0, plannedCost: 500, actualCost: 0 },
   ...{ quantityVariance: -60, costVariance: 0, yieldPercent: 40 },
-  ...{ plannedStartDate: null, completedDate: null },
+  ...{ plannedStartDate: null, completedDate: null, updatedAt: '' },
 };
 
 async function openOperations(address = '', stored: ManufacturingOperation[] = []) {
@@ -73,7 +73,7 @@ async function openOperations(address = '', stored: ManufacturingOperation[] = [
         const operation = {
           ...{ id: Number(id) || 9, operationNumber: 'MF-0009', count: 9, position: 9 },
           ...{ warehouseName: '', outputWarehouseId: 1, outputWarehouseName: '' },
-          ...{ inputWarehouseId: 2, inputWarehouseName: '', journalEntryNumber: '' },
+          ...{ inputWarehouseId: 2, inputWarehouseName: '', journalEntryNumber: '', updatedAt: '' },
         };
         return { ok: true, ...operation, operation, queued: false, offline: false };
       },

@@ -87,10 +87,15 @@ export function useOperation(): OperationWork {
         const answer = await ask('getManufacturingOperations', options);
         return { ...answer, value: answer.operations, position: answer.position };
       },
-      identify: ({ id, operationNumber }) => ({ id: String(id), number: operationNumber }),
+      identify: ({ id, operationNumber, updatedAt }) => ({
+        id: String(id),
+        number: operationNumber,
+        updatedAt,
+      }),
       blank: () => blankOperation(ownPatterns.current),
       toForm: operationState,
       signature: signatureOf,
+      follows: ['manufacturing-operation'],
       confirmLeave: askToLeave,
       settle: async () => {
         for (const grid of Object.values(grids)) await grid.current?.settle();
@@ -102,7 +107,11 @@ export function useOperation(): OperationWork {
         return problem;
       },
       save: async (form, identity) => {
-        const names = identity && { id: identity.id, operationNumber: identity.number };
+        const names = identity && {
+          id: identity.id,
+          operationNumber: identity.number,
+          updatedAt: identity.updatedAt,
+        };
         const answer = await ask('saveManufacturingOperation', { ...operationToSave(form), ...names });
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };

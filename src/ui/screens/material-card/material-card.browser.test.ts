@@ -10,11 +10,11 @@ const openCard = (address = '') =>
     listMaterialGroups: {
       ok: true,
       count: 1,
-      groups: [{ id: 5, groupNumber: '5', groupName: 'زيوت', parentGroupName: '' }],
+      groups: [{ id: 5, groupNumber: '5', groupName: 'زيوت', parentGroupName: '', updatedAt: '' }],
     },
     saveMaterialCard: (card) => ({
       ok: true,
-      material: { ...card, id: 2, barcodes: [] },
+      material: { updatedAt: '', ...card, id: 2, barcodes: [] },
       queued: false,
       offline: false,
     }),

@@ -3,8 +3,8 @@ import { openPage } from '../../../../tests/open-page.ts';
 import { materialCard } from '../../testing.ts';
 
 const groups = [
-  { id: 1, groupNumber: '1', groupName: 'غذائيات', parentGroupName: '' },
-  { id: 2, groupNumber: '2', groupName: 'زيوت', parentGroupName: 'غذائيات' },
+  { id: 1, groupNumber: '1', groupName: 'غذائيات', parentGroupName: '', updatedAt: '' },
+  { id: 2, groupNumber: '2', groupName: 'زيوت', parentGroupName: 'غذائيات', updatedAt: '' },
 ];
 const materials = [
   materialCard(1, 'زيت زيتون', { groupName: 'زيوت' }),

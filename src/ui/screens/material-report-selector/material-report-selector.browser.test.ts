@@ -11,7 +11,7 @@ const answers = {
   },
   listMaterialGroups: {
     ...{ ok: true as const, count: 1 },
-    groups: [{ id: 4, groupNumber: 'G1', groupName: 'زيوت', parentGroupName: '' }],
+    groups: [{ id: 4, groupNumber: 'G1', groupName: 'زيوت', parentGroupName: '', updatedAt: '' }],
   },
   listMaterialCards: {
     ...{ ok: true as const, count: 1 },

@@ -9,7 +9,7 @@ import { Check } from '../../controls/check.tsx';
 import { Field } from '../../controls/field.tsx';
 import { InlineSelect } from '../../controls/selects.tsx';
 import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
-import { loadCurrencyOptions } from '../../documents.ts';
+import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
 import { CriterionField, useCriterion } from '../../kits/report/criterion.tsx';
 import { accountCriterion, materialCriterion } from '../../kits/report/records.ts';
 import { PeriodFields, SelectorWindow } from '../../kits/report/selector-window.tsx';
@@ -70,6 +70,8 @@ export default function MaterialStatementSelectorWindow({ onClose }: ScreenProps
       }));
     });
   }, []);
+
+  useChangedCurrencies(({ currencyOptions }) => setCurrencies(currencyOptions));
 
   const show = async () => {
     const chosen = await material.resolve();

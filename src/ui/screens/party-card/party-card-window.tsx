@@ -1,6 +1,7 @@
 /** What a customer or supplier has beside the account: phone, address, tax number, currency and notes. */
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { Stamped } from '../../../contract/records.ts';
 import { partyTypeLabel } from '../../../shared/accounts/accounts.ts';
 import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { ask } from '../../bridge.ts';
@@ -12,8 +13,9 @@ import { askUser } from '../../controls/questions.tsx';
 import { InlineSelect } from '../../controls/selects.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
-import { loadCurrencyOptions } from '../../documents.ts';
+import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { fieldsOf, keepTyped } from '../../kits/record-card/records.ts';
 import '../../kits/record-card/record-card.css';
 import type { ScreenProps } from '../../routes.ts';
@@ -44,18 +46,21 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
   const latest = useRef(form);
   const show = (form: typeof startForm) => setForm((latest.current = form));
   const set = (fields: Partial<typeof form>) => show({ ...latest.current, ...fields });
+  /** As it is stored, and when that was. */
+  const stored = useRef({ form: startForm, updatedAt: '' });
 
   /** What was typed while the answer was on its way stays. */
-  const take = (details: Partial<typeof form>, asked: typeof form) => {
+  const take = (details: Partial<typeof form> & Stamped, asked: typeof form) => {
     const answered = fieldsOf(details, asked);
-    const currencyName = answered.currencyName || asked.currencyName;
-    show(keepTyped({ ...answered, currencyName }, asked, latest.current));
+    const form = { ...answered, currencyName: answered.currencyName || asked.currencyName };
+    stored.current = { form, updatedAt: details.updatedAt };
+    show(keepTyped(form, asked, latest.current));
   };
 
   const reading = useRef<Promise<boolean>>(undefined);
   const readDetails = async () => {
     const answer = await ask('getPartyCardDetails', accountId);
-    if (answer.ok) take(answer.party, startForm);
+    if (answer.ok) take(answer.party, stored.current.form);
     else {
       reading.current = undefined;
       setStatus({
@@ -72,18 +77,35 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
     if (accountId !== '') void hasRead();
   });
   useEffect(() => load(), []);
+  useChangedCurrencies(setCurrencies);
+  useChangedRecords(['party-card'], () => {
+    const isTyped = JSON.stringify(latest.current) !== JSON.stringify(stored.current.form);
+    if (accountId !== '' && !isTyped) void readDetails();
+  });
+
+  /** What is typed stays unless the user takes theirs. */
+  const refuseOutdated = async (message: string) => {
+    const opens = await askUser({
+      ...{ title: 'لم تُحفظ البطاقة', text: `${message}\nما كتبته باقٍ في البطاقة.`, sign: 'warning' },
+      ...{ confirm: 'فتح المحفوظ', cancel: 'متابعة التحرير' },
+    });
+    if (!opens) return;
+    show(stored.current.form);
+    if (await readDetails()) setStatus({});
+  };
 
   const save = async () => {
     if (accountId === '') return setStatus({ state: 'error', message: 'اختر حساب الزبون/المورد أولاً' });
     setStatus({ state: 'saving' });
     if (!(await hasRead())) return;
     const sent = latest.current;
-    const answer = await ask('savePartyCardDetails', { accountId: account.accountId, ...sent });
-    if (!answer.ok)
-      return setStatus({
-        state: 'error',
-        message: describeFailure(answer.error, 'تعذر حفظ بطاقة الزبون/المورد'),
-      });
+    const { updatedAt } = stored.current;
+    const answer = await ask('savePartyCardDetails', { accountId: account.accountId, ...sent, updatedAt });
+    if (!answer.ok) {
+      const message = describeFailure(answer.error, 'تعذر حفظ بطاقة الزبون/المورد');
+      setStatus({ state: 'error', message });
+      return answer.changedByOthers ? refuseOutdated(message) : undefined;
+    }
     take(answer.party, sent);
     setStatus({ state: 'saved', message: 'تم حفظ بطاقة الزبون/المورد' });
   };

@@ -11,6 +11,7 @@ const stored = {
   taxNumber: '',
   currencyName: '',
   notes: '',
+  updatedAt: '',
 };
 const done = { ok: true as const, queued: false as const, offline: false as const };
 

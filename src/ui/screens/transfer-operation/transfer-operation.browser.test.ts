@@ -18,6 +18,7 @@ const stored: TransferOperation = {
   exchangeRate: 1 / 14500,
   notes: 'بضاعة المعرض',
   createdAt: '',
+  updatedAt: '',
   rows: [{ id: 1, item: 'زيت زيتون', materialId: 1, unit: 'عبوة', quantity: '12.5' }],
 };
 
@@ -51,6 +52,7 @@ async function openTransfers(address = '') {
         const operation = {
           id: Number(id) || 8,
           operationNumber: id ? 'TR-0007' : 'TR-0008',
+          updatedAt: '',
           count: 2,
           position: id ? 1 : 2,
         };

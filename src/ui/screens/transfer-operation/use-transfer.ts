@@ -6,7 +6,7 @@ import type { TransferOperation } from '../../../contract/stock-document-records
 import { cleanText } from '../../../shared/values.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
-import { loadCurrencyOptions } from '../../documents.ts';
+import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
 import { useDayRates } from '../../kits/document/use-day-rates.ts';
@@ -62,15 +62,24 @@ export function useTransfer(): TransferWork {
         const answer = await ask('getTransferOperations', options);
         return { ...answer, value: answer.operations, position: answer.position };
       },
-      identify: ({ id, operationNumber }) => ({ id: String(id), number: operationNumber }),
+      identify: ({ id, operationNumber, updatedAt }) => ({
+        id: String(id),
+        number: operationNumber,
+        updatedAt,
+      }),
       blank: () => blankTransfer(baseCurrency.current),
       toForm: (transfer) => transferState(transfer, baseCurrency.current),
       signature: signatureOf,
+      follows: ['transfer-operation'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),
       check: (form) => checkTransfer(form) ?? checkMaterials(form),
       save: async (form, identity) => {
-        const names = identity && { id: identity.id, operationNumber: identity.number };
+        const names = identity && {
+          id: identity.id,
+          operationNumber: identity.number,
+          updatedAt: identity.updatedAt,
+        };
         const answer = await ask('saveTransferOperation', { ...transferToSave(form), ...names });
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
@@ -101,6 +110,7 @@ export function useTransfer(): TransferWork {
     await rates.read();
   });
   useEffect(() => void start(), []);
+  useChangedCurrencies(({ currencyOptions }) => setCurrencyOptions(currencyOptions));
 
   useHostEvent('onDocumentOpenRequested', (wanted) => void shown.open(toDocumentTarget(wanted)));
 

@@ -6,6 +6,7 @@ import type { AccountCard } from '../../../contract/records.ts';
 import { accountLabel, hasAccountRef, toAccountRef } from '../../../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../../../shared/accounts/cost-centers.ts';
 import { currencyOptionsWithBase, normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import type { WindowDocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { systemDocumentPatterns, type DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
@@ -19,6 +20,7 @@ import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { pick } from '../../pick.ts';
 import { readEntryWindowParams } from '../../window-params.ts';
 import {
@@ -54,6 +56,16 @@ export interface VoucherWork {
   print: () => Promise<void>;
 }
 
+/** Beside vouchers, the journal shows what invoices post. */
+const followed: Partial<Record<VoucherKind, readonly WindowDocumentKind[]>> = {
+  opening: ['opening-entry'],
+  journal: [
+    'journal-entry',
+    'opening-entry',
+    ...(['purchase-invoice', 'sales-invoice', 'purchase-return', 'sales-return'] as const),
+  ],
+};
+
 export function useVoucher(kind: VoucherKind): VoucherWork {
   const traits = voucherVariants[kind];
   const { cash } = traits;
@@ -80,15 +92,18 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     {
       texts: traits.texts,
       read: (options) => readVouchers(kind, options),
-      identify: ({ id, entryNumber }) => ({ id: String(id), number: entryNumber }),
+      identify: ({ id, entryNumber, updatedAt }) => ({ id: String(id), number: entryNumber, updatedAt }),
       blank,
       toForm: (record) => voucherState(record, ownPattern.current, cash),
       signature: signatureOf,
+      follows: followed[kind] ?? ['journal-entry'],
       confirmLeave: askToLeave,
       settle: async () => lineGrid.current?.settle(),
       check: () => check(),
       save: async (form, identity) => {
-        const names = identity ? { id: identity.id, entryNumber: identity.number } : {};
+        const names = identity
+          ? { id: identity.id, entryNumber: identity.number, updatedAt: identity.updatedAt }
+          : {};
         const answer = await ask(traits.saves, { ...voucherToSave(form, traits), ...names });
         if (!answer.ok) return answer;
         const saved = { ...answer.entry, number: answer.entry.entryNumber };
@@ -173,7 +188,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     ]).then(completeBlank);
   });
   useEffect(() => start(), []);
-  useHostEvent('onCurrencyRatesChanged', () => {
+  useChangedRecords(['currency', 'currency-bulletin'], () => {
     ready.current = readCompany().then(() => !shown.isChanged() && completeBlank());
   });
 

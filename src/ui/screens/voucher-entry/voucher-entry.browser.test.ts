@@ -30,6 +30,7 @@ const stored = (id: number, more: Partial<JournalEntry> = {}): JournalEntry => (
   ...{ cashAccountName: '', cashAccountId: '', isAutomatic: false, sourceType: '', sourceId: '' },
   ...{ sourceNumber: '', sourceLabel: '', patternId: 'journal', headerDetails: {}, postingStatus: 'posted' },
   patternSnapshot: {},
+  updatedAt: '',
   rows: [
     row(1, '131 - الصندوق', { debit: '100' }),
     row(2, '41 - المبيعات', { credit: '100', costCenter: '12 - فرع الساحل', costCenterId: 5 }),
@@ -72,7 +73,7 @@ async function openEntries(
     const id = Number(form.id) || entries.length + 1;
     entries[id - 1] = stored(id);
     // As the host does, it counts vouchers of the same type alone.
-    const saved = { id, entryNumber: `N-000${id}`, count: 1, position: 1 };
+    const saved = { id, entryNumber: `N-000${id}`, count: 1, position: 1, updatedAt: '' };
     return { ok: true as const, ...saved, entry: saved, queued: false as const, offline: false as const };
   };
   const cashAccount = { accountId: 1, accountNumber: '131', accountName: 'الصندوق', currencyName: 'USD' };

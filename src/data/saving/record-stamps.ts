@@ -1,0 +1,75 @@
+/**
+ * Nobody undoes what others have saved since he read a record. It goes out with the time of its last change, a save brings that
+ * back, and the transaction that writes the record first compares the two.
+ */
+import type { Stamped } from '../../contract/records.ts';
+import { namesOf } from '../../shared/documents/document-kinds.ts';
+import { cleanText } from '../../shared/values.ts';
+import type { SqlRow, SqlServerClient } from '../server/client.ts';
+import { getMutationContext, type MutationContext, type StampedRecord } from './mutation-context.ts';
+
+/** For the SELECT of records that windows show. As a date of JavaScript it would lose its last digits. */
+export const stampColumn = (alias = ''): string =>
+  `CONVERT(NVARCHAR(40), ${alias && `${alias}.`}updated_at, 127) AS stamp`;
+
+/** Empty where the SELECT didn't ask for it. */
+export const stampIn = (row: SqlRow): Stamped => ({ updatedAt: cleanText(row.stamp) });
+
+export class OutdatedRecordError extends Error {
+  readonly change: 'changed' | 'deleted';
+
+  constructor(change: 'changed' | 'deleted') {
+    const done = change === 'deleted' ? 'حذف مستخدم آخر هذا السجل' : 'عدّل مستخدم آخر هذا السجل';
+    super(`${done} بعد أن فتحته، لذلك لم يُحفظ تعديلك.`);
+    this.change = change;
+  }
+}
+
+/** Until the end of the transaction no other desktop saves this record. */
+export const lockRecord = (
+  client: SqlServerClient,
+  { documentType, documentKey }: Pick<MutationContext, 'documentType' | 'documentKey'>,
+): Promise<unknown> =>
+  client.query("EXEC sp_getapplock @Resource=$1, @LockMode='Exclusive', @LockOwner='Transaction'", [
+    `morvane-document:${documentType}:${documentKey}`.slice(0, 255),
+  ]);
+
+async function readStamp(
+  client: SqlServerClient,
+  { documentType }: MutationContext,
+  id: unknown,
+): Promise<string | undefined> {
+  const { table, idColumn = 'id' } = namesOf(documentType);
+  const { rows } = await client.query(`SELECT ${stampColumn()} FROM dbo.${table} WHERE ${idColumn} = $1`, [
+    id,
+  ]);
+  return rows[0] && stampIn(rows[0]).updatedAt;
+}
+
+async function refuseOutdated(
+  client: SqlServerClient,
+  context: MutationContext,
+  { known }: StampedRecord,
+): Promise<void> {
+  await lockRecord(client, context);
+  if (known === undefined) return;
+  const stored = await readStamp(client, context, context.documentKey);
+  // An account has nothing beside it until its details are saved: then there is no stamp either.
+  if ((stored ?? '') !== known) throw new OutdatedRecordError(stored === undefined ? 'deleted' : 'changed');
+}
+
+/** Around the transaction by which a service writes the record. Later ones of the same save write something else. */
+export async function keepOthersChanges<Result>(
+  client: SqlServerClient,
+  write: () => Promise<Result>,
+): Promise<Result> {
+  const context = getMutationContext();
+  const record = context?.stampedRecord;
+  if (!record || record.isWritten) return write();
+  record.isWritten = true;
+  if (!record.isNew) await refuseOutdated(client, context, record);
+  const saved = await write();
+  const { id = context.documentKey } = saved as { id?: unknown };
+  record.updatedAt = await readStamp(client, context, id);
+  return saved;
+}

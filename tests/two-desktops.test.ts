@@ -1,0 +1,188 @@
+/** Two whole programs on one company file: whoever saves last never undoes the other, and nothing typed is lost. */
+import type { Frame } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { RequestName } from '../src/contract/bridge.ts';
+import { entryForm } from '../src/documents/testing/entries.ts';
+import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
+import { worked } from '../src/documents/testing/manufacturing.ts';
+import { openingForm, transferForm } from '../src/documents/testing/stock-documents.ts';
+import { startProgram, type TestProgram } from './program.ts';
+import { startWithCards } from './typing.ts';
+
+const pounds = { currencyName: 'SYP' };
+
+let [one, other]: TestProgram[] = [];
+beforeAll(async () => {
+  const party = { ...pounds, supplier: 'سامر', warehouseName: 'الرئيسي' };
+  one = await startWithCards([
+    ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
+    ['saveWarehouseCard', { warehouseNumber: '2', warehouseName: 'المعرض', isActive: true }],
+    ['saveMaterialGroup', { groupNumber: '1', groupName: 'عام', parentGroupName: '' }],
+    ['saveMaterialCard', { materialNumber: '1', materialName: 'شاي', groupName: 'عام', unitName: 'قطعة' }],
+    ['saveMaterialCard', { materialNumber: '2', materialName: 'سكر', groupName: 'عام', unitName: 'قطعة' }],
+    ['saveAccountCard', { accountNumber: '121501', accountName: 'سامر', partyType: 'customer' }],
+    ['savePurchaseInvoice', invoiceForm({ ...party, rows: [line('شاي', 1000, 3)] })],
+    ['saveSalesInvoice', invoiceForm({ ...party, rows: [line('شاي', 10, 5)] })],
+  ]);
+  other = await startProgram();
+  const database = await one.ask('getActiveDatabase');
+  const answer = await other.ask('verifyPassword', { database, username: 'مدير', password: 'secret-1' });
+  expect(answer).toMatchObject({ ok: true });
+}, 120_000);
+afterAll(async () => {
+  await one?.close();
+  await other?.close();
+});
+
+interface Row {
+  saves: RequestName;
+  /** The record under its name in the answer. */
+  key: string;
+  form: (note: string) => object;
+  opens: RequestName;
+  route: string;
+  names: (id: string) => object;
+  /** The field in which both type. */
+  field: string | RegExp;
+}
+
+const ofInvoice = (id: string) => ({ invoiceId: id });
+const ofStock = (id: string) => ({ documentId: id });
+const ofEntry = (id: string) => ({ entryId: id });
+const sold = (notes: string) =>
+  invoiceForm({ ...pounds, supplier: 'سامر', warehouseName: 'الرئيسي', notes, rows: [line('شاي', 1, 5)] });
+const returned = (notes: string) => ({ ...sold(notes), sourceInvoiceId: 1 });
+const entry = (description: string) => entryForm({ ...pounds, description });
+const paid = (description: string) =>
+  entryForm({
+    ...{ ...pounds, description, cashAccountName: '131' },
+    rows: [
+      { account: '121501', debit: 50, credit: '' },
+      { account: '131', debit: '', credit: 50 },
+    ],
+  });
+const received = (description: string) =>
+  entryForm({
+    ...{ ...pounds, description, cashAccountName: '131' },
+    rows: [
+      { account: '131', debit: 50, credit: '' },
+      { account: '121501', debit: '', credit: 50 },
+    ],
+  });
+
+const invoice = { key: 'invoice', names: ofInvoice, field: 'البيان' };
+const voucher = { key: 'entry', names: ofEntry, field: 'البيان' };
+
+const documents: Record<string, Row> = {
+  'a purchase': {
+    ...{ ...invoice, form: sold, saves: 'savePurchaseInvoice' },
+    ...{ opens: 'openPurchaseInvoiceWindow', route: 'purchase-invoice' },
+  },
+  'a sale': {
+    ...{ ...invoice, form: sold, saves: 'saveSalesInvoice' },
+    ...{ opens: 'openSalesInvoiceWindow', route: 'sales-invoice' },
+  },
+  'a return to the supplier': {
+    ...{ ...invoice, form: returned, saves: 'saveReturnPurchaseInvoice' },
+    ...{ opens: 'openReturnPurchaseInvoiceWindow', route: 'return-purchase-invoice' },
+  },
+  'a return from the customer': {
+    ...{ ...invoice, form: returned, saves: 'saveReturnSalesInvoice' },
+    ...{ opens: 'openReturnSalesInvoiceWindow', route: 'return-sales-invoice' },
+  },
+  'a transfer': {
+    ...{ key: 'operation', names: ofStock, field: 'بيان', saves: 'saveTransferOperation' },
+    ...{ opens: 'openTransferOperationWindow', route: 'transfer-operation' },
+    form: (notes) => transferForm({ ...pounds, notes }),
+  },
+  'opening stock': {
+    ...{ key: 'entry', names: ofStock, field: 'بيان', saves: 'saveBeginningInventory' },
+    ...{ opens: 'openBeginningInventoryWindow', route: 'beginning-inventory' },
+    form: (notes) => openingForm({ ...pounds, notes }),
+  },
+  'a manufacturing operation': {
+    ...{ key: 'operation', names: ofStock, field: 'بيان', saves: 'saveManufacturingOperation' },
+    ...{ opens: 'openManufacturingOperationWindow', route: 'manufacturing-operation' },
+    form: (notes) => ({
+      ...{ notes, operationDate: '2026-05-14', outputWarehouseName: 'الرئيسي', inputWarehouseName: 'المعرض' },
+      ...{ consumedItems: [worked('شاي', 2)], producedItems: [worked('سكر', 1)] },
+    }),
+  },
+  'a production model': {
+    ...{ key: 'bom', names: (bomId) => ({ bomId }), field: /^اسم النموذج/, saves: 'saveManufacturingBom' },
+    ...{ opens: 'openManufacturingBomCardWindow', route: 'manufacturing-bom-card' },
+    form: (bomName) => ({
+      ...{ bomNumber: 'B-1', bomName, outputs: [{ itemName: 'سكر', unitName: 'قطعة', quantity: 1 }] },
+      lines: [{ itemName: 'شاي', unitName: 'قطعة', plannedQuantity: 1 }],
+    }),
+  },
+  'a journal entry': {
+    ...{ ...voucher, form: entry, saves: 'saveJournalEntry' },
+    ...{ opens: 'openJournalEntryWindow', route: 'journal-entry' },
+  },
+  'an opening entry': {
+    ...{ ...voucher, form: entry, saves: 'saveOpeningEntry' },
+    ...{ opens: 'openOpeningEntryWindow', route: 'opening-entry' },
+  },
+  'a payment': {
+    ...{ ...voucher, form: paid, saves: 'savePaymentVoucher' },
+    ...{ opens: 'openPaymentVoucherWindow', route: 'payment-voucher' },
+  },
+  'a receipt': {
+    ...{ ...voucher, form: received, saves: 'saveReceiptVoucher' },
+    ...{ opens: 'openReceiptVoucherWindow', route: 'receipt-voucher' },
+  },
+  'a daily voucher': {
+    ...{ ...voucher, form: entry, saves: 'saveDailyVoucher' },
+    ...{ opens: 'openDailyVoucherWindow', route: 'daily-voucher' },
+  },
+};
+
+async function saveIn(program: TestProgram, { saves, key }: Row, form: object): Promise<string> {
+  const answer = (await program.ask(saves, form)) as Record<string, { id: number }>;
+  expect(answer).toMatchObject({ ok: true });
+  return String(answer[key]!.id);
+}
+
+async function pressSave(page: Frame): Promise<void> {
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await page
+    .getByRole('alertdialog')
+    .getByRole('button', { name: /^تأكيد/ })
+    .click();
+}
+
+const shot = (name: string) =>
+  process.env.SHOTS && other!.surface.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+
+test.for(Object.entries(documents))('nobody undoes what others have saved: %s', async ([name, row]) => {
+  const id = await saveIn(one!, row, row.form('أول'));
+  await other!.ask(row.opens, row.names(id));
+  const page = await other!.window(row.route);
+  // Cells of grids have a name of their own.
+  const field = page
+    .getByRole('textbox', { name: row.field, exact: true })
+    .and(page.locator(':not([aria-label])'));
+  await expect.poll(() => field.inputValue()).toBe('أول');
+
+  // What is not being typed follows the other desktop.
+  await saveIn(one!, row, { ...row.form('ثان'), id });
+  await expect.poll(() => field.inputValue(), { timeout: 15_000 }).toBe('ثان');
+
+  await field.fill('كتبته أنا');
+  await saveIn(one!, row, { ...row.form('ثالث'), id });
+  await pressSave(page);
+  const refusal = page.getByRole('alertdialog').filter({ hasText: 'لم يُحفظ المستند' });
+  await refusal.waitFor();
+  await shot(`refused ${name}`);
+  expect(await field.inputValue()).toBe('كتبته أنا');
+  await refusal.getByRole('button', { name: 'فتح المحفوظ' }).click();
+  await expect.poll(() => field.inputValue()).toBe('ثالث');
+
+  await field.fill('كتبته بعده');
+  await pressSave(page);
+  await page.getByRole('status').getByText(/^تم/).waitFor();
+  await page.evaluate(() =>
+    (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
+  );
+});
