@@ -98,7 +98,7 @@ export async function seedCompanyDatabase(databaseName: string, form: NewCompany
     const adminName = cleanText(form.adminUser);
     await client.query(
       `INSERT INTO app_users (username, display_name, password_salt, password_hash, recovery_salt, recovery_hash, is_admin)
-VALUES ($1, LEFT($1, 200), $2, $3, $4, $5, TRUE)`,
+VALUES ($1, LEFT($1, 200), $2, $3, $4, $5, 1)`,
       [adminName, password.passwordSalt, password.passwordHash, recovery.passwordSalt, recovery.passwordHash],
     );
     await insertBaseCurrency(client, baseCurrencyName, form.currencyData);

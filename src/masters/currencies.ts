@@ -131,9 +131,7 @@ export async function saveCurrency(form: SaveForm<'currency'>): Promise<Currency
     if (typed && !isBase) await writeRate(client, writtenId, todayIsoDate(), typed);
     if (isBase && isOtherBase) await countInNewBase(client, currencies, writtenId, typed ?? pairOf(before!));
     if (isBase) {
-      await client.query('UPDATE currencies SET is_base = FALSE WHERE id <> $1 AND is_base = TRUE', [
-        writtenId,
-      ]);
+      await client.query('UPDATE currencies SET is_base = 0 WHERE id <> $1 AND is_base = 1', [writtenId]);
     }
     if (before && before.currencyName !== currencyName) {
       await renameCurrency(client, before.currencyName, currencyName);

@@ -136,7 +136,7 @@ export async function saveCurrencyBulletin(form: SaveForm<'currency-bulletin'>):
 
 async function createCurrency(client: SqlServerClient, row: SheetRow): Promise<SqlRow> {
   const { rows } = await client.query(
-    `INSERT INTO currencies (currency_name, parts_precision, rate, is_base) VALUES ($1, 100, $2, FALSE)
+    `INSERT INTO currencies (currency_name, parts_precision, rate, is_base) VALUES ($1, 100, $2, 0)
      RETURNING id, is_base`,
     [row.currencyName, parseRate(row.equivalentRate)],
   );

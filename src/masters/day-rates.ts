@@ -105,7 +105,7 @@ export const writeRate = (
     `INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
      VALUES ($1, $2, $3, $4)
      ON CONFLICT (currency_id, rate_date) DO UPDATE SET
-       equivalent_rate = EXCLUDED.equivalent_rate, exchange_rate = EXCLUDED.exchange_rate, updated_at = NOW()`,
+       equivalent_rate = EXCLUDED.equivalent_rate, exchange_rate = EXCLUDED.exchange_rate, updated_at = SYSUTCDATETIME()`,
     [currencyId, day, equivalentRate, exchangeRate],
   );
 
