@@ -220,5 +220,6 @@ export const hostEvents = {
   onMaterialSelected: event<MaterialPickerSelection>(),
   onCurrencySelected: event<CurrencyPickerSelection>(),
   onWarehouseSelected: event<WarehousePickerSelection>(),
-  onLookupPickerCanceled: event<{ pickerType: LookupPickerType }>(),
+  /** Closed without a choice; or taken over by another window, while this one still waits for an answer. */
+  onLookupPickerCanceled: event<{ pickerType: LookupPickerType; isTakenOver?: true }>(),
 };

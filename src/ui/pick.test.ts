@@ -31,6 +31,12 @@ test('each of two fields gets the answer of its own picker', async () => {
   expect(await Promise.all([chosen, closed])).toEqual([account(131), null]);
 });
 
+test('a window that lost its picker to another one waits no longer, and its field stays as it is', async () => {
+  const lost = pick('account-picker', {});
+  emit('onLookupPickerCanceled', { pickerType: 'account-picker', isTakenOver: true });
+  expect(await lost).toBeUndefined();
+});
+
 test('a field that calls the picker of another leaves that one as it is', async () => {
   const [first, second] = [pick('account-picker', {}), pick('account-picker', {})];
   emit('onAccountSelected', account(41));

@@ -15,8 +15,8 @@ type PickRequest<Picker extends LookupPickerType> = ArgumentOf<
 const waiting = new Map<LookupPickerType, () => void>();
 
 /**
- * Null: the picker was closed without a choice. Undefined: another field has called it meanwhile, so that this one stays as
- * it is. Where another window has called it, no answer comes until this window asks again.
+ * Null: the picker was closed without a choice. Undefined: another field has called it meanwhile, here or in another
+ * window, so that this one stays as it is.
  */
 export function pick<Picker extends LookupPickerType>(
   picker: Picker,
@@ -34,7 +34,9 @@ export function pick<Picker extends LookupPickerType>(
     waiting.set(picker, () => answer(undefined));
     const stops = [
       (hear as ((listener: (choice: Choice<Picker>) => void) => () => void) | undefined)?.(answer),
-      onLookupPickerCanceled?.(({ pickerType }) => pickerType === picker && answer(null)),
+      onLookupPickerCanceled?.(
+        ({ pickerType, isTakenOver }) => pickerType === picker && answer(isTakenOver ? undefined : null),
+      ),
     ];
     const opening = (open as ((request: PickRequest<Picker>) => Promise<unknown>) | undefined)?.(request);
     if (opening) opening.catch(() => answer(undefined));

@@ -87,8 +87,10 @@ test.each<[RequestName, RequestName, WindowRoute, string]>([
 
   ask(journal, opening, {});
   expect(picker.owner).toBe(journal);
-  const [message] = heard();
-  expect(message).toMatchObject([picker.id, 'onLookupSearchRequested', { window: route, search: '' }]);
+  expect(heard()).toMatchObject([
+    [picker.id, 'onLookupSearchRequested', { window: route, search: '' }],
+    [invoice.id, 'onLookupPickerCanceled', { pickerType: route, isTakenOver: true }],
+  ]);
 
   const record = { id: 7 };
   expect(ask(host.main, selection, record)).toBe(true);

@@ -44,6 +44,8 @@ export interface WindowForm<Request extends Texts = Texts> {
   /** Runs when the user first sees it. */
   shown?: Tell<Request>;
   closed?: (window: DesktopWindow, opener: DesktopWindow | null) => unknown;
+  /** Another window has asked for it: the one that asked before still waits. */
+  takenOver?: (before: DesktopWindow) => unknown;
 }
 type Tell<Request> = { tell(window: DesktopWindow, request: Request): unknown }['tell'];
 

@@ -84,12 +84,14 @@ function askAgain(
   opener: DesktopWindow | null,
 ): void {
   const child = findChildWindow(window)!;
+  const before = child.opener;
   if (opener && !opener.destroyed) {
     child.opener = opener;
     window.setOwner(opener);
   }
   if (form.again === 'reload') loadWindow(window, child.route, form, request);
   else if (form.again && form.again !== 'replace') form.again(window, request);
+  if (before && before !== child.opener) form.takenOver?.(before);
   // A window that learns nothing of the request still shows what its title says.
   if (form.again) window.setTitle(given<string>(form.title, request));
   if (form.resizedAgain) resizeWindow(window, request);

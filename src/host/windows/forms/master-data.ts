@@ -117,6 +117,8 @@ function picker(
     size,
     minimum,
     list: 'workspace',
+    takenOver: (before) =>
+      sendWindowMessage(before, 'onLookupPickerCanceled', { pickerType, isTakenOver: true }),
     // After a choice nobody waits any more.
     closed(_window, opener) {
       if (sendWindowMessage(opener, 'onLookupPickerCanceled', { pickerType })) focusChildWindow(opener);
