@@ -91,8 +91,8 @@ test('pounds pay an invoice in dollars to the last digit, and 30 lines are typed
   await expect.poll(() => cell(page, 'الحساب').inputValue()).toBe('');
   expect(await cell(page, 'الحساب').evaluate((input) => input === document.activeElement)).toBe(true);
   await page.getByRole('button', { name: 'السابق', exact: true }).click();
-  await expect.poll(() => cell(page, 'دائن').inputValue()).toBe('100050.00');
-  expect(await cell(page, 'دائن', 2).inputValue()).toBe('200000.00');
+  await expect.poll(() => cell(page, 'دائن').inputValue()).toBe('100,050.00');
+  expect(await cell(page, 'دائن', 2).inputValue()).toBe('200,000.00');
   await cell(page, 'البيان').click();
   await save(page, 'تم التعديل RV-0001');
   expect((await readReceipt()).rows).toEqual(receipt.rows);

@@ -20,6 +20,10 @@ function show(value: number, atLeast: number, atMost: number, useGrouping: boole
   return formatter.format(value);
 }
 
+/** The same figure with its thousands apart. Any other text stays as it is. */
+export const withThousands = (text: string): string =>
+  text.replace(/^-?\d+(?=(\.\d*)?$)/, (whole) => whole.replace(/\d(?=(\d{3})+$)/g, '$&,'));
+
 /** Amount columns: 2 decimals, and nothing for zero. */
 export function formatAmount(value: unknown): string {
   const number = storedNumber(value);

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { cleanNumber, parseNumberOrZero, parseRate, storedNumber, wholeNumber } from './numbers.ts';
+import {
+  cleanNumber,
+  parseNumberOrZero,
+  parseRate,
+  readTypedNumber,
+  storedNumber,
+  wholeNumber,
+} from './numbers.ts';
 
 const readings = { cleanNumber, parseRate, storedNumber, parseNumberOrZero, wholeNumber };
 
@@ -25,4 +32,42 @@ const values: [value: unknown, ...numbers: number[]][] = [
 
 test.each(values)('%j is read as %d, %d, %d, %d, %d', (value, ...numbers) => {
   expect(Object.values(readings).map((read) => read(value) + 0)).toEqual(numbers);
+});
+
+/** A typed text as an amount, and as a rate where that differs. */
+const typed: [text: string, amount: string | null, rate?: string | null][] = [
+  ['1250000', '1250000'],
+  ['1,250,000.50', '1250000.50'],
+  ['1،250،000', '1250000'],
+  ['1،250,000', '1250000'],
+  ['١٬٢٥٠٬٠٠٠٫٥', '1250000.5'],
+  ['2 500', '2500'],
+  ['1\u00A0250\u202F000', '1250000'],
+  ['\u202A-1,250.5\u202C', '-1250.5'],
+  ['+5', '5'],
+  ['.5', '.5'],
+  ['5.', '5.'],
+  ['485,000', '485000'],
+  ['  ', ''],
+  ['2,5', null, '2.5'],
+  ['٢،٥', null, '2.5'],
+  ['0,125', null, '0.125'],
+  ['-47,5', null, '-47.5'],
+  ['1485,000', null],
+  ['1.250.000', null],
+  ['1,250,00', null],
+  ['12,5.5', null],
+  ['2 50', null],
+  ['1o5', null],
+  ['9..5', null],
+  ['12abc', null],
+  ['1e3', null],
+  ['10+5', null],
+  ['2026-01-01', null],
+  ['-', null],
+  ['.', null],
+];
+
+test.each(typed)('typed, %j is the amount %j', (text, amount, rate = amount) => {
+  expect([readTypedNumber(text), readTypedNumber(text, true)]).toEqual([amount, rate]);
 });

@@ -9,8 +9,10 @@
  * | numbers of records with words behind them      | `parseNumberOrZero` |         1 |     47 |      12 |
  * | ids, positions and versions                    | `wholeNumber`       |         1 |     47 |      12 |
  *
+ * Windows read what is typed with `readTypedNumber` first: these functions then only meet one number in plain digits.
  * How numbers are shown stands in `formats.ts`.
  */
+import { toLatinDigits } from './values.ts';
 
 const finite = (number: number): number => (Number.isFinite(number) ? number : 0);
 
@@ -48,3 +50,26 @@ export const parseNumberOrZero = (value: unknown): number => finite(Number.parse
 export const wholeNumber = (value: unknown): number => Number.parseInt(String(value ?? ''), 10) || 0;
 
 export const idOrNull = (value: unknown): number | null => Math.max(wholeNumber(value), 0) || null;
+
+/** Some programs put them around copied figures. */
+const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+const PLAIN = /^[+-]?(?:\d+\.?\d*|\.\d+)$/;
+const IN_THOUSANDS = /^[+-]?[1-9]\d{0,2}(?:[,\s]\d{3})+(?:\.\d*)?$/;
+/** "1485,000" may mean two numbers, and is none. */
+const WITH_DECIMAL_COMMA = /^[+-]?(?:0*,\d+|\d+,(?!\d{3}$)\d+)$/;
+
+/**
+ * The one number that a typed text is, in plain digits; nothing stays nothing, and a text that is no number gives null:
+ * saved by its first digits, "1.250.000" pounds would be one pound and a quarter. Thousands may stand apart by commas or
+ * spaces. Only where rates are typed "2,5" is two and a half.
+ */
+export function readTypedNumber(typed: string, takesDecimalComma = false): string | null {
+  const text = toLatinDigits(typed.replace(DIRECTION_MARKS, ''))
+    .replaceAll('،', ',')
+    .replace('−', '-')
+    .trim();
+  if (text === '') return '';
+  if (PLAIN.test(text)) return text.replace('+', '');
+  if (IN_THOUSANDS.test(text)) return text.replace(/[+,\s]/g, '');
+  return takesDecimalComma && WITH_DECIMAL_COMMA.test(text) ? text.replace('+', '').replace(',', '.') : null;
+}

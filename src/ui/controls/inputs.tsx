@@ -4,16 +4,16 @@ import { useState, type ComponentProps } from 'react';
 import { formatRate5Text } from '../../shared/formats.ts';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
+import { mistypedAttributes, readTyped, type TypedKind } from './typed-texts.ts';
 
 interface TextInputProps extends ComponentProps<'input'> {
-  /** `num` for amounts, quantities and rates; `code` for numbers of documents, codes and Latin names. */
-  kind?: 'num' | 'code';
+  /** Numbers of documents, codes and Latin names. Amounts have an input of their own. */
+  kind?: 'code';
 }
 
 export const TextInput = ({ kind, className = '', ...rest }: TextInputProps) => (
   <input
     className={`control ${kind ?? ''} ${className}`}
-    inputMode={kind === 'num' ? 'decimal' : undefined}
     autoComplete="off"
     spellCheck={false}
     {...useFieldAttributes()}
@@ -62,36 +62,49 @@ export function PasswordInput({ sight, shows = 'كلمة المرور', ...props
   );
 }
 
-interface FormattedAmountInputProps extends Omit<TextInputProps, 'kind'> {
-  value: string | number;
+interface NumberInputProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
+  value: string;
+  /** Takes the number in plain digits. A text that is none comes as it was typed, and keeps the window from saving. */
+  onChange?: (event: { target: { value: string } }) => void;
+  takesDecimalComma?: boolean;
+  /** While it rests. */
+  format?: (value: string) => string;
 }
 
-/** A rate: 5 decimals while it rests, the text as typed while it is edited. The screen keeps the raw text. */
-export function FormattedAmountInput({
-  value,
-  onFocus,
-  onChange,
-  onBlur,
-  ...rest
-}: FormattedAmountInputProps) {
-  const [typed, setTyped] = useState<string | null>(null);
+/** Amounts, quantities and percentages. The text stands as typed while it is edited. */
+export function NumberInput(props: NumberInputProps) {
+  const { value, onFocus, onChange, onBlur, takesDecimalComma, format, ...rest } = props;
+  const reads: TypedKind = takesDecimalComma ? 'rate' : 'amount';
+  const [typed, setTyped] = useState<{ text: string; value: string } | null>(null);
+  const mistyped = !rest.readOnly && readTyped(reads, value) === null ? { text: value, reads } : null;
+  const resting = mistyped || !format ? value : format(value);
+  // The window itself may fill the field while the cursor stands in it.
+  const isTyped = typed?.value === value;
   return (
     <TextInput
-      kind="num"
-      value={typed ?? formatRate5Text(value)}
+      className="num"
+      inputMode="decimal"
+      value={isTyped ? typed.text : resting}
       onFocus={(event) => {
-        setTyped(formatRate5Text(value));
+        setTyped({ text: resting, value });
         onFocus?.(event);
       }}
-      onChange={(event) => {
-        setTyped(event.target.value);
-        onChange?.(event);
+      onChange={({ target }) => {
+        const read = readTyped(reads, target.value) ?? target.value;
+        setTyped({ text: target.value, value: read });
+        onChange?.({ target: { value: read } });
       }}
       onBlur={(event) => {
         onBlur?.(event);
         setTyped(null);
       }}
       {...rest}
+      {...(mistyped && { ...mistypedAttributes(mistyped), 'aria-invalid': !isTyped })}
     />
   );
 }
+
+/** A rate: 5 decimals while it rests. */
+export const FormattedAmountInput = (props: Omit<NumberInputProps, 'takesDecimalComma' | 'format'>) => (
+  <NumberInput takesDecimalComma format={formatRate5Text} {...props} />
+);

@@ -12,7 +12,7 @@ import { DatePickerInput } from '../date-picker-input.tsx';
 import { Field } from '../field.tsx';
 import { selectAllOnFocus } from '../grid-keys.ts';
 import { Icon } from '../icon.tsx';
-import { FormattedAmountInput, PasswordInput, TextArea, TextInput } from '../inputs.tsx';
+import { FormattedAmountInput, NumberInput, PasswordInput, TextArea, TextInput } from '../inputs.tsx';
 import { Code, Num } from '../number.tsx';
 import { PickerInput } from '../picker-input.tsx';
 import { askUser, tellUser } from '../questions.tsx';
@@ -203,7 +203,7 @@ export default function ControlsSheetWindow({ onClose }: ScreenProps) {
                       <TextInput kind="code" defaultValue="M-1042" />
                     </Field>
                     <Field label="السعر">
-                      <TextInput kind="num" defaultValue="-1,250.50" />
+                      <NumberInput value="-1,250.50" />
                     </Field>
                     <Field label="للقراءة">
                       <TextInput defaultValue={LONG} readOnly />

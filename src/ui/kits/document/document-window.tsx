@@ -48,6 +48,9 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   const { positionLabel = 'رقم السجل', onFind } = props;
   const { printLabel = 'طباعة', onPrint, savingLabel = 'جار الحفظ', lead, tools, sheet, children } = props;
   const { working, problem } = shown;
+  const print = async () => {
+    if (await shown.isReadable()) onPrint?.();
+  };
   const body = useRef<HTMLDivElement>(null);
   const wayToLines = useWayToLines();
 
@@ -113,7 +116,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
               حذف
             </Button>
             {onPrint && (
-              <Button icon="print" onClick={onPrint}>
+              <Button icon="print" onClick={() => void print()}>
                 {printLabel}
               </Button>
             )}

@@ -1,6 +1,7 @@
 /** Documents on paper: everything arrives as text, and what is shown on the screen plays no part. */
 
 import type { ReactNode } from 'react';
+import { withThousands } from '../../../shared/formats.ts';
 import type { EntryColumn } from '../entry-grid/entry-grid.tsx';
 
 type Cell = string | number | null | undefined;
@@ -58,10 +59,7 @@ interface PrintSheetProps extends PrintedDocument {
 const orDash = (value: Cell): Cell => (value === '' || value == null ? '-' : value);
 
 /** Cells of the entry grid hold figures as they are typed. */
-const withThousands = (cell: Cell): Cell =>
-  typeof cell === 'string'
-    ? cell.replace(/^-?\d+(?=(\.\d+)?$)/, (whole) => Number(whole).toLocaleString('en-US'))
-    : cell;
+const asPrinted = (cell: Cell): Cell => (typeof cell === 'string' ? withThousands(cell) : cell);
 
 const attributesOf = ({ kind }: PrintedColumn) =>
   kind === 'short' ? { 'data-short': true } : { className: kind };
@@ -86,7 +84,7 @@ function Section({ title, columns, rows }: PrintedSection) {
               <td className="num">{row + 1}</td>
               {cells.map((cell, index) => (
                 <td key={index} {...attributesOf(heads[index]!)}>
-                  {orDash(heads[index]!.kind === 'num' ? withThousands(cell) : cell)}
+                  {orDash(heads[index]!.kind === 'num' ? asPrinted(cell) : cell)}
                 </td>
               ))}
             </tr>

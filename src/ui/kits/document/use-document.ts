@@ -8,9 +8,10 @@ import type { AccountingDocumentChangeNotice } from '../../../contract/events.ts
 import type { DocumentListOptions } from '../../../contract/document-lists.ts';
 import { bridge, useHostEvent } from '../../bridge.ts';
 import { askUser, letUserChoose, type Question } from '../../controls/questions.tsx';
+import { describeMistyped, refuseMistypedField } from '../../controls/typed-texts.ts';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { notifyDocumentSaved, offlineDeleteMessage, offlineSaveMessage } from '../../documents.ts';
-import type { CellPlace } from '../entry-grid/entry-rows.ts';
+import { findMistyped, type CellPlace, type EntryRow } from '../entry-grid/entry-rows.ts';
 import type { Reply } from '../replies.ts';
 import { settleLookups } from './lookups.ts';
 import { placeAfterDeletion, readPosition } from './places.ts';
@@ -138,6 +139,8 @@ export interface OpenDocument<Form> extends State<Form> {
   open: (target: DocumentTarget) => Promise<void>;
   /** Keeps the form and makes a new record of it: a copy, a converted quotation. */
   detach: (change: Partial<Form>, message?: string) => void;
+  /** Takes over what is still being typed. False when that is no number or date where one belongs, which is then told. */
+  isReadable: () => Promise<boolean>;
   save: () => Promise<void>;
   remove: () => Promise<void>;
 }
@@ -149,6 +152,15 @@ const unstored = { id: null, number: '', updatedAt: '' };
 const changedByOthers =
   'تم تعديل هذا النوع من المستندات من مستخدم آخر. احفظه كنسخة جديدة أو أعد فتحه قبل المتابعة.';
 const deletedByOthers = 'حذف مستخدم آخر هذا المستند. احفظه كنسخة جديدة إن أردت إبقاءه.';
+
+/** A cell of the form's grids that holds no number or date where one belongs. */
+function findMistypedCell(form: object): DocumentProblem | undefined {
+  for (const [grid, rows] of Object.entries(form)) {
+    const found = Array.isArray(rows) && findMistyped(rows as EntryRow[]);
+    if (found) return { message: describeMistyped(found.mistyped), grid, cell: found.cell };
+  }
+  return undefined;
+}
 
 /** So long after the last key the form is compared with the stored one. */
 const PAUSE_MS = 400;
@@ -195,7 +207,8 @@ export function useDocument<Item, Form extends object>(
   const isChanged = () => {
     const { form } = latest.current;
     const { signature } = given.current;
-    return form !== untouched.current && signature(form) !== signature(untouched.current);
+    if (form === untouched.current) return false;
+    return signature(form) !== signature(untouched.current) || findMistypedCell(form) !== undefined;
   };
   /** Comparing 999 lines at each key would be felt: at the first change it counts as changed, and is compared later. */
   const noteChange = () => {
@@ -357,10 +370,17 @@ export function useDocument<Item, Form extends object>(
     await checkAndSave().finally(() => (isAsked.current = false));
   };
 
-  const checkAndSave = async () => {
-    const { shown } = latest.current;
+  const isReadable = async () => {
     await settleLookups();
     await given.current.settle?.();
+    const problem = refuseMistypedField() ?? findMistypedCell(latest.current.form);
+    if (problem) fail(problem);
+    return !problem;
+  };
+
+  const checkAndSave = async () => {
+    const { shown } = latest.current;
+    if (!(await isReadable())) return;
     const problem = await given.current.check(latest.current.form);
     if (latest.current.shown !== shown || latest.current.working) return;
     if (problem) return fail(problem);
@@ -495,6 +515,7 @@ export function useDocument<Item, Form extends object>(
       if (await mayLeave()) await open(wanted);
     },
     detach,
+    isReadable,
     save,
     remove,
   };

@@ -24,7 +24,7 @@ test('Enter leads through the cells that matter and on to the next line, and cod
     await page.keyboard.press('Enter');
   }
   expect(await line(page, 1)).toBe('مادة رقم 7|علبة|12.00|3.50|42.00');
-  expect(await line(page, 2)).toBe('مادة رقم 15|علبة|2.00|1250.00|2,500.00');
+  expect(await line(page, 2)).toBe('مادة رقم 15|علبة|2.00|1,250.00|2,500.00');
   expect(await line(page, 3)).toBe('**||||');
   expect(await page.getByRole('region', { name: 'إجماليات الفاتورة' }).textContent()).toContain('2,542.00');
 });

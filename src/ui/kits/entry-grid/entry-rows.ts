@@ -3,8 +3,12 @@
  * leaves the old one as it was, which is all that Ctrl+Z needs.
  */
 
+import type { Mistyped } from '../../controls/typed-texts.ts';
+
 export interface EntryRow {
   id: number | string;
+  /** What cells hold that read a number or a date and got none, by column. The line counts without it. */
+  mistyped?: Readonly<Record<string, Mistyped>>;
 }
 
 /** What a cell makes of its text: fields of its own line, or all lines anew where it concerns others too. */
@@ -28,6 +32,28 @@ export function changeRow<Row extends EntryRow>(
   return rows.with(index, { ...row, ...change });
 }
 
+/** The cell keeps its text until it is corrected. Undefined: there is nothing to correct. */
+export function markMistyped<Row extends EntryRow>(
+  rows: readonly Row[],
+  { rowId, columnId }: CellPlace,
+  cell: Mistyped | undefined,
+): readonly Row[] {
+  const { [columnId]: before, ...others } = rows.find(({ id }) => id === rowId)?.mistyped ?? {};
+  if (!cell && !before) return rows;
+  const mistyped = cell ? { ...others, [columnId]: cell } : others;
+  const isAny = Object.keys(mistyped).length > 0;
+  return changeRow(rows, rowId, { mistyped: isAny ? mistyped : undefined } as Partial<Row>);
+}
+
+/** The first cell whose text is neither the number nor the date that it should be. */
+export function findMistyped(rows: readonly EntryRow[]): { cell: CellPlace; mistyped: Mistyped } | undefined {
+  for (const { id, mistyped = {} } of rows) {
+    const [first] = Object.entries(mistyped);
+    if (first) return { cell: { rowId: id, columnId: first[0] }, mistyped: first[1] };
+  }
+  return undefined;
+}
+
 /** An id that no line has: answers that are still on their way to a removed line must not meet its successor. */
 const nextId = (rows: readonly EntryRow[]): number =>
   1 + rows.reduce((highest, { id }) => Math.max(highest, Number(id) || 0), 0);
@@ -47,7 +73,7 @@ export const emptyRow = <Row extends EntryRow>(
   rows: readonly Row[],
   rowId: Row['id'],
   blank: (id: number) => Row,
-): readonly Row[] => changeRow(rows, rowId, { ...blank(0), id: rowId } as Partial<Row>);
+): readonly Row[] => changeRow(rows, rowId, { ...blank(0), id: rowId, mistyped: undefined } as Partial<Row>);
 
 interface Step<Row> {
   number: number;

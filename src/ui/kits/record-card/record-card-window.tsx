@@ -1,11 +1,11 @@
 /** The window of a record card: command bar with navigator, and the fields that the screen gives. */
 
 import './record-card.css';
-import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
-import { TextInput } from '../../controls/inputs.tsx';
+import { NumberInput, TextInput } from '../../controls/inputs.tsx';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
@@ -128,19 +128,17 @@ interface CardFieldProps<Form> {
 /** One text of the record. */
 export function CardField<Form>(props: CardFieldProps<Form>) {
   const { card, field, label, kind, required, width, finds, onText } = props;
-  const value = card.form[field] as string;
+  const attributes = {
+    value: card.form[field] as string,
+    'aria-invalid': card.problem?.field === field || undefined,
+    'data-start': finds,
+    onChange: ({ target }: { target: { value: string } }) =>
+      onText ? onText(target.value) : card.set({ [field]: target.value } as unknown as Partial<Form>),
+    onKeyDown: (event: KeyboardEvent) => finds && event.key === 'Enter' && card.findByField(field),
+  };
   return (
     <Field label={label} required={required} width={width}>
-      <TextInput
-        kind={kind}
-        value={value}
-        aria-invalid={card.problem?.field === field || undefined}
-        data-start={finds}
-        onChange={({ target }) =>
-          onText ? onText(target.value) : card.set({ [field]: target.value } as unknown as Partial<Form>)
-        }
-        onKeyDown={(event) => finds && event.key === 'Enter' && card.findByField(field)}
-      />
+      {kind === 'num' ? <NumberInput {...attributes} /> : <TextInput kind={kind} {...attributes} />}
     </Field>
   );
 }

@@ -3,6 +3,7 @@
 import type { Stamped } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { describeMistyped, readTyped } from '../../controls/typed-texts.ts';
 
 export interface Identified extends Stamped {
   id: number;
@@ -143,6 +144,15 @@ export const required =
   <Form>(field: keyof Form, message: string): Check<unknown, Form> =>
   (form) =>
     cleanText(form[field]) === '' ? { field, message } : undefined;
+
+/** "12 kg" would be saved as 12, and "1.250.000" as 1.25. */
+export const numeric =
+  <Form>(field: keyof Form): Check<unknown, Form> =>
+  (form) => {
+    const text = cleanText(form[field]);
+    if (readTyped('amount', text) !== null) return undefined;
+    return { field, message: describeMistyped({ text, reads: 'amount' }) };
+  };
 
 /** `key` makes values comparable: `normalizeKey` where upper and lower case mean the same. */
 export const unique =

@@ -6,7 +6,7 @@ import { isoToDisplayDate } from '../../../shared/dates.ts';
 import { formatFixedEnUs } from '../../../shared/formats.ts';
 import { Field, useFieldAttributes } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
-import { TextInput } from '../../controls/inputs.tsx';
+import { NumberInput, TextInput } from '../../controls/inputs.tsx';
 import { Code, Num } from '../../controls/number.tsx';
 import { Notice } from '../../controls/status.tsx';
 import { Table } from '../../controls/table.tsx';
@@ -255,7 +255,7 @@ const Accounts = ({ form, preview, onChange, onPickAccount }: StepProps) => {
           <TextInput kind="code" readOnly value={preview.baseCurrencyName} />
         </Field>
         <Field label="التعادل" width={110}>
-          <TextInput kind="num" readOnly value="1.00000" />
+          <NumberInput readOnly value="1.00000" />
         </Field>
       </div>
       <p className="soft">يجب اختيار الحساب الذي ستُرحّل إليه نتيجة الربح أو الخسارة.</p>

@@ -10,7 +10,7 @@ import { Check } from '../../controls/check.tsx';
 import { ChoiceList } from '../../controls/choice-list.tsx';
 import { Field } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
-import { TextArea, TextInput } from '../../controls/inputs.tsx';
+import { NumberInput, TextArea, TextInput } from '../../controls/inputs.tsx';
 import { askUser } from '../../controls/questions.tsx';
 import { AppSelect } from '../../controls/selects.tsx';
 import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
@@ -211,10 +211,10 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
                 <TextArea rows={3} {...text('notes')} />
               </Field>
               <Field label="رصيد مدين" width={320}>
-                <TextInput kind="num" readOnly value={formatAmountFixed2(selected?.debitBalance ?? 0)} />
+                <NumberInput readOnly value={formatAmountFixed2(selected?.debitBalance ?? 0)} />
               </Field>
               <Field label="رصيد دائن" width={320}>
-                <TextInput kind="num" readOnly value={formatAmountFixed2(selected?.creditBalance ?? 0)} />
+                <NumberInput readOnly value={formatAmountFixed2(selected?.creditBalance ?? 0)} />
               </Field>
               <Check
                 label="مركز فعال"

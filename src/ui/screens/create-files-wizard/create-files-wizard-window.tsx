@@ -13,7 +13,7 @@ import { BasicDropdown } from '../../controls/dropdown.tsx';
 import { useEnterKey } from '../../controls/enter-key.ts';
 import { Field } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
-import { TextInput } from '../../controls/inputs.tsx';
+import { NumberInput, TextInput } from '../../controls/inputs.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
@@ -200,8 +200,7 @@ export default function CreateFilesWizard({ onClose }: ScreenProps) {
           <TextInput kind="code" {...currencyField('currencyLatinPartsName')} />
         </Field>
         <Field label="دقة أجزاء العملة">
-          <TextInput
-            kind="num"
+          <NumberInput
             value={currencyData.currencyPartsPrecision}
             onChange={({ target }) =>
               setCurrencyData({ ...currencyData, currencyPartsPrecision: target.value.replace(/\D/g, '') })

@@ -16,8 +16,10 @@ import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.t
 import { Table, type Column } from '../../controls/table.tsx';
 import { Tabs } from '../../controls/tabs.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeMistyped } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
 import { EntryGrid, type EntryColumn, type EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import { findMistyped } from '../../kits/entry-grid/entry-rows.ts';
 import type { ScreenProps } from '../../routes.ts';
 import {
   blankSheetRow,
@@ -48,6 +50,7 @@ const sheetColumns: EntryColumn<SheetRow>[] = [
     label: 'التعادل',
     name: (position) => `التعادل ${position}`,
     kind: 'num',
+    reads: 'rate',
     width: 140,
     text: ({ exchangeRate }) => formatRate5Text(exchangeRate),
     type: (_, text) => ({ exchangeRate: text, equivalentRate: formatInverseRate10(text, '') }),
@@ -59,6 +62,7 @@ const sheetColumns: EntryColumn<SheetRow>[] = [
     label: 'المكافئ',
     name: (position) => `المكافئ ${position}`,
     kind: 'num',
+    reads: 'rate',
     width: 140,
     text: ({ equivalentRate }) => formatRate5Text(equivalentRate),
     type: (_, text) => ({ equivalentRate: text, exchangeRate: formatInverseRate10(text, '') }),
@@ -147,6 +151,11 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
 
   const save = async () => {
     await grid.current?.settle();
+    const mistyped = findMistyped(latest.current);
+    if (mistyped) {
+      grid.current?.focus(mistyped.cell);
+      return setStatus(failed(describeMistyped(mistyped.mistyped)));
+    }
     const sent = typedRows(latest.current, read.current);
     if (sent.length === 0) return setStatus(failed('أدخل سعر عملة واحدًا على الأقل'));
     if (findUnfinishedRow(sent)) {

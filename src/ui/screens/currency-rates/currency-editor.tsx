@@ -16,6 +16,7 @@ import { Field } from '../../controls/field.tsx';
 import { FormattedAmountInput, TextInput } from '../../controls/inputs.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { refuseMistypedField } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { isKnownAs } from './currency-rows.ts';
@@ -69,6 +70,8 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
   const save = async (event: FormEvent) => {
     event.preventDefault();
     if (status.state === 'saving') return;
+    const mistyped = refuseMistypedField();
+    if (mistyped) return fail(mistyped);
     setStatus({ state: 'saving' });
     const answer = await ask('saveCurrency', { ...form, id: null });
     if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر حفظ العملة'));

@@ -10,8 +10,10 @@ import { Button } from '../../controls/button.tsx';
 import { askUser } from '../../controls/questions.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { describeMistyped } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
 import { EntryGrid, type EntryColumn, type EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
+import { findMistyped } from '../../kits/entry-grid/entry-rows.ts';
 import { pick } from '../../pick.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { blankCurrencyRow, currencyRows, rowsToSave, type CurrencyRow } from './currency-rows.ts';
@@ -69,6 +71,7 @@ const textColumn = (
 const rateColumn = (field: 'rate' | 'exchangeRate', label: string): EntryColumn<CurrencyRow> =>
   textColumn(field, label, label, {
     kind: 'num',
+    reads: 'rate',
     width: 104,
     widest: 140,
     text: (row) => formatRate5Text(row[field]),
@@ -122,6 +125,11 @@ export function CurrencyList({ onClose }: ScreenProps) {
   /** The first refusal stops: what was saved before it stays, and is sent again unchanged. */
   const save = async () => {
     await grid.current?.settle();
+    const mistyped = findMistyped(latest.current);
+    if (mistyped) {
+      grid.current?.focus(mistyped.cell);
+      return setStatus({ state: 'error', message: describeMistyped(mistyped.mistyped) });
+    }
     const changed = rowsToSave(latest.current, read);
     if (changed.some((row) => row.id < 0 && cleanText(row.currencyName) === '')) {
       return setStatus({ state: 'error', message: 'اسم العملة مطلوب لكل صف جديد' });

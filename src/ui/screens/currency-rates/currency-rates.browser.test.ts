@@ -32,7 +32,7 @@ test('the cursor starts at the first rate that can change, and one typed as peop
   await expect
     .poll(() => requests.map(({ name }) => name))
     .toEqual(['listCurrencies', 'saveCurrency', 'close']);
-  expect(requests[1]!.argument).toMatchObject({ id: 2, rate: '12,500', exchangeRate: '0.0000800000' });
+  expect(requests[1]!.argument).toMatchObject({ id: 2, rate: '12500', exchangeRate: '0.0000800000' });
 });
 
 test('a new row takes its currency from the picker, and needs a name', async () => {

@@ -22,6 +22,7 @@ import { Code } from '../../controls/number.tsx';
 import { askUser } from '../../controls/questions.tsx';
 import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { refuseMistypedField } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { PatternEditor } from './pattern-editor.tsx';
@@ -149,6 +150,8 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
   };
 
   const save = async () => {
+    const mistyped = refuseMistypedField();
+    if (mistyped) return setStatus({ state: 'error', message: mistyped });
     setWorking(true);
     setStatus({ state: 'saving', message: 'جارٍ حفظ أنماط المستندات...' });
     const fault = await trySave();

@@ -1,9 +1,9 @@
-/** A percentage. While it is typed it stands as typed, "5." too. */
+/** A percentage. The pattern keeps its last one while the text is none. */
 
 import { useState } from 'react';
-import { cleanNumber } from '../../../shared/numbers.ts';
+import { readTypedNumber } from '../../../shared/numbers.ts';
 import { Field } from '../../controls/field.tsx';
-import { TextInput } from '../../controls/inputs.tsx';
+import { NumberInput } from '../../controls/inputs.tsx';
 
 interface TaxRateFieldProps {
   value: number;
@@ -14,14 +14,14 @@ export function TaxRateField({ value, onChange }: TaxRateFieldProps) {
   const [typed, setTyped] = useState<string | null>(null);
   return (
     <Field label="نسبة الضريبة %">
-      <TextInput
-        kind="num"
+      <NumberInput
         value={typed ?? String(value)}
         onChange={({ target }) => {
           setTyped(target.value);
-          onChange(Math.max(cleanNumber(target.value), 0));
+          const rate = readTypedNumber(target.value);
+          if (rate !== null) onChange(Math.max(Number(rate), 0));
         }}
-        onBlur={() => setTyped(null)}
+        onBlur={() => typed !== null && readTypedNumber(typed) !== null && setTyped(null)}
       />
     </Field>
   );

@@ -102,6 +102,7 @@ export function accountLineColumns(work: AccountLineWork): EntryColumn<AccountLi
   const rate = (id: 'exchangeRate' | 'equivalentRate', label: string, name: string) =>
     text(id, label, 90, {
       kind: 'num',
+      reads: 'rate',
       name: () => name,
       text: (line) => formatRate5Text(line[id] || work.rates[id]),
     });

@@ -67,7 +67,10 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
   const [shownProblem, setShownProblem] = useState(card.problem);
   if (card.problem !== shownProblem) {
     setShownProblem(card.problem);
-    if (card.problem) setSection('basic');
+    if (card.problem) {
+      const { field } = card.problem;
+      setSection(units.some(({ factor }) => factor === field) ? 'units' : 'basic');
+    }
   }
   const unitNames = useMemo(() => savedUnitNames(items), [items]);
 

@@ -4,7 +4,7 @@ import type { MaterialCardPrefill } from '../../../contract/events.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
-import { positionOf, required, unique, type Place } from '../../kits/record-card/records.ts';
+import { numeric, positionOf, required, unique, type Place } from '../../kits/record-card/records.ts';
 
 /** What a new card takes over from the one before: most materials come in rows of a kind. */
 export const blankUnits = {
@@ -41,6 +41,8 @@ export const materialChecks = [
   required<MaterialForm>('materialName', 'اسم المادة مطلوب'),
   required<MaterialForm>('groupName', 'المجموعة مطلوبة'),
   unique<MaterialCard, 'materialName'>('materialName', nameInUse, normalizeKey),
+  numeric<MaterialForm>('unit2Factor'),
+  numeric<MaterialForm>('unit3Factor'),
 ];
 
 /** The material that is asked for, else a new one with what the request says of it. */

@@ -120,6 +120,12 @@ test('an order is typed by keyboard, and a refused one stays as it was typed', a
   await type('خميرة', 'علبة', '1', '3', '1');
   const editor = page.getByRole('dialog', { name: 'طلب بيع جديد' });
   await editor.getByText('12.00').waitFor(); // 2.5 * 4 + 1 * 3 - 1
+  const discount = editor.getByRole('textbox', { name: 'خصم الطلب' });
+  await discount.fill('1.250.000');
+  await page.keyboard.press('Control+s');
+  expect(await editor.getByRole('alert').textContent()).toContain('«1.250.000» ليس رقماً واحداً');
+  expect(await page.locator('input:focus').inputValue()).toBe('1.250.000');
+  await discount.fill('');
   await page.keyboard.press('Control+s');
   expect(await editor.getByRole('alert').textContent()).toBe('العملة مطلوبة');
   await page.keyboard.press('Escape');
@@ -130,7 +136,7 @@ test('an order is typed by keyboard, and a refused one stays as it was typed', a
   expect(forms[1]).toMatchObject({
     ...{ customerName: 'مخبز السنبلة', currency: 'USD' },
     lines: [
-      { itemName: 'طحين', unit: 'كيس', quantity: '2,5', unitPrice: '4' },
+      { itemName: 'طحين', unit: 'كيس', quantity: '2.5', unitPrice: '4' },
       { itemName: 'خميرة', unit: 'علبة', quantity: 1, unitPrice: '3', discount: '1' },
     ],
   });

@@ -7,7 +7,7 @@ import { Button } from '../../controls/button.tsx';
 import { DatePickerInput } from '../../controls/date-picker-input.tsx';
 import { Field } from '../../controls/field.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
-import { TextArea, TextInput } from '../../controls/inputs.tsx';
+import { NumberInput, TextArea, TextInput } from '../../controls/inputs.tsx';
 import { Modal } from '../../controls/modal.tsx';
 import { Notice } from '../../controls/status.tsx';
 import { Money } from './order-parts.tsx';
@@ -47,7 +47,7 @@ export function LocalOrderEditor(props: LocalOrderEditorProps) {
     known.current = count;
   }, [count]);
   const text = (field: 'customerName' | 'currency' | 'discount' | 'allowance' | 'notes') => ({
-    value: order[field] ?? '',
+    value: String(order[field] ?? ''),
     onChange: ({ target }: { target: { value: string } }) => onChange({ ...order, [field]: target.value }),
   });
   const setLine = (index: number, change: Partial<OrderInboxLine>) =>
@@ -120,10 +120,10 @@ export function LocalOrderEditor(props: LocalOrderEditorProps) {
             <h3 id={`${id}-more`}>التعديلات والملاحظات</h3>
             <div className="fields">
               <Field label="خصم الطلب" width={120}>
-                <TextInput kind="num" {...text('discount')} />
+                <NumberInput takesDecimalComma {...text('discount')} />
               </Field>
               <Field label="إضافة الطلب" width={120}>
-                <TextInput kind="num" {...text('allowance')} />
+                <NumberInput takesDecimalComma {...text('allowance')} />
               </Field>
               <Field label="ملاحظات للمحاسب">
                 <TextArea
@@ -163,7 +163,7 @@ interface OrderLineFieldsProps {
 
 function OrderLineFields({ number, line, isOnly, onChange, onRemove }: OrderLineFieldsProps) {
   const text = (field: 'itemName' | 'unit' | 'quantity' | 'unitPrice' | 'discount' | 'allowance') => ({
-    value: line[field] ?? '',
+    value: String(line[field] ?? ''),
     onChange: ({ target }: { target: { value: string } }) => onChange({ [field]: target.value }),
   });
   return (
@@ -176,16 +176,16 @@ function OrderLineFields({ number, line, isOnly, onChange, onRemove }: OrderLine
         <TextInput maxLength={80} {...text('unit')} />
       </Field>
       <Field label="الكمية" width={76}>
-        <TextInput kind="num" {...text('quantity')} />
+        <NumberInput takesDecimalComma {...text('quantity')} />
       </Field>
       <Field label="سعر الوحدة" width={104}>
-        <TextInput kind="num" {...text('unitPrice')} />
+        <NumberInput takesDecimalComma {...text('unitPrice')} />
       </Field>
       <Field label="الخصم" width={84}>
-        <TextInput kind="num" {...text('discount')} />
+        <NumberInput takesDecimalComma {...text('discount')} />
       </Field>
       <Field label="الإضافة" width={84}>
-        <TextInput kind="num" {...text('allowance')} />
+        <NumberInput takesDecimalComma {...text('allowance')} />
       </Field>
       <Button kind="danger" disabled={isOnly} onClick={onRemove}>
         حذف

@@ -7,7 +7,7 @@ import type {
   OrderInboxRecord,
   OrderInboxStatus,
 } from '../../../contract/order-inbox.ts';
-import { parseOrderNumber } from '../../../shared/documents/orders.ts';
+import { parseOrderNumber, readOrderNumber } from '../../../shared/documents/orders.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { foldText } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
@@ -111,6 +111,20 @@ export function findOrders(
 }
 
 // ── typing an order ──────────────────────────────────────────────────────────────────────────────────────────
+
+/** Numbers from outside stand in their fields as they count. */
+const asCounted = <Fields extends object>(fields: Fields, names: readonly (keyof Fields)[]): Fields => {
+  const counted = names.map((name) => {
+    const number = readOrderNumber(fields[name]);
+    return [name, Number.isFinite(number) ? number : fields[name]];
+  });
+  return { ...fields, ...Object.fromEntries(counted) };
+};
+
+export const orderToEdit = (order: OrderForm): OrderForm => ({
+  ...asCounted(order, ['discount', 'allowance']),
+  lines: order.lines.map((line) => asCounted(line, ['quantity', 'unitPrice', 'discount', 'allowance'])),
+});
 
 export const newOrderLine = (): OrderInboxLine => ({
   itemName: '',

@@ -9,9 +9,10 @@ import type {
   OrderStatusRequest,
 } from '../../../contract/order-inbox.ts';
 import { ask, bridge } from '../../bridge.ts';
+import { refuseMistypedField } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
-import { hasInvoice, KIND_WORDS, newOrder } from './order-values.ts';
+import { hasInvoice, KIND_WORDS, newOrder, orderToEdit } from './order-values.ts';
 import { inboxRequests, useInbox, type Orders } from './use-inbox.ts';
 
 const TOAST_MS = 5000;
@@ -155,8 +156,10 @@ export function useReview(
     if (!failure) setQuestion(null);
   };
 
-  const saveDraft = () =>
-    work(async () => {
+  const saveDraft = async () => {
+    const mistyped = refuseMistypedField();
+    if (mistyped) return setError(mistyped);
+    await work(async () => {
       if (!draft) return undefined;
       const answer = await ask(requests.saves, draft.order);
       if (!answer.ok) return describeFailure(answer.error, 'تعذر حفظ الطلب');
@@ -165,8 +168,10 @@ export function useReview(
       tell('تم حفظ الطلب وهو جاهز للمراجعة');
       return undefined;
     });
+  };
 
-  const edit = (order: OrderForm) => {
+  const edit = (shown: OrderForm) => {
+    const order = orderToEdit(shown);
     setError('');
     setDraft({ before: order, order });
   };

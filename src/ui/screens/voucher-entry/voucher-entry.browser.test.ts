@@ -180,11 +180,33 @@ test('walking through a stored entry changes nothing, and it is saved as it was'
   expect(saved()).toMatchObject({ id: '1', rows: [{ debit: '100' }, { credit: '100', costCenterId: '5' }] });
 });
 
+test('a text that is no number stays as it was typed, and is neither saved nor counted', async () => {
+  const { page, saved } = await openEntries('payment-voucher');
+  await expect
+    .poll(() => page.getByRole('textbox', { name: 'حساب الدفع' }).inputValue())
+    .toBe('131 - الصندوق');
+  await type(page, '1211', '1.250.000', 'دفعة');
+  expect(await page.locator('.window__body').innerText()).not.toContain('1.25');
+  await page.keyboard.press('Control+s');
+  await expect
+    .poll(() => status(page))
+    .toBe('«1.250.000» ليس رقماً واحداً. اكتبه هكذا: 1250000 أو 1,250,000.50');
+  const amount = page.locator('input:focus');
+  expect([await amount.inputValue(), await amount.getAttribute('aria-invalid')]).toEqual([
+    '1.250.000',
+    'true',
+  ]);
+  await type(page, '1،250،000');
+  expect(await cell(page, 'مدين').inputValue()).toBe('1,250,000.00');
+  await save(page);
+  await expect.poll(() => saved()?.rows.map(({ debit }) => Number(debit))).toContain(1_250_000);
+});
+
 test('no digit of a long amount is cut off, stored or typed', async () => {
   const long = stored(1);
   const rows = long.rows.map((row) => ({ ...row, debit: row.debit && '1234567890123.45' }));
   const { page } = await openEntries('journal-entry&entryId=1', [{ ...long, rows }]);
-  await expect.poll(() => cell(page, 'مدين').inputValue()).toBe('1234567890123.45');
+  await expect.poll(() => cell(page, 'مدين').inputValue()).toBe('1,234,567,890,123.45');
   await cell(page, 'دائن', 1).fill('1234567890123.45');
   for (const amount of [cell(page, 'مدين'), cell(page, 'دائن', 1)])
     expect(await amount.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);

@@ -8,6 +8,7 @@ import type { VoucherPatternSnapshot } from '../../../shared/documents/pattern-s
 import type { VoucherPropertyId } from '../../../shared/documents/voucher-properties.ts';
 import { parseAmount } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
+import type { EntryRow } from '../../kits/entry-grid/entry-rows.ts';
 import { currencyOf, factorOf, type RatedCurrency } from './voucher-rates.ts';
 import type { CashTraits } from './voucher-variants.ts';
 
@@ -20,7 +21,7 @@ export const hasProperty = (pattern: VoucherPattern | null, property: VoucherPro
   pattern?.invoiceProperties.includes(property) ?? false;
 
 /** Without a currency it has that of the entry, and its rates. */
-export interface VoucherLine extends VoucherLineDetails, RatedCurrency {
+export interface VoucherLine extends EntryRow, VoucherLineDetails, RatedCurrency {
   id: number;
   account: string;
   counterAccount: string;
