@@ -31,41 +31,60 @@ interface StatementScope {
   unitName: string;
   /** The material's own unit, as its card writes it. */
   ownUnitName: string;
+  unitFactors: UnitFactors;
 }
 
+/** Base units in one of each unit, by its key text. */
+type UnitFactors = ReadonlyMap<string, number>;
+
+const factorOf = (unit: string, factors: UnitFactors): number => factors.get(normalizeKeyText(unit)) ?? 1;
+
 /**
- * The newest first, and last what came before the period. Each unit has a balance of its own: people count the cartons and the
- * pieces on the shelf. Together, in base units, they are what the stock reports show.
+ * The newest first, and last what came before the period. All in the material's own unit: bought by the carton and sold by the
+ * piece, it has one balance, the one of the stock reports. Who asks for a unit sees only what was moved in that one.
  */
 export function buildMaterialStatementRows(
   lines: readonly StatementLine[],
   openings: readonly StatementOpening[],
-  { fromDate, unitName, ownUnitName }: StatementScope,
+  { fromDate, unitName, ownUnitName, unitFactors }: StatementScope,
 ): BalancedLine[] {
+  /** Of a material without a card there may be several. */
   const balances = new Map<string, { unit: string; quantity: number }>();
+  const count = (unit: string) => {
+    if (unitName && normalizeUnitName(unit) !== normalizeUnitName(unitName)) return null;
+    const shown = unitName || !ownUnitName ? preferredUnitLabel(unit, ownUnitName) : ownUnitName;
+    const key = normalizeUnitName(shown);
+    const balance = balances.get(key) ?? { unit: shown, quantity: 0 };
+    balances.set(key, balance);
+    return { balance, factor: unitName ? 1 : factorOf(unit, unitFactors) };
+  };
   /** By the texts of the lines: 20,000 of them write a few units. Null: another unit is wanted. */
-  const found = new Map<string, { unit: string; quantity: number } | null>();
-  const balanceOf = (unit: string) => {
+  const found = new Map<string, ReturnType<typeof count>>();
+  const countOnce = (unit: string) => {
     const known = found.get(unit);
     if (known !== undefined) return known;
-    const key = normalizeUnitName(unit);
-    const isWanted = !unitName || key === normalizeUnitName(unitName);
-    const balance = balances.get(key) ?? { unit: preferredUnitLabel(unit, ownUnitName), quantity: 0 };
-    if (isWanted) balances.set(key, balance);
-    found.set(unit, isWanted ? balance : null);
-    return isWanted ? balance : null;
+    const counted = count(unit);
+    found.set(unit, counted);
+    return counted;
   };
   for (const { unit, quantity } of openings) {
-    const balance = balanceOf(unit);
-    if (balance) balance.quantity = dropCrumbs(balance.quantity + quantity);
+    const counted = countOnce(unit);
+    if (!counted) continue;
+    counted.balance.quantity = dropCrumbs(counted.balance.quantity + quantity * counted.factor);
   }
   const before = [...balances.values()].filter(({ quantity }) => quantity !== 0);
   const rows = before.map(({ unit, quantity }) => openingRow(fromDate, unit, quantity));
   for (const line of lines) {
-    const balance = balanceOf(line.unit);
-    if (!balance) continue;
-    balance.quantity = dropCrumbs(balance.quantity + line.quantityIn - line.quantityOut);
-    rows.push({ ...line, unit: balance.unit, balance: balance.quantity });
+    const counted = countOnce(line.unit);
+    if (!counted) continue;
+    const { balance, factor } = counted;
+    const [quantityIn, quantityOut] = [line.quantityIn * factor, line.quantityOut * factor];
+    balance.quantity = dropCrumbs(balance.quantity + quantityIn - quantityOut);
+    rows.push({
+      ...line,
+      ...{ unit: balance.unit, quantityIn, quantityOut, balance: balance.quantity },
+      price: line.price && line.price / factor,
+    });
   }
   return rows.reverse();
 }
@@ -84,14 +103,10 @@ export const attachOpeningCost = (
   rows.map((row) => (row.sourceId === 'opening-balance' ? { ...row, averageCostBase } : row));
 
 /** Costing knows what a base unit costs. Beside the price and the quantities of its row a cost is that of the row's unit. */
-export const costByUnit = (
-  rows: readonly BalancedLine[],
-  unitFactors: ReadonlyMap<string, number>,
-): BalancedLine[] =>
+export const costByUnit = (rows: readonly BalancedLine[], unitFactors: UnitFactors): BalancedLine[] =>
   rows.map((row) => ({
     ...row,
-    averageCostBase:
-      row.averageCostBase && row.averageCostBase * (unitFactors.get(normalizeKeyText(row.unit)) ?? 1),
+    averageCostBase: row.averageCostBase && row.averageCostBase * factorOf(row.unit, unitFactors),
   }));
 
 // ── the currency that is shown ───────────────────────────────────────────────────────────────────────────────

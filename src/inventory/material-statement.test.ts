@@ -44,29 +44,32 @@ afterAll(() => company.close());
 const read = (request: MaterialStatementFilters = {}) =>
   readFinishedMaterialStatement(company.databaseName, { materialId: 1, fromDate: '2026-02-01', ...request });
 
-test('the statement of a material: the newest first, a balance for each unit, and what came before the period', async () => {
+test('the statement of a material: the newest first, all in its own unit, and what came before the period', async () => {
   const { rows, material } = await read({ toDate: '2026-02-10' });
   expect(material).toEqual({ materialNumber: 'M1', materialName: 'شاي', unitName: 'قطعة' });
   expect(rows.map((row) => [row.sourceId, row.unit, row.quantityIn, row.quantityOut, row.balance])).toEqual([
-    ['sales', 'قطعة', 0, 3, 23],
-    ['transfer-in', 'قطعة', 6, 0, 26],
-    ['transfer-out', 'قطعة', 0, 6, 20],
-    ['sales', 'قطعة', 0, 4, 20 + 10 - 4],
-    ['purchases', 'قطعة', 10, 0, 20 + 10],
-    ['purchases', 'كرتونة', 2 + 1, 0, 3],
+    ['sales', 'قطعة', 0, 3, 20 + 36 + 10 - 4 - 3],
+    ['transfer-in', 'قطعة', 6, 0, 20 + 36 + 10 - 4],
+    ['transfer-out', 'قطعة', 0, 6, 20 + 36 + 10 - 4 - 6],
+    ['sales', 'قطعة', 0, 4, 20 + 36 + 10 - 4],
+    ['purchases', 'قطعة', 10, 0, 20 + 36 + 10],
+    ['purchases', 'قطعة', (2 + 1) * 12, 0, 20 + 36],
     ['opening-balance', 'قطعة', 0, 0, 20],
   ]);
   expect(rows.at(-2)).toMatchObject({
     voucher: 'PI-0001',
     statement: 'دفعة شباط',
     warehouseName: 'الرئيسي',
-    price: 48,
+    price: 48 / 12,
   });
   // Beside the price of a carton stands what a carton costs.
+  const cartons = await read({ unitName: 'كرتونة' });
+  expect(cartons.rows.map(({ unit, price, balance }) => [unit, price, balance])).toEqual([['كرتونة', 48, 3]]);
   const [stored] = await company.query(
     `SELECT average_cost_base AS cost FROM inventory_cost_movements WHERE entered_unit_name = N'كرتونة'`,
   );
-  expect(rows.at(-2)?.averageCost).toBeCloseTo(Number(stored?.cost) * 12, 6);
+  expect(cartons.rows[0]?.averageCost).toBeCloseTo(Number(stored?.cost) * 12, 6);
+  expect(rows.at(-2)?.averageCost).toBeCloseTo(Number(stored?.cost), 6);
   // A sale in another currency is shown at the rate of its own document.
   expect(rows[0]).toMatchObject({ price: 400 * 0.02 });
   expect(rows.at(-1)).toMatchObject({ date: '2026-02-01', voucher: '-', price: null, averageCost: 2 });
@@ -132,7 +135,7 @@ test('the statement of what one party bought or sold', async () => {
   const { rows } = await read({ accountId: String(party?.id) });
   expect(rows.map(({ sourceId, quantityIn }) => [sourceId, quantityIn])).toEqual([
     ['purchases', 10],
-    ['purchases', 2 + 1],
+    ['purchases', (2 + 1) * 12],
   ]);
 });
 

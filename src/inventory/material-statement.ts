@@ -194,10 +194,11 @@ export async function readFinishedMaterialStatement(
     const { rows: sums } = fromDate
       ? await client.query(MATERIAL_STATEMENT_OPENINGS_QUERY, values)
       : { rows: [] };
+    const unitFactors = readUnitFactors(card ?? {});
     const rows = buildMaterialStatementRows(
       lines.map(toLine),
       sums.map((row) => ({ unit: cleanText(row.unit_name), quantity: storedNumber(row.quantity) })),
-      { fromDate, unitName: cleanText(request.unitName), ownUnitName: material.unitName },
+      { fromDate, unitName: cleanText(request.unitName), ownUnitName: material.unitName, unitFactors },
     );
     const openingCost =
       rows.at(-1)?.sourceId === 'opening-balance' && materialId
@@ -207,7 +208,7 @@ export async function readFinishedMaterialStatement(
     const shown = normalizeCurrencyCode(request.currencyName, base);
     const shownOn = ({ date }: { date: string }) => ({ currencyName: shown, date });
     const rates = await readDayRates(client, rows.map(shownOn), base);
-    const priced = costByUnit(attachOpeningCost(rows, openingCost), readUnitFactors(card ?? {}));
+    const priced = costByUnit(attachOpeningCost(rows, openingCost), unitFactors);
     return {
       rows: convertStatementRowsToDisplayCurrency(priced, base, shown, (date) =>
         rates.find(shownOn({ date })),
