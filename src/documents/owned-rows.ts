@@ -2,6 +2,7 @@
 import type { SqlServerClient } from '../data/server/client.ts';
 import type { Table } from '../schema/engine/form.ts';
 import { jsonRows, rowsFrom } from '../schema/engine/json-rows.ts';
+import { documentKinds, type DatedDocumentKind } from '../shared/documents/document-kinds.ts';
 import { cleanText } from '../shared/values.ts';
 
 /** The rows take the id of their document from `@written`, and theirs in the order of the lines. */
@@ -20,15 +21,13 @@ FROM @written AS w CROSS JOIN ${rowsFrom(parameter, table, names)} AS r ORDER BY
 }
 
 export interface OwningTable {
+  kind: DatedDocumentKind;
   table: Table;
   lines: Table;
   /** What manufacturing spends beside its materials, and what invoices add and take off. */
   costs?: Table;
-  /** The lines' column with the id of their document. */
-  owner: string;
   /** Where the costs of several kinds stand in one table: the column of their own, and what names the kind there. */
   costsOwner?: { id: string; kind: Record<string, string> };
-  numberColumn: string;
 }
 
 export interface DocumentRows {
@@ -40,13 +39,16 @@ export interface DocumentRows {
 const parametersOf = ({ header, lines, costs = [] }: DocumentRows) =>
   [[header], lines, costs].map((rows) => jsonRows(rows, Object.keys(rows[0] ?? {})));
 
-const insertLines = ({ lines, costs, owner, costsOwner }: OwningTable, rows: DocumentRows): string =>
-  [
+function insertLines({ kind, lines, costs, costsOwner }: OwningTable, rows: DocumentRows): string {
+  const { owner } = documentKinds[kind];
+  return [
     insertOwned('$2', lines, owner, rows.lines),
     costs ? insertOwned('$3', costs, costsOwner?.id ?? owner, rows.costs ?? [], costsOwner?.kind) : '',
   ].join('\n');
+}
 
-function deleteLines({ lines, costs, owner, costsOwner }: OwningTable): string {
+function deleteLines({ kind, lines, costs, costsOwner }: OwningTable): string {
+  const { owner } = documentKinds[kind];
   const owned = (column: string) => `${column} IN (SELECT id FROM @written)`;
   const ofKind = Object.entries(costsOwner?.kind ?? {}).map(([column, name]) => `${column} = ${name}`);
   return [
@@ -60,18 +62,19 @@ function deleteLines({ lines, costs, owner, costsOwner }: OwningTable): string {
 
 export async function insertDocument(
   client: SqlServerClient,
-  kind: OwningTable,
+  document: OwningTable,
   number: string,
   given: DocumentRows,
 ): Promise<number> {
-  const { table, numberColumn } = kind;
+  const { kind, table } = document;
+  const { numberColumn } = documentKinds[kind];
   const rows = { ...given, header: { [numberColumn]: number, ...given.header } };
   const names = Object.keys(rows.header);
   const written = await client.query(
     `DECLARE @written TABLE (id BIGINT);
 INSERT INTO dbo.${table.name} (${names.join(', ')}) OUTPUT INSERTED.id INTO @written (id)
 SELECT ${names.join(', ')} FROM ${rowsFrom('$1', table, names)} AS r;
-${insertLines(kind, rows)}
+${insertLines(document, rows)}
 SELECT id FROM @written;`,
     parametersOf(rows),
   );
@@ -81,12 +84,13 @@ SELECT id FROM @written;`,
 /** Answers the number that the document has and keeps; null when it is gone, or isn't `editable`. */
 export async function replaceDocument(
   client: SqlServerClient,
-  kind: OwningTable,
+  document: OwningTable,
   id: number,
   rows: DocumentRows,
   editable = '1 = 1',
 ): Promise<string | null> {
-  const { table, numberColumn } = kind;
+  const { kind, table } = document;
+  const { numberColumn } = documentKinds[kind];
   const names = Object.keys(rows.header);
   const written = await client.query(
     `DECLARE @written TABLE (id BIGINT, number NVARCHAR(255));
@@ -94,8 +98,8 @@ UPDATE d SET ${names.map((name) => `${name} = r.${name}`).join(', ')}, updated_a
 OUTPUT INSERTED.id, INSERTED.${numberColumn} INTO @written (id, number)
 FROM dbo.${table.name} AS d CROSS JOIN ${rowsFrom('$1', table, names)} AS r
 WHERE d.id IN (SELECT id FROM dbo.${table.name} WHERE id = $4 AND ${editable});
-${deleteLines(kind)}
-${insertLines(kind, rows)}
+${deleteLines(document)}
+${insertLines(document, rows)}
 SELECT number FROM @written;`,
     [...parametersOf(rows), id],
   );

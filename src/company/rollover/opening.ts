@@ -12,7 +12,7 @@ import type { ForeignBalance } from '../../accounting/year-end/closing-balances.
 import type { RolloverOpeningEntry } from '../../contract/balance-rollover.ts';
 import type { InventoryValuationRow } from '../../contract/engine-reports.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
-import { insertDocument } from '../../documents/owned-rows.ts';
+import { insertDocument, type OwningTable } from '../../documents/owned-rows.ts';
 import { readDayRates } from '../../masters/day-rates.ts';
 import { addMissingAccountCards } from '../../masters/default-chart.ts';
 import { jsonRows, rowsFrom } from '../../schema/engine/json-rows.ts';
@@ -126,11 +126,10 @@ async function splitIntoCurrencies(
   return lines.sort(byAccountNumber);
 }
 
-const entryTables = {
+const entryTables: OwningTable = {
+  kind: 'opening-entry',
   table: openingEntries,
   lines: openingEntryLines,
-  owner: 'entry_id',
-  numberColumn: 'entry_number',
 };
 
 /** Null when there is nothing to carry. */
@@ -184,11 +183,10 @@ export async function createRolloverOpeningEntry(
 
 // ── beginning inventory ──────────────────────────────────────────────────────────────────────────────────────
 
-const stockTables = {
+const stockTables: OwningTable = {
+  kind: 'beginning-inventory',
   table: beginningInventoryEntries,
   lines: beginningInventoryLines,
-  owner: 'entry_id',
-  numberColumn: 'entry_number',
 };
 
 /** Quantities of documents have six decimals, those of costing ten. */

@@ -8,6 +8,7 @@ import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/ses
 import { columnsOf, listed } from '../../schema/engine/json-rows.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { purchaseOrderInbox, salesOrderInbox } from '../../schema/order-inbox.ts';
+import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { cardLabel } from '../../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -62,7 +63,7 @@ async function readShown(
   returned: DocumentListOptions['returned'],
 ): Promise<InvoiceList> {
   const numbering = DOCUMENT_NUMBERS[kind.kind];
-  const documents = { table: kind.table.name, numberColumn: 'invoice_number', numbering };
+  const documents = { ...documentKinds[kind.kind], numbering };
   const { id, ...place } = await findShownDocument(client, documents, show);
   if (!id) return { ...place, invoices: [] };
   const returns = returned && returnsOf(kind);

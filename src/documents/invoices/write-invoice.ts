@@ -10,11 +10,10 @@ export interface InvoiceRows extends DocumentRows {
   costs: StoredAccountLine[];
 }
 
-const owning = ({ table, lines, posting }: InvoiceKind): OwningTable => ({
+const owning = ({ kind, table, lines, posting }: InvoiceKind): OwningTable => ({
+  kind,
   table,
   lines,
-  owner: 'invoice_id',
-  numberColumn: 'invoice_number',
   costs: invoiceAccountLines,
   costsOwner: { id: 'document_id', kind: { document_type: `N'${posting}'` } },
 });

@@ -13,6 +13,7 @@ import type { EntryRefusals } from './entry-rules.ts';
 import { isEditableRow } from './journal-entry-source-policy.ts';
 
 export interface EntryKind {
+  kind: 'journal-entry' | 'opening-entry';
   entries: Table;
   lines: Table;
   numbers: NumberingTarget;
@@ -27,6 +28,7 @@ const bothSides = 'لا يمكن أن يكون السطر مدين ودائن ف
 const journalKind = (type: JournalVoucherType): EntryKind => {
   const where = `voucher_type = N'${type}'`;
   return {
+    kind: 'journal-entry',
     entries: journalEntries,
     lines: journalEntryLines,
     numbers: DOCUMENT_NUMBERS[type],
@@ -47,6 +49,7 @@ export const entryKinds: Readonly<Record<VoucherKind, EntryKind>> = {
   receipt: journalKind('receipt'),
   daily: journalKind('daily'),
   opening: {
+    kind: 'opening-entry',
     entries: openingEntries,
     lines: openingEntryLines,
     numbers: DOCUMENT_NUMBERS['opening-entry'],

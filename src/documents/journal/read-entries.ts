@@ -7,7 +7,7 @@ import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import { stampColumn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
-import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
+import { documentKinds, type JournalVoucherType } from '../../shared/documents/document-kinds.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, compareTexts } from '../../shared/values.ts';
 import { groupRows } from '../owned-rows.ts';
@@ -95,7 +95,7 @@ const readKind = <Entry>(
 ): Promise<EntryList<Entry>> =>
   withEntries(databaseName, async (client) => {
     if (!show) return listOf(await readRecords(client, kind, kind.where, [], map));
-    const documents = { table: kind.entries.name, numberColumn: 'entry_number', where: kind.where };
+    const documents = { ...documentKinds[kind.kind], where: kind.where };
     const { id, ...place } = await findShownDocument(client, documents, show);
     return { ...place, entries: id ? await readRecords(client, kind, 'id = $1', [id], map) : [] };
   });

@@ -7,12 +7,7 @@ export interface EntryRows extends DocumentRows {
   lines: (Record<string, unknown> & { account_id: number })[];
 }
 
-const owning = ({ entries, lines }: EntryKind): OwningTable => ({
-  table: entries,
-  lines,
-  owner: 'entry_id',
-  numberColumn: 'entry_number',
-});
+const owning = ({ kind, entries, lines }: EntryKind): OwningTable => ({ kind, table: entries, lines });
 
 export const insertEntry = async (
   client: SqlServerClient,

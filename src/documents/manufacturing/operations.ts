@@ -67,8 +67,6 @@ export const manufacturingOperationKind: StockKind<ManufacturingOperation> = {
   table: manufacturingOperations,
   lines: manufacturingOperationMaterials,
   costs: manufacturingOperationExtraCosts,
-  owner: 'operation_id',
-  numberColumn: 'operation_number',
   headerColumns: Object.keys(manufacturingOperations.columns).filter((name) => name !== 'updated_at'),
   lineColumns: [
     'line_no',

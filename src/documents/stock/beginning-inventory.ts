@@ -41,8 +41,6 @@ const entries: StockKind<BeginningInventoryEntry> = {
   kind: 'beginning-inventory',
   table: beginningInventoryEntries,
   lines: beginningInventoryLines,
-  owner: 'entry_id',
-  numberColumn: 'entry_number',
   headerColumns: [
     'id',
     'entry_number',

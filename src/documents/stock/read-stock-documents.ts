@@ -4,6 +4,7 @@ import { withCompanyClient } from '../../data/clients.ts';
 import { stampColumn } from '../../data/saving/record-stamps.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { columnsOf } from '../../schema/engine/json-rows.ts';
+import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { cleanText } from '../../shared/values.ts';
 import { groupRows } from '../owned-rows.ts';
 import { findShownDocument } from '../shown-document.ts';
@@ -29,8 +30,7 @@ async function readShown<Item>(
   kind: StockKind<Item>,
   show: NonNullable<DocumentListOptions['show']>,
 ): Promise<List<Item>> {
-  const documents = { table: kind.table.name, numberColumn: kind.numberColumn };
-  const { id, ...place } = await findShownDocument(client, documents, show);
+  const { id, ...place } = await findShownDocument(client, documentKinds[kind.kind], show);
   return { ...place, items: id ? await readRecords(client, kind, { id }) : [] };
 }
 
@@ -40,7 +40,8 @@ type Scope =
   | { where: string; values: readonly unknown[] };
 
 /** Which rows are meant, by the id of their document and by their own. */
-function getConditions<Item>({ table, owner }: StockKind<Item>, scope: Scope | undefined) {
+function getConditions<Item>({ kind, table }: StockKind<Item>, scope: Scope | undefined) {
+  const { owner } = documentKinds[kind];
   if (!scope) return { document: '1 = 1', line: '1 = 1', values: [] };
   if ('id' in scope) return { document: 'd.id = $1', line: `l.${owner} = $1`, values: [scope.id] };
   const { where, values } = scope;
@@ -54,7 +55,8 @@ export async function readRecords<Item>(
   kind: StockKind<Item>,
   scope?: Scope,
 ): Promise<Item[]> {
-  const { table, lines, costs, owner, headerColumns, lineColumns, costColumns = [], toRecord } = kind;
+  const { owner } = documentKinds[kind.kind];
+  const { table, lines, costs, headerColumns, lineColumns, costColumns = [], toRecord } = kind;
   const conditions = getConditions(kind, scope);
   const { recordsets } = await client.query(
     `SELECT ${columnsOf('d', headerColumns)}, ${stampColumn('d')} FROM dbo.${table.name} AS d WHERE ${conditions.document} ORDER BY d.id;

@@ -5,6 +5,7 @@ import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
+import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
 import { insertDocument, replaceDocument, type DocumentRows, type OwningTable } from '../owned-rows.ts';
@@ -67,14 +68,15 @@ export async function removeStockDocument(
   kind: AnyKind,
   id: number,
 ): Promise<{ number: string; count: number }> {
+  const { numberColumn } = documentKinds[kind.kind];
   const { rows } = await client.query(
-    `DELETE FROM ${kind.table.name} WHERE id = $1 RETURNING ${kind.numberColumn}`,
+    `DELETE FROM ${kind.table.name} WHERE id = $1 RETURNING ${numberColumn}`,
     [id],
   );
   if (!rows[0]) throw new Error(kind.refusals.notFound);
   announce(client, databaseName, kind, 'delete');
   const { count } = await countUpTo(client, { table: kind.table.name }, id);
-  return { number: cleanText(rows[0][kind.numberColumn]), count };
+  return { number: cleanText(rows[0][numberColumn]), count };
 }
 
 export async function deleteStockDocument(

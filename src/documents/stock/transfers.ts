@@ -26,8 +26,6 @@ const transfers: StockKind<TransferOperation> = {
   kind: 'transfer-operation',
   table: transferOperations,
   lines: transferOperationLines,
-  owner: 'operation_id',
-  numberColumn: 'operation_number',
   headerColumns: [
     'id',
     'operation_number',
