@@ -37,8 +37,13 @@ export interface BalanceRolloverPreview {
     negativeRows: number;
     items: { warehouseName: string; itemName: string; unitName: string; quantity: number; value: number }[];
   };
-  /** Dated after the year: they stay behind. */
-  laterDocuments: number;
+  /** What the new file doesn't take over, beside the documents of the year. */
+  staysBehind: {
+    /** Dated after the year. */
+    laterDocuments: number;
+    waitingOrders: number;
+    openProductionOrders: number;
+  };
   targetDatabaseName: string;
   targetDescriptiveName: string;
 }
@@ -53,9 +58,8 @@ export interface BalanceRolloverOptions {
   targetDatabaseName?: string;
   /** Takes what the year has earned or lost; needed for the balances. */
   retainedAccountId?: number | string | null;
-  /** These two change nothing: cards are copied whole, and open invoices stay in their file. */
+  /** Changes nothing: cards are copied whole. */
   processExpiryDates?: boolean;
-  preserveInvoiceDueDates?: boolean;
 }
 
 export interface RolloverOpeningEntry extends Totals {

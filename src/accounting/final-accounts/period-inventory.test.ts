@@ -69,6 +69,18 @@ describe('stock is counted once, and what was there at the start is no profit', 
       worth: 140,
     },
     {
+      name: 'an opening entry that holds more in products than is in stock',
+      lines: [
+        ['12401', -40, opening],
+        ['12402', 60, opening],
+        ['1241', 15 - (60 - 40), opening],
+        ['211', -15, opening],
+      ],
+      stock: { beginning: 15, closing: 15 },
+      profit: 0,
+      worth: 15,
+    },
+    {
       name: 'goods of last year, all sold before it ended',
       lines: madeLastYear,
       stock: { beginning: 0, closing: 0 },

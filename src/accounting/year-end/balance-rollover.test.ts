@@ -58,15 +58,6 @@ test.each([
     ],
   },
   {
-    name: 'an excluded account passes its balance to the retained one',
-    rows: [account(1, '1241', 100, 0), account(2, '221001', 0, 100)],
-    excluded: ['1241'],
-    opening: [
-      ['21199', 100, 0],
-      ['221001', 0, 100],
-    ],
-  },
-  {
     name: 'a card may say where its account closes',
     rows: [
       { ...account(1, '901', 100, 0), final_account_name: 'الميزانية' },
@@ -85,8 +76,8 @@ test.each([
       ['21199', 0, 100],
     ],
   },
-])('$name', ({ rows, excluded, opening }) => {
-  const result = buildOpeningBalanceRows(rows, retained, { excludeAccountNumbers: excluded });
+])('$name', ({ rows, opening }) => {
+  const result = buildOpeningBalanceRows(rows, retained);
   expect(result.map((row) => [row.accountNumber, row.debit, row.credit])).toEqual(opening);
   expect(summarizeOpeningRows(result).isBalanced).toBe(true);
 });

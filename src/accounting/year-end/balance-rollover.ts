@@ -97,13 +97,11 @@ export const byAccountNumber = (left: { accountNumber: string }, right: { accoun
 export function buildOpeningBalanceRows(
   accounts: readonly object[] = [],
   retainedAccount: object = {},
-  options: { excludeAccountNumbers?: readonly unknown[] } = {},
 ): OpeningBalanceRow[] {
   const retained = readAccount(retainedAccount);
   if (!retained.accountId || !retained.accountNumber || !retained.accountName) {
     throw new Error('A retained earnings account is required');
   }
-  const excluded = new Set((options.excludeAccountNumbers ?? []).map(cleanText));
   const balances = new Map<string, { account: ReturnType<typeof readAccount>; balance: number }>();
   // An account can arrive in several rows: their balances belong together.
   const add = (account: ReturnType<typeof readAccount>, balance: number) => {
@@ -116,7 +114,6 @@ export function buildOpeningBalanceRows(
     const account = readAccount(row);
     if (
       !account.accountId ||
-      excluded.has(account.accountNumber) ||
       !isBalanceSheetAccount(account.accountNumber, firstOf(row, 'final_account_name', 'finalAccountName'))
     ) {
       continue;

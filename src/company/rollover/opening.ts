@@ -137,13 +137,10 @@ export async function createRolloverOpeningEntry(
   target: SqlServerClient,
   { closing, openingRows, fiscalYear, nextFiscalYear, baseCurrencyName }: BalanceRolloverState,
   retained: RetainedAccount,
-  { excludeAccountNumbers = [] }: { excludeAccountNumbers?: readonly string[] } = {},
 ): Promise<RolloverOpeningEntry | null> {
-  const foreignBalances = closing.foreignBalances.filter(
-    ({ accountNumber }) => !excludeAccountNumbers.includes(accountNumber),
-  );
+  const { accounts, foreignBalances } = closing;
   if (!openingRows.length && !foreignBalances.length) return null;
-  const rows = buildOpeningBalanceRows(closing.accounts, retained, { excludeAccountNumbers });
+  const rows = buildOpeningBalanceRows(accounts, retained);
   const { isBalanced, ...sums } = summarizeOpeningRows(rows);
   if (!isBalanced) throw new Error('تعذر إنشاء قيد افتتاحي متوازن');
 

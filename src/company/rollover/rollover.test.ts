@@ -183,7 +183,7 @@ test('the closing balance sheet opens the new year, and the one after it', async
   expect(preview).toMatchObject({
     targetYear: { code: '2027', dateFrom: '2027-01-01', dateTo: '2027-12-31' },
     trialBalance: { isBalanced: true },
-    laterDocuments: 1,
+    staysBehind: { laterDocuments: 1, waitingOrders: 0, openProductionOrders: 0 },
     alreadyCompleted: false,
   });
   const { targetCompany } = await endYear('2026-12-31', '2027-01-01', saveCardInLastMoment);

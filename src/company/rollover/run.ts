@@ -103,11 +103,8 @@ async function fillFile<Result>(
       sourceDatabaseName: company.database,
     });
     await configureRolloverTargetFiscalYear(target, nextFiscalYear);
-    // The entries of the stock bring this account its balance.
-    const excludeAccountNumbers = carriesStock(options) ? ['1241'] : [];
     const openingEntry =
-      retainedAccount &&
-      (await createRolloverOpeningEntry(target, state, retainedAccount, { excludeAccountNumbers }));
+      retainedAccount && (await createRolloverOpeningEntry(target, state, retainedAccount));
     const stock = carriesStock(options) ? await createRolloverBeginningInventory(target, state) : [];
     await rebuildAccountingEngine(target, { databaseName: targetDatabaseName, baseCurrencyName });
     const targetCompany = await closeYear();

@@ -16,23 +16,27 @@ import { opened, saveOpening } from '../../documents/testing/stock-documents.ts'
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
 import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
 import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
-import { createRandom } from '../../shared/testing/random.ts';
+import { createRandom, type Random } from '../../shared/testing/random.ts';
 import { round } from '../../shared/values.ts';
 import { rowsToSave } from '../../ui/screens/voucher-entry/voucher-rows.ts';
 import { blankLine } from '../../ui/screens/voucher-entry/voucher-state.ts';
 import { voucherVariants } from '../../ui/screens/voucher-entry/voucher-variants.ts';
 import { ensureAppSchema } from '../catalog.ts';
+import { executeBalanceRollover, getBalanceRolloverPreview } from './run.ts';
+
+/** Another one makes another history. */
+const SEED = Number(process.env.SEED ?? 1);
 
 type CurrencyName = 'SYP' | 'USD' | 'EUR';
 type Side = 1 | -1;
 
 const currencies: CurrencyName[] = ['SYP', 'USD', 'EUR'];
-/** What a dollar and a euro are worth from the first day of each month on. */
+/** What a dollar and a euro are worth from the first day of each month on. January begins as December ended. */
 const rates = Array.from({ length: 24 }, (_, month) => ({
   from: `${2026 + Math.floor(month / 12)}-${String((month % 12) + 1).padStart(2, '0')}-01`,
   USD: 10_000 + 250 * ((month * 7) % 12),
   EUR: 11_000 + 410 * ((month * 5) % 12),
-}));
+})).filter(({ from }) => from !== '2027-01-01');
 
 function rateOn(currency: CurrencyName, day: string): number {
   return currency === 'SYP' ? 1 : rates.findLast(({ from }) => from <= day)![currency];
@@ -268,7 +272,7 @@ function holdingsOf(
 /** An amount in dollars has four decimals: the last one is worth a pound. */
 const CRUMBS = 3;
 
-async function expectBooksToAgree(all: readonly Movement[], toDate: string): Promise<void> {
+async function expectBooksToAgree(all: readonly Movement[], toDate: string) {
   const books = await readBooks(toDate);
   const { summed, ledger, final, settlements, balances } = books;
   const problems: string[] = [];
@@ -307,6 +311,7 @@ async function expectBooksToAgree(all: readonly Movement[], toDate: string): Pro
   compare('trial balance', final.trialBalance.difference, 0, 0);
   compare('balance sheet', final.balanceSheet.result, 0, 0);
   expect(problems).toEqual([]);
+  return held;
 }
 
 test('who has paid everything owes nothing, wherever one looks', async () => {
@@ -325,36 +330,79 @@ test('who has paid everything owes nothing, wherever one looks', async () => {
   expect(balances.get('121902') ?? 0).toBe(0);
   await expectBooksToAgree(all, '2026-12-31');
 });
-test.each([1])('a random history, %i', async (seed) => {
-  const random = createRandom(seed);
+async function saveHistory(
+  random: Random,
+  year: number,
+  all: Movement[],
+  days: readonly string[],
+): Promise<void> {
   const day = () =>
-    `2026-${String(random.whole(1, 13)).padStart(2, '0')}-${String(random.whole(2, 29)).padStart(2, '0')}`;
-  const amount = (currency: CurrencyName) =>
-    currency === 'SYP' ? random.whole(100_000, 5_000_000) : random.whole(1000, 50_000) / 100;
-  const all = await owe(
-    ...parties.flatMap((party) =>
-      random.chance(0.7)
-        ? [random.pick(currencies)].map((currency) => ({
-            party,
-            currency,
-            amount: party.side * amount(currency) * (random.chance(0.2) ? -1 : 1),
-          }))
-        : [],
-    ),
-  );
+    `${year}-${String(random.whole(1, 13)).padStart(2, '0')}-${String(random.whole(2, 29)).padStart(2, '0')}`;
   const invoices: Invoice[] = [];
-  for (let count = 0; count < 40; count += 1) {
+  for (let count = 0; count < 30; count += 1) {
     const party = random.pick(parties);
     const currency = random.pick(currencies);
-    if (random.chance(0.5)) all.push(await pay(party, day(), currency, amount(currency)));
+    if (random.chance(0.5)) all.push(await pay(party, day(), currency, amountOf(random, currency)));
     else if (invoices.length && random.chance(0.2)) {
       const [source] = invoices.splice(random.whole(0, invoices.length), 1);
       all.push(await takeBack(source!, day()));
     } else {
-      const made = await invoice(party, day(), currency, amount(currency) / 2);
+      const made = await invoice(party, day(), currency, amountOf(random, currency) / 2);
       all.push(made);
       invoices.push(made);
     }
-    if (count % 5 === 4) await expectBooksToAgree(all, random.pick(['2026-12-31', '2026-06-30']));
+    if (count % 5 === 4) await expectBooksToAgree(all, random.pick(days));
   }
+}
+
+const amountOf = (random: Random, currency: CurrencyName): number =>
+  currency === 'SYP' ? random.whole(100_000, 5_000_000) : random.whole(1000, 50_000) / 100;
+
+test('a random history, the end of its year, and another year', async () => {
+  const random = createRandom(SEED);
+  const all = await owe(
+    ...parties.flatMap((party) => {
+      const currency = random.pick(currencies);
+      // Some have paid ahead.
+      const side = random.chance(0.2) ? -party.side : party.side;
+      return random.chance(0.8) ? [{ party, currency, amount: side * amountOf(random, currency) }] : [];
+    }),
+  );
+  await saveHistory(random, 2026, all, ['2026-06-30', '2026-12-31']);
+  const held = await expectBooksToAgree(all, '2026-12-31');
+
+  const { openingBalance } = await getBalanceRolloverPreview(session.activeDatabase!);
+  const retained = await saveAccount({ accountNumber: '21201', accountName: 'أرباح مدورة' });
+  const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, {
+    retainedAccountId: retained.id,
+  });
+  session.activeDatabase = targetCompany;
+  const books = await readBooks('2027-01-01');
+  for (const row of openingBalance.accounts) {
+    // The wizard shows the result where it stands before an account is chosen for it.
+    const accountNumber = row.accountNumber === '21199' ? retained.accountNumber : row.accountNumber;
+    const shown = await books.ledger(accountNumber);
+    const found = {
+      accountNumber,
+      final: books.balances.get(accountNumber),
+      summed: balancesOf(books.summed.rows).get(accountNumber),
+      ...(shown?.currencyName === 'SYP' && { ledger: shown.balance }),
+    };
+    const expected = expect.closeTo(row.debit - row.credit, 0);
+    expect(found).toEqual({
+      accountNumber,
+      final: expected,
+      summed: expected,
+      ...('ledger' in found && { ledger: expected }),
+    });
+  }
+  expect(books.balances.get('21199')).toBeUndefined();
+  expect(books.final.profitLoss.netProfit).toBeCloseTo(0, 2);
+
+  const carried = parties.flatMap((party) =>
+    [...held.get(party.number)!].map(([currency, amount]) => ({
+      ...{ party, amount, day: '2027-01-01', currency: currency as CurrencyName },
+    })),
+  );
+  await saveHistory(random, 2027, carried, ['2027-06-30', '2027-12-31']);
 });

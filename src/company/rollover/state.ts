@@ -52,7 +52,7 @@ export interface BalanceRolloverState {
   negativeRows: number;
   alreadyCompleted: boolean;
   completedAt: string | null;
-  laterDocuments: number;
+  staysBehind: BalanceRolloverPreview['staysBehind'];
 }
 
 export async function getCurrentFiscalYear(client: SqlServerClient): Promise<FiscalYear> {
@@ -96,7 +96,10 @@ const LATER = DATED_DOCUMENTS.map((kind) => {
 
 const YEAR = `SELECT TOP (1) completed_at FROM dbo.year_closing_runs
 WHERE fiscal_year_id = $1 AND status = N'completed' ORDER BY id DESC;
-SELECT ${LATER} AS later;`;
+SELECT ${LATER} AS later,
+  (SELECT COUNT(*) FROM dbo.sales_order_inbox WHERE status = N'pending')
+    + (SELECT COUNT(*) FROM dbo.purchase_order_inbox WHERE status = N'pending') AS waiting_orders,
+  (SELECT COUNT(*) FROM dbo.manufacturing_orders WHERE status <> N'completed') AS open_production_orders;`;
 
 /** Costing knows ten decimals, documents six. */
 const LEAST_QUANTITY = 0.000001;
@@ -130,7 +133,11 @@ export async function loadBalanceRolloverState(
     negativeRows: stock.filter(({ quantity }) => quantity <= -LEAST_QUANTITY).length,
     alreadyCompleted: runs.length > 0,
     completedAt: toIsoTimestamp(runs[0]?.completed_at) || null,
-    laterDocuments: storedNumber(counts[0]?.later),
+    staysBehind: {
+      laterDocuments: storedNumber(counts[0]?.later),
+      waitingOrders: storedNumber(counts[0]?.waiting_orders),
+      openProductionOrders: storedNumber(counts[0]?.open_production_orders),
+    },
   };
 }
 
@@ -195,7 +202,7 @@ export async function describeRollover(
         value: row.inventoryValueBase,
       })),
     },
-    laterDocuments: state.laterDocuments,
+    staysBehind: state.staysBehind,
     ...(await getBalanceRolloverTargetPreview(company, nextFiscalYear.yearCode)),
   };
 }

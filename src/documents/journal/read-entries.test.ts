@@ -86,7 +86,7 @@ const shown: { show: EntryListOptions['show']; position: number; id?: string | n
   { show: { id: 'auto:sales_invoice:7' }, position: 2, id: 'auto:sales_invoice:7' },
   { show: { id: 'auto:payment_voucher:2', position: 1 }, position: 3, id: 'auto:payment_voucher:2' },
   { show: { id: 'auto:sales_invoice:8', position: 4 }, position: 4, id: 'auto:manufacturing:19' },
-  { show: { id: 'auto:sales_invoice:8', number: 'DV-0004' }, position: 5, id: 4 },
+  { show: { id: 'auto:sales_invoice:8', number: 'DV-0001' }, position: 5, id: 4 },
 ];
 
 test.each(shown)('shows one entry of the journal: $show', async ({ show, position, id }) => {

@@ -72,7 +72,9 @@ export function buildInventoryRows(
   const entries = movements.filter(({ source, isBefore }) => source !== 'auto' && !isBefore);
   const heldFromStart = heldIn(entries.filter(({ source }) => source === 'opening'));
   const unposted = Math.max(beginning - Math.max(balanceOf(entries, '71'), 0), 0) - heldFromStart;
-  const posted = Math.max(Math.min(unposted, balanceOf(entries, '1241')), 0);
+  // Below zero when products cost more than the stock that is left, which stands in the accounts of manufacturing.
+  const side = Math.sign(unposted);
+  const posted = side * Math.max(Math.min(side * unposted, side * balanceOf(entries, '1241')), 0);
   return [
     ...buildInventoryPeriodRows(
       opening - heldIn(movements.filter(({ isBefore }) => isBefore)),

@@ -19,7 +19,6 @@ export interface RolloverForm {
   auditTrialBalance: boolean;
   auditInventory: boolean;
   processExpiryDates: boolean;
-  preserveInvoiceDueDates: boolean;
   targetDescriptiveName: string;
   targetDatabaseName: string;
   retainedAccount: { id: number; accountNumber: string; accountName: string } | null;
@@ -30,7 +29,6 @@ export const newRolloverForm: RolloverForm = {
   auditTrialBalance: true,
   auditInventory: true,
   processExpiryDates: true,
-  preserveInvoiceDueDates: true,
   targetDescriptiveName: '',
   targetDatabaseName: '',
   retainedAccount: null,

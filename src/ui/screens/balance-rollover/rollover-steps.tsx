@@ -243,7 +243,7 @@ const AccountButton = ({ text, onPick }: { text: string; onPick: () => void }) =
   </button>
 );
 
-const Accounts = ({ form, preview, onChange, onPickAccount }: StepProps) => {
+const Accounts = ({ form, preview, onPickAccount }: StepProps) => {
   const { rows, accounts } = preview.openingBalance;
   return (
     <>
@@ -259,12 +259,9 @@ const Accounts = ({ form, preview, onChange, onPickAccount }: StepProps) => {
         </Field>
       </div>
       <p className="soft">يجب اختيار الحساب الذي ستُرحّل إليه نتيجة الربح أو الخسارة.</p>
-      <RolloverToggle
-        title="الاحتفاظ باستحقاقات الفواتير"
-        note="الفواتير المفتوحة وتواريخ استحقاقها لا تتغير"
-        checked={form.preserveInvoiceDueDates}
-        onChange={(preserveInvoiceDueDates) => onChange({ preserveInvoiceDueDates })}
-      />
+      <p className="soft">
+        يُرحّل رصيد كل زبون ومورد بعملاته. أما الفواتير المفتوحة وتواريخ استحقاقها فتبقى في ملف السنة الحالية.
+      </p>
       <section className="panel rollover__table">
         <Table
           label="الحسابات التي تُرحّل"
@@ -294,14 +291,21 @@ const Accounts = ({ form, preview, onChange, onPickAccount }: StepProps) => {
   );
 };
 
-/** What is typed in the old file after the year's end has to be typed again: nobody shall learn that too late. */
-const LaterDocuments = ({ preview: { laterDocuments } }: Pick<StepProps, 'preview'>) =>
-  laterDocuments > 0 && (
-    <Notice
-      tone="warning"
-      text={`مستندات مؤرخة بعد نهاية السنة: ${formatFixedEnUs(laterDocuments, 0)}. تبقى في الملف الحالي ولا تنتقل إلى الملف الجديد.`}
-    />
+/** What has to be typed again in the new file, if it is still needed there: nobody shall learn that too late. */
+const StaysBehind = ({ preview: { staysBehind } }: Pick<StepProps, 'preview'>) => {
+  const { laterDocuments, waitingOrders, openProductionOrders } = staysBehind;
+  const found = [
+    { count: laterDocuments, label: 'مستندات مؤرخة بعد نهاية السنة' },
+    { count: waitingOrders, label: 'طلبات بانتظار المراجعة' },
+    { count: openProductionOrders, label: 'أوامر إنتاج مفتوحة' },
+  ].filter(({ count }) => count > 0);
+  const list = found.map(({ count, label }) => `${label}: ${formatFixedEnUs(count, 0)}`).join('، ');
+  return (
+    found.length > 0 && (
+      <Notice tone="warning" text={`${list}. تبقى في الملف الحالي ولا تنتقل إلى الملف الجديد.`} />
+    )
   );
+};
 
 const Audit = ({ form, preview, problems, onChange }: StepProps) => {
   const { negativeRows } = preview.inventory;
@@ -328,7 +332,7 @@ const Audit = ({ form, preview, problems, onChange }: StepProps) => {
         tone={problems.length ? 'warning' : 'success'}
         text={problems.join(' ') || 'البيانات جاهزة للتدوير.'}
       />
-      <LaterDocuments preview={preview} />
+      <StaysBehind preview={preview} />
     </>
   );
 };
@@ -365,7 +369,7 @@ const Summary = ({ form, preview }: StepProps) => {
         tone="warning"
         text={`بعد نجاح إنشاء قاعدة البيانات الجديدة ستُغلق سنة ${preview.sourceYear.code} ويُفتح ملف ${preview.targetYear.code} الجديد.`}
       />
-      <LaterDocuments preview={preview} />
+      <StaysBehind preview={preview} />
     </>
   );
 };
