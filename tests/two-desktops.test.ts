@@ -186,3 +186,52 @@ test.for(Object.entries(documents))('nobody undoes what others have saved: %s', 
     (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
   );
 });
+
+test('a card keeps what others have changed, and is refused over a field that both have changed', async () => {
+  const { warehouses } = (await one!.ask('listWarehouseCards')) as { warehouses: { id: number }[] };
+  const card = warehouses[1]!;
+  const save = async (fields: object) =>
+    expect(await one!.ask('saveWarehouseCard', { ...card, updatedAt: undefined, ...fields })).toMatchObject({
+      ok: true,
+    });
+  const readCard = async () =>
+    ((await one!.ask('listWarehouseCards')) as { warehouses: object[] }).warehouses[1];
+
+  await other!.ask('openWarehouseCardWindow');
+  const page = await other!.window('warehouse-card');
+  const field = (name: string | RegExp) => page.getByRole('textbox', { name, exact: true });
+  await page.getByRole('button', { name: 'السابق', exact: true }).click();
+  await expect.poll(() => field(/^اسم المستودع/).inputValue()).toBe('المعرض');
+  await field('العنوان').fill('حلب');
+  await save({ keeperName: 'سامر' });
+  await pressSave(page);
+  await page.getByRole('status').getByText(/^تم/).waitFor();
+  expect(await readCard()).toMatchObject({ keeperName: 'سامر', address: 'حلب' });
+
+  await field('العنوان').fill('حمص');
+  await save({ keeperName: 'سامر', address: 'حماة' });
+  await pressSave(page);
+  const refusal = page.getByRole('alertdialog').filter({ hasText: 'لم تُحفظ البطاقة' });
+  await refusal.waitFor();
+  expect(await readCard()).toMatchObject({ address: 'حماة' });
+  await refusal.getByRole('button', { name: 'فتح المحفوظ' }).click();
+  await expect.poll(() => field('العنوان').inputValue()).toBe('حماة');
+});
+
+test('a customer who is renamed on the other desktop is renamed in the invoice that is being typed', async () => {
+  const { accounts } = (await one!.ask('listAccountCards')) as { accounts: { accountName: string }[] };
+  await other!.ask('openSalesInvoiceWindow');
+  const page = await other!.window('sales-invoice');
+  const customer = page.getByRole('textbox', { name: 'العميل' });
+  await customer.fill('سامر');
+  await customer.press('Enter');
+  await page.getByRole('textbox', { name: 'شروط الدفع' }).fill('شهر');
+  const card = accounts.find(({ accountName }) => accountName === 'سامر');
+  expect(await one!.ask('saveAccountCard', { ...card, accountName: 'سامر وأولاده' })).toMatchObject({
+    ok: true,
+  });
+  await expect.poll(() => customer.inputValue(), { timeout: 15_000 }).toBe('سامر وأولاده');
+  await customer.fill('أولاده');
+  await customer.press('Enter');
+  await expect.poll(() => customer.inputValue()).toBe('سامر وأولاده');
+});

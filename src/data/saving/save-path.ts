@@ -155,6 +155,9 @@ async function runMutation(
   const hadTable = await withCompanyClient(databaseName, (client) =>
     ensureMultiUserDocumentSchema(client, databaseName, documentType),
   );
+  const isQueued = operation.queuedAtRevision !== undefined;
+  // What has waited on this desktop is compared by its revision.
+  const isStamped = operation.kind === 'save' && !isQueued && !namesOf(documentType).lastSaveWins;
   const context: MutationContext = {
     operationId: operation.id,
     documentType,
@@ -164,12 +167,8 @@ async function runMutation(
     deviceId: getDeviceIdIfKnown(),
     affectedMaterialIds: [],
     stockValidationComplete: false,
-    ...(operation.kind === 'save' &&
-      !namesOf(documentType).lastSaveWins && {
-        stampedRecord: { isNew: operation.isNew ?? false, known: operation.known },
-      }),
+    ...(isStamped && { stampedRecord: { isNew: operation.isNew ?? false, known: operation.known } }),
   };
-  const isQueued = operation.queuedAtRevision !== undefined;
   const execution = await runWithSqlServerDeadlockRetry(
     () => {
       // Services save into the open company, and another one may have been opened while this save waited.
