@@ -15,7 +15,7 @@ import type {
   PartyDetails,
   WarehouseCard,
 } from './records.ts';
-import { deletes, saves } from './saved-documents.ts';
+import { deletes, saves, type SaveForm } from './saved-documents.ts';
 
 /** Sums of all lines on the centre itself, whatever their date, state or currency. */
 export interface CostCenterWithBalances extends CostCenter {
@@ -101,6 +101,8 @@ export const materialRequests = {
   listMaterialCards: withoutArgument<ListResult<'materials', MaterialCard>>(),
   saveMaterialCard: saves<'material-card'>(),
   deleteMaterialCard: deletes<'material-card'>(),
+  /** The units that documents use, and that the card would give another factor. */
+  findUnitsToRecount: withArgument<SaveForm<'material-card'>, BridgeResult<{ units: string[] }>>(),
 
   listMaterialGroups: withoutArgument<ListResult<'groups', MaterialGroup>>(),
   /** Every window then gets the lists of groups and of materials. */

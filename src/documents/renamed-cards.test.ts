@@ -1,4 +1,4 @@
-/** Cards get other names and numbers after documents have named them: nothing keeps the old ones, and nothing else changes. */
+/** Cards are corrected after documents have named them: these take the new names and numbers, and keep what they say. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { followAccountCards } from '../accounting/account-card-changes.ts';
@@ -101,12 +101,12 @@ async function rename(): Promise<void> {
 
 test('documents, stock and costs follow cards to their new names, and can be saved again as they are', async () => {
   const quantities = await quantitiesIn(warehouse);
-  expect(quantities).toHaveLength(1);
+  expect(quantities).toEqual([{ materialId: 1, quantity: 50 + 5 - 5 - 1 - 2 }]);
 
   await rename();
 
   expect((await findTexts([warehouse, material, customer, `43 - `])).filter(isDocument)).toEqual([]);
-  expect(await quantitiesIn('مخزن الجملة')).toEqual([{ ...quantities[0]!, itemName: 'شراب ساخن' }]);
+  expect(await quantitiesIn('مخزن الجملة')).toEqual(quantities);
   await withCompanyClient(company.databaseName, async (client) => {
     expect((await readProvenParts(client)).has('costing')).toBe(true);
     expect(await findWrongCosts(client, 'USD')).toEqual([]);

@@ -9,8 +9,9 @@ import { setCardTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getActiveDatabaseName, getBaseCurrencyName } from '../data/session.ts';
 import { wholeNumber } from '../shared/numbers.ts';
+import { readUnitFactors } from '../shared/stock/units.ts';
 import { rebuildInventoryCosting } from './costing.ts';
-import { refreshManufacturingCostsFromInventory } from './stock-check.ts';
+import { findShortage, refreshManufacturingCostsFromInventory, refuseShortage } from './stock-check.ts';
 import { loadMaterials, readUnlinkedNames } from './stock-documents.ts';
 
 /** As costing reads it; none for a new card. */
@@ -27,19 +28,25 @@ async function begin(client: SqlServerClient, context: MutationContext): Promise
 }
 
 async function end(client: SqlServerClient, context: MutationContext): Promise<void> {
-  // Lines of older files that only name their material may mean another one now. A look has to find out.
-  if ((await readUnlinkedNames(client)).size) return;
   const before = befores.get(context);
   const after = before && (await readCard(client, context));
-  if (after && JSON.stringify(before) !== JSON.stringify(after)) await costAgain(client, Number(after.id));
-  await carryTableVersions(client);
+  if (after && JSON.stringify(before) !== JSON.stringify(after)) await costAgain(client, before, after);
+  // Lines of older files that only name their material may mean another one now. A look has to find out.
+  if (!(await readUnlinkedNames(client)).size) await carryTableVersions(client);
 }
 
-async function costAgain(client: SqlServerClient, materialId: number): Promise<void> {
-  const { changedOperationIds: operationIds } = await rebuildInventoryCosting(client, {
+const factorsOf = (card: SqlRow): string => [...readUnitFactors(card).values()].join();
+
+/** Other factors count the documents anew, and may no more than these leave less than nothing. What was short may stay so. */
+async function costAgain(client: SqlServerClient, before: SqlRow, after: SqlRow): Promise<void> {
+  const material = { scoped: true, affectedMaterialIds: [Number(after.id)] };
+  const isChecked = factorsOf(before) !== factorsOf(after) && !(await findShortage(client, material));
+  const costed = await rebuildInventoryCosting(client, {
     baseCurrencyName: getBaseCurrencyName(),
-    materialIds: [materialId],
+    materialIds: material.affectedMaterialIds,
   });
+  if (isChecked) refuseShortage('المادة', await findShortage(client, costed));
+  const { changedOperationIds: operationIds } = costed;
   if (operationIds.length) {
     await refreshManufacturingCostsFromInventory(client, getActiveDatabaseName(), { operationIds });
   }

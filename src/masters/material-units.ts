@@ -4,8 +4,10 @@
  */
 import type { MaterialCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { normalizeUnitName } from '../shared/stock/units.ts';
-import { namedMaterials } from './stock-references.ts';
+import { normalizeKeyText } from '../shared/lookup.ts';
+import { normalizeUnitName, readUnitFactors } from '../shared/stock/units.ts';
+import { cleanText } from '../shared/values.ts';
+import { namedMaterials, nameDocuments } from './stock-references.ts';
 import { existingReferences } from './references.ts';
 
 interface Unit {
@@ -31,6 +33,73 @@ export function findRenamedUnits(before: MaterialCard, after: MaterialCard): Map
   });
   return renamed;
 }
+
+// ── units that documents use ─────────────────────────────────────────────────────────────────────────────────
+
+interface UsedUnit {
+  name: string;
+  /** As a refusal calls the documents. */
+  documents: string;
+}
+
+async function readUsedUnits(client: SqlServerClient, card: MaterialCard): Promise<UsedUnit[]> {
+  const places = await existingReferences(client, namedMaterials);
+  const { recordsets } = await client.query<{ name: string | null }>(
+    places
+      .map(
+        ({ table, id, text, unit }) => `SELECT DISTINCT ${unit} AS name FROM ${table}
+WHERE ${id} = $1 OR (${id} IS NULL AND ${text} IN ($2, $3))`,
+      )
+      .join(';\n'),
+    [card.id, card.materialName, card.materialNumber],
+  );
+  return places.flatMap((place, index) =>
+    (recordsets[index] ?? []).map(({ name }) => ({
+      name: cleanText(name),
+      documents: nameDocuments(place),
+    })),
+  );
+}
+
+/** Of the used units those that the card no longer has, and those with another factor. */
+function findChangedUnits(before: MaterialCard, after: MaterialCard, used: readonly UsedUnit[]) {
+  const [old, now] = [readUnitFactors(before), readUnitFactors(after)];
+  const renamed = findRenamedUnits(before, after);
+  const known = used.filter(
+    ({ name }) => old.has(normalizeKeyText(name)) && !renamed.has(normalizeUnitName(name)),
+  );
+  const factorIn = (factors: ReadonlyMap<string, number>, { name }: UsedUnit) =>
+    factors.get(normalizeKeyText(name));
+  return {
+    missing: known.filter((unit) => factorIn(now, unit) === undefined),
+    recounted: known.filter((unit) => factorIn(now, unit) !== factorIn(old, unit)),
+  };
+}
+
+/** Without its factor a carton would count as one piece. */
+export async function assertUsedUnitsStay(
+  client: SqlServerClient,
+  before: MaterialCard,
+  after: MaterialCard,
+): Promise<void> {
+  if (JSON.stringify(unitsOf(before)) === JSON.stringify(unitsOf(after))) return;
+  const [unit] = findChangedUnits(before, after, await readUsedUnits(client, before)).missing;
+  if (!unit) return;
+  throw new Error(`الوحدة "${unit.name}" مستخدمة في ${unit.documents}، لذلك لا يمكن حذفها من بطاقة المادة.`);
+}
+
+/** The units by which documents would count other quantities than before, if the card were saved like this. */
+export async function findRecountedUnits(
+  client: SqlServerClient,
+  before: MaterialCard,
+  after: MaterialCard,
+): Promise<string[]> {
+  const { recounted, missing } = findChangedUnits(before, after, await readUsedUnits(client, before));
+  // A save refuses these by itself.
+  return missing.length ? [] : [...new Set(recounted.map(({ name }) => name))];
+}
+
+// ── renaming ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 export async function renameMaterialUnits(
   client: SqlServerClient,

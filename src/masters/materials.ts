@@ -1,7 +1,7 @@
 /** Materials: what is bought, made and sold, in up to three units. Documents name them by id, with the name beside it. */
 import type { MaterialCard } from '../contract/records.ts';
 import type { SaveForm } from '../contract/saved-documents.ts';
-import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { withActiveCompanyClient, withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { stampColumn, stampIn } from '../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isDuplicateKeyError } from '../data/server/failures.ts';
@@ -10,7 +10,7 @@ import { requireActiveDatabaseName } from '../data/session.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
-import { renameMaterialUnits } from './material-units.ts';
+import { assertUsedUnitsStay, findRecountedUnits, renameMaterialUnits } from './material-units.ts';
 import { assertMaterialCanBeDeleted, updateMaterialReferencesForRename } from './stock-references.ts';
 
 const materialColumns = `id, material_number, material_name, group_name, unit_name, unit2_name, unit2_factor,
@@ -98,10 +98,21 @@ export async function saveMaterialCard(form: SaveForm<'material-card'>): Promise
       throw new Error(NUMBER_IN_USE, { cause: error });
     });
     if (before) {
+      await assertUsedUnitsStay(client, before, saved);
       await renameMaterialUnits(client, before, saved);
       await updateMaterialReferencesForRename(client, saved, before);
     }
     return saved;
+  });
+}
+
+/** Before a save: which units of its documents the card would count otherwise. None for a new card. */
+export async function findUnitsToRecount(form: SaveForm<'material-card'>): Promise<{ units: string[] }> {
+  return withActiveCompanyClient(async (client) => {
+    const before = await readMaterial(client, wholeNumber(form.id));
+    return {
+      units: before ? await findRecountedUnits(client, before, { ...before, ...form, id: before.id }) : [],
+    };
   });
 }
 

@@ -24,7 +24,9 @@ const documentNames = new Map([
   ['manufacturing_boms', 'نماذج التصنيع'],
   ['manufacturing_orders', 'خطط الإنتاج'],
 ]);
-const OTHER_RECORDS = 'سجلات أخرى من الملف';
+
+export const nameDocuments = ({ documents }: Pick<CardReference, 'documents'>): string =>
+  documentNames.get(documents) ?? 'سجلات أخرى من الملف';
 
 const inOrder = (references: readonly CardReference[]): CardReference[] => {
   const known = [...documentNames.keys()];
@@ -47,7 +49,7 @@ async function findUse(
   card: { id: number; texts: readonly string[] },
 ): Promise<string | null> {
   const reference = await findReference(client, references, card);
-  return reference && (documentNames.get(reference.documents) ?? OTHER_RECORDS);
+  return reference && nameDocuments(reference);
 }
 
 export async function updateWarehouseReferencesForRename(

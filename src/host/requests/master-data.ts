@@ -22,7 +22,7 @@ import {
   validateLocalCurrencyBulletinPayload,
 } from '../../masters/currency-bulletins.ts';
 import { readMaterialGroupsFromDatabase } from '../../masters/material-groups.ts';
-import { readMaterialCardsFromDatabase } from '../../masters/materials.ts';
+import { findUnitsToRecount, readMaterialCardsFromDatabase } from '../../masters/materials.ts';
 import { getPartyCardDetails } from '../../masters/parties.ts';
 import { readWarehouseCardsFromDatabase } from '../../masters/warehouses.ts';
 import {
@@ -67,6 +67,7 @@ const materialHandlers: Handlers<typeof materialRequests> = {
   listMaterialCards: listRecords('materials', readMaterialCardsFromDatabase, 'تعذر قراءة المواد'),
   saveMaterialCard: saveDocument('material-card', 'تعذر حفظ المادة'),
   deleteMaterialCard: deleteDocument('material-card', 'تعذر حذف المادة'),
+  findUnitsToRecount: answer(findUnitsToRecount, 'تعذر قراءة وحدات المادة', { units: [] }),
   listMaterialGroups: listRecords('groups', readMaterialGroupsFromDatabase, 'تعذر قراءة المجموعات'),
   saveMaterialGroup: saveDocument('material-group', 'تعذر حفظ المجموعة'),
   deleteMaterialGroup: deleteDocument('material-group', 'تعذر حذف المجموعة'),

@@ -55,6 +55,8 @@ export interface RecordKind<Item, Form> {
   checks: readonly Check<Item, Form>[];
   /** Fields in which a typed text is looked for. */
   searched: readonly (keyof Item)[];
+  /** What a save would do beside storing the card, for the question before it. */
+  warning?: (card: Form & { id: number }) => Promise<string>;
   /** An error message, or what to open. */
   severalFound: string | ((text: string) => void);
   noneFound?: string;
@@ -256,10 +258,13 @@ export function useRecordCard<Item extends Identified, Form extends object>(
 
   const askToSave = async (mode: SaveMode) => {
     if (!(await hasRead()) || !check()) return;
-    const action = latest.current.id === null ? 'حفظ' : 'تعديل';
+    const { id, form } = latest.current;
+    const action = id === null ? 'حفظ' : 'تعديل';
+    const warning = (id !== null && (await kind.warning?.({ ...form, id }))) || '';
+    if (latest.current.id !== id) return;
     const isSure = await ask({
       title: `تأكيد ${action} بطاقة ${texts.record}`,
-      text: `هل تريد ${action} بطاقة ${texts.record} في الملف المفتوح؟`,
+      text: `${warning} هل تريد ${action} بطاقة ${texts.record} في الملف المفتوح؟`.trim(),
       confirm: action === 'حفظ' ? 'تأكيد الحفظ' : 'تأكيد التعديل',
     });
     if (isSure) await save({ mode });

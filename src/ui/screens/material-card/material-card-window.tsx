@@ -56,6 +56,11 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
       if (reply.ok && reply.value) setCarried(carriedOf(reply.value));
       return reply;
     },
+    warning: async (material) => {
+      const { units } = await ask('findUnitsToRecount', material);
+      if (!units?.length) return '';
+      return `تغيّر عامل تحويل ${units.map((unit) => `"${unit}"`).join(' و')}، وستُحسب من جديد كل المستندات التي تستخدمها.`;
+    },
     remove: (id) => replyOf(ask('deleteMaterialCard', id), 'material'),
     checks: materialChecks,
     searched: ['materialName', 'materialNumber', 'groupName', 'unitName', 'unit2Name', 'unit3Name'],

@@ -4,7 +4,7 @@ import { materialCard } from '../../testing.ts';
 
 const oil = materialCard(1, 'زيت زيتون', { groupName: 'زيوت', unit2Name: 'كرتون', unit2Factor: '12' });
 
-const openCard = (address = '') =>
+const openCard = (address = '', units: string[] = []) =>
   openPage(`material-card${address}`, {
     listMaterialCards: { ok: true, count: 1, materials: [oil] },
     listMaterialGroups: {
@@ -12,6 +12,7 @@ const openCard = (address = '') =>
       count: 1,
       groups: [{ id: 5, groupNumber: '5', groupName: 'زيوت', parentGroupName: '', updatedAt: '' }],
     },
+    findUnitsToRecount: { ok: true, units },
     saveMaterialCard: (card) => ({
       ok: true,
       material: { updatedAt: '', ...card, id: 2, barcodes: [] },
@@ -70,4 +71,15 @@ test('a missing number is shown with its tab, where the cursor waits for it', as
   expect(await page.getByRole('status').textContent()).toBe('رقم المادة مطلوب');
   await page.getByRole('tab', { name: 'الوحدات' }).click();
   await page.getByLabel('الوحدة 1', { exact: true }).waitFor();
+});
+
+test('another factor of a unit that documents use is asked about', async () => {
+  const { page } = await openCard('&materialId=1', ['كرتون']);
+  await page.keyboard.press('Control+s');
+  const question = page.getByRole('alertdialog');
+  await question.waitFor();
+  expect(await question.innerText()).toContain(
+    'تغيّر عامل تحويل "كرتون"، وستُحسب من جديد كل المستندات التي تستخدمها. هل تريد تعديل بطاقة المادة',
+  );
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/units.png` });
 });

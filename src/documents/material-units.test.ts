@@ -1,0 +1,62 @@
+/** Units of a material are corrected after documents have counted with them. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import type { MaterialCard } from '../contract/records.ts';
+import { replaceDocumentService } from '../data/saving/document-services.ts';
+import { saveSqlServerDocument } from '../data/saving/save-path.ts';
+import { followStockCards } from '../inventory/stock-card-changes.ts';
+import { findUnitsToRecount } from '../masters/materials.ts';
+import { masterDataServices } from '../masters/services.ts';
+import { saveMaterial } from '../masters/testing/cards.ts';
+import { line, prepareInvoices, saveInvoiceOf } from './testing/invoices.ts';
+
+let company: TestCompany;
+beforeAll(async () => {
+  company = await openTestCompany({ complete: true });
+  await prepareInvoices();
+  followStockCards();
+  replaceDocumentService('material-card', masterDataServices['material-card']);
+});
+afterAll(() => company.close());
+
+test('units that documents use keep counting: none is taken away, and another factor may not empty the past', async () => {
+  const units = { unitName: 'كغ', unit2Name: 'شوال', unit2Factor: '25' };
+  const rice = await saveMaterial({ materialNumber: 'M9', materialName: 'أرز', ...units });
+  const buy = (day: string, quantity: number, unit: string) =>
+    saveInvoiceOf('purchase-invoice', {
+      ...{ supplier: 'شركة الغذاء', invoiceDate: day, properties: ['affectsAverageCost'] },
+      rows: [line('أرز', quantity, 2, { unit })],
+    });
+  await buy('2026-05-01', 2, 'شوال');
+  await saveInvoiceOf('sales-invoice', {
+    invoiceDate: '2026-05-02',
+    rows: [line('أرز', 50, 3, { unit: 'كغ' })],
+  });
+  await buy('2026-05-03', 100, 'كغ');
+  const save = (changes: Partial<MaterialCard>) =>
+    saveSqlServerDocument('material-card', { ...rice, ...changes });
+  const stock = async () => {
+    const [row] = await company.query(
+      'SELECT quantity, inventory_value_base AS value FROM inventory_cost_balances WHERE material_id = $1',
+      [rice.id],
+    );
+    return row;
+  };
+  const before = await stock();
+  expect(before).toEqual({ quantity: 100, value: 200 });
+
+  await expect(save({ unit2Name: '', unit2Factor: '' })).rejects.toThrow(
+    'الوحدة "شوال" مستخدمة في فواتير الشراء، لذلك لا يمكن حذفها من بطاقة المادة.',
+  );
+  expect((await findUnitsToRecount({ ...rice, unit2Factor: '20' })).units).toEqual(['شوال']);
+  await expect(save({ unit2Factor: '20' })).rejects.toThrow('لأن رصيد أرز في الرئيسي سيصبح سالباً');
+  expect(await stock()).toEqual(before);
+
+  // What nobody uses may go, and another name alone counts nothing anew.
+  const renamed = { unit2Name: 'كيس', unit3Name: 'طن', unit3Factor: '1000' };
+  expect((await findUnitsToRecount({ ...rice, ...renamed })).units).toEqual([]);
+  await save(renamed);
+  await save({ unit2Name: 'كيس' });
+  await save({ unit2Name: 'كيس', unit2Factor: '30' });
+  expect(await stock()).toMatchObject({ quantity: 2 * 30 - 50 + 100 });
+});
