@@ -82,7 +82,7 @@ INSERT INTO fiscal_years (year_code, date_from, date_to, status, is_current) VAL
   );
   await prepareInvoices();
   prepareEntries();
-  for (const currencyName of ['USD', 'EUR']) await saveCurrency({ currencyName, rate: '0.0001' });
+  await saveCurrency({ currencyName: 'USD', rate: '0.0001' });
   await company.query(
     `DELETE FROM currency_rate_bulletins;
 INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
