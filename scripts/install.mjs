@@ -1,17 +1,17 @@
 /** Brings a machine with nothing but Node.js to the point where the program can be built, run and tested. */
 
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { Refusal, inProject, noRight, run } from './common.mjs';
+import { Refusal, inProject, noRight, root, run } from './common.mjs';
 
 const isWindows = process.platform === 'win32';
 const canInstallSystemPackages = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 
 /** Only Windows reaches SQL Server over ODBC. The package brings what others compile when they install it. */
-const windowsDriver = 'msnodesqlv8@5.5.0';
+export const windowsDriver = 'msnodesqlv8@5.5.0';
 /** What its compiled part is made for. A Node.js with less doesn't refuse it: the program would end without a word. */
-const windowsDriverInterface = 10;
+export const windowsDriverInterface = 10;
 
 export async function installPackages() {
   requireNodeVersion();
@@ -101,7 +101,7 @@ async function installCompileTools() {
   if (canInstallSystemPackages && missingTools().length > 0) await installSystemPackages(missingTools());
 }
 
-async function installSystemPackages(names) {
+export async function installSystemPackages(names) {
   console.log(`Installing ${names.join(', ')}.`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const install = () =>
@@ -129,6 +129,7 @@ export async function installBrowser() {
 export const noBrowser =
   'No browser was found: install Chromium, Chrome or Edge, or name one in MORVANE_BROWSER.';
 
-function readJson(path) {
-  return existsSync(inProject(path)) ? JSON.parse(readFileSync(inProject(path), 'utf8')) : null;
+export function readJson(path) {
+  const file = resolve(root, path);
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : null;
 }

@@ -8,7 +8,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import sql from 'mssql';
+import type sql from 'mssql';
 import { startServer } from './listen.ts';
 import { localLogin } from './place.ts';
 import type { ReadingOptions } from './long-reads/threads.ts';
@@ -29,6 +29,10 @@ export interface TestServer {
   dropDatabase(name: string): Promise<void>;
   stop(): Promise<void>;
 }
+
+/** The package serves one of its drivers in each process: the one that the program uses there. */
+const overOdbc = process.env['MORVANE_ODBC'] === '1';
+const { default: driver } = await (overOdbc ? import('mssql/msnodesqlv8.js') : import('mssql'));
 
 function runs(id: number): boolean {
   try {
@@ -65,9 +69,13 @@ export async function startTestServer(reading?: ReadingOptions): Promise<TestSer
     // The default sends a statement of its own before each request.
     validateConnection: 'socket',
     pool: { min: 0, max: 10 },
+    ...(overOdbc && {
+      connectionString: `Driver={FreeTDS};Server=127.0.0.1,${server.port};Database=${database};Uid={${localLogin}};Pwd={${server.localKey}};`,
+      requestTimeout: 0,
+    }),
   });
   const run = async (text: string): Promise<void> => {
-    master ??= new sql.ConnectionPool({ ...config(), pool: { max: 1 } }).connect();
+    master ??= new driver.ConnectionPool({ ...config(), pool: { max: 1 } }).connect();
     await (await master).request().batch(text);
   };
   const newName = (): string => `test${++last}`;

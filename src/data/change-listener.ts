@@ -15,6 +15,7 @@ import {
   getWindowAccountingDocumentType,
   isDocumentKind,
 } from '../shared/documents/document-kinds.ts';
+import { toIsoTimestamp } from '../shared/dates.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 import { broadcastAccountingDocumentChange, notifyDerivedRowsChanged } from './notices.ts';
@@ -107,7 +108,8 @@ interface ChangeRow {
   operation_id: string | null;
   user_name: string | null;
   device_id: string | null;
-  changed_at: Date;
+  /** A text, where an older ODBC driver reads it. */
+  changed_at: Date | string;
 }
 
 const readNotice = (row: ChangeRow) => ({
@@ -119,7 +121,7 @@ const readNotice = (row: ChangeRow) => ({
   operationId: row.operation_id ?? '',
   userName: row.user_name ?? '',
   deviceId: row.device_id ?? '',
-  changedAt: row.changed_at.toISOString(),
+  changedAt: toIsoTimestamp(row.changed_at),
 });
 
 async function pullPages(databaseName: string, client: SqlServerClient): Promise<void> {

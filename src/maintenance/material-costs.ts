@@ -118,13 +118,14 @@ async function findPreviousFile(client: SqlServerClient): Promise<string> {
   return nearest;
 }
 
+/** The other file may have been made on a server with another order of letters. */
 const averagesOf = (databaseName: string): string => {
   const file = `${quote(databaseName)}.dbo`;
   return `SELECT m.id AS material_id, p.cost FROM dbo.materials AS m INNER JOIN (
     SELECT c.material_number, ${average('b.inventory_value_base', 'b.quantity')} AS cost
     FROM ${file}.inventory_cost_balances AS b INNER JOIN ${file}.materials AS c ON c.id = b.material_id
     WHERE b.quantity <> 0 GROUP BY c.material_number
-  ) AS p ON p.material_number = m.material_number`;
+  ) AS p ON p.material_number COLLATE DATABASE_DEFAULT = m.material_number`;
 };
 
 export async function auditPreviousYearPrices(pool: Pool) {

@@ -37,15 +37,24 @@ const fiscalColumns = {
 };
 const people = { created_by: references(appUsers), approved_by: references(appUsers) };
 
+/** Whoever deletes an entry has the server look for rows that refer to it: without an index, in all of them. */
+const entryIndex = (of: Table, column: string) => ({
+  indexes: { [`${of.name}_${column}_idx`]: { columns: [column], where: `${column} IS NOT NULL` } },
+});
+
 const invoiceColumns = (invoices: Table): Table =>
-  moreColumns(invoices, {
-    ...fiscalColumns,
-    cost_center_id: references(costCenters),
-    project_id: references(projects),
-    ...someColumns(invoices, 'document_status', 'tax_total', 'discount_total', 'charge_total', 'net_total'),
-    ...people,
-    posted_journal_entry_id: references(journalEntries),
-  });
+  moreColumns(
+    invoices,
+    {
+      ...fiscalColumns,
+      cost_center_id: references(costCenters),
+      project_id: references(projects),
+      ...someColumns(invoices, 'document_status', 'tax_total', 'discount_total', 'charge_total', 'net_total'),
+      ...people,
+      posted_journal_entry_id: references(journalEntries),
+    },
+    entryIndex(invoices, 'posted_journal_entry_id'),
+  );
 
 const invoiceLineColumns = (lines: Table): Table =>
   moreColumns(lines, {
@@ -84,13 +93,17 @@ export const operationalColumns: readonly Table[] = [
     track_serials: bit().default(false),
     minimum_stock: numeric(24, 6).default(0),
   }),
-  moreColumns(journalEntries, {
-    ...fiscalColumns,
-    entry_status: text(30).default('posted'),
-    ...people,
-    posted_at: timestamp(),
-    reversal_of_id: references('itself'),
-  }),
+  moreColumns(
+    journalEntries,
+    {
+      ...fiscalColumns,
+      entry_status: text(30).default('posted'),
+      ...people,
+      posted_at: timestamp(),
+      reversal_of_id: references('itself'),
+    },
+    entryIndex(journalEntries, 'reversal_of_id'),
+  ),
   moreColumns(journalEntryLines, {
     cost_center_id: references(costCenters),
     project_id: references(projects),

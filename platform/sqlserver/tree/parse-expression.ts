@@ -187,7 +187,10 @@ function parseSigned(reader: Reader, either: boolean): Either {
     const operator = reader.take().word as '-' | '+';
     return { kind: 'sign', at, operator, operand: asExpression(reader, parseSigned(reader, false)) };
   }
-  return parsePrimary(reader, either);
+  const node = parsePrimary(reader, either);
+  // All databases here have the same one.
+  if (!isCondition(node)) reader.accept('COLLATE', 'DATABASE_DEFAULT');
+  return node;
 }
 
 function parsePrimary(reader: Reader, either: boolean): Either {

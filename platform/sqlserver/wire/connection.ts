@@ -135,9 +135,20 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
   async function runText(opened: Session, text: string): Promise<void> {
     const sending = sendInParts(socket, packetSize);
     const reply = newAnswer(false, sending.part);
-    const before = opened.transaction;
-    await opened.run(text, null, reply);
-    tellLostTransaction(opened, before, reply);
+    const [, level, begin, end] = writtenOrder.exec(text) ?? [];
+    const order = begin ?? end;
+    if (order) {
+      await carryOut(
+        opened,
+        order.toLowerCase() as TransactionOrder,
+        reply,
+        level?.toLowerCase() === 'snapshot',
+      );
+    } else {
+      const before = opened.transaction;
+      await opened.run(text, null, reply);
+      tellLostTransaction(opened, before, reply);
+    }
     sending.end(reply.finish());
   }
 
@@ -158,7 +169,7 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
         );
       }
       if (procedure === executeText || String(procedure).toLowerCase() === 'sp_executesql') {
-        await opened.run(String(parameters[0]?.value ?? ''), parameters.slice(2), reply);
+        await opened.run(String(parameters[0]?.value ?? ''), nameParameters(parameters), reply);
       } else if (typeof procedure === 'string') {
         ({ returned } = await opened.call(procedure, parameters, reply));
       } else throw new SqlError(2812, `Could not find stored procedure number ${procedure}.`);
@@ -172,40 +183,68 @@ export function serveConnection(socket: Socket, signIn: SignIn): void {
 
   async function changeTransaction(opened: Session, reader: ByteReader): Promise<void> {
     const reply = newAnswer(false);
-    const before = opened.transaction;
     const request = reader.uint16();
-    try {
-      if (request === 5) {
-        await opened.begin(reader.left > 0 && reader.byte() === snapshotIsolation);
-        if (before === 0n) reply.transactionChanged(change.begin, opened.transaction);
-      } else if (request === 7) {
-        if (before === 0n) {
-          throw new SqlError(3902, 'The COMMIT TRANSACTION request has no corresponding BEGIN TRANSACTION.');
-        }
-        await opened.commit();
-        reply.transactionChanged(change.commit, before);
-      } else if (request === 8) {
-        if (before === 0n) {
-          throw new SqlError(
-            3903,
-            'The ROLLBACK TRANSACTION request has no corresponding BEGIN TRANSACTION.',
-          );
-        }
-        await opened.rollback();
-        reply.transactionChanged(change.rollback, before);
-      } else {
-        throw new SqlError(
+    const order = transactionOrders[request];
+    if (order) {
+      await carryOut(
+        opened,
+        order,
+        reply,
+        order === 'begin' && reader.left > 0 && reader.byte() === snapshotIsolation,
+      );
+    } else {
+      reply.error(
+        new SqlError(
           8624,
           `This server doesn't know transaction request ${request}: savepoints are not supported.`,
-        );
+        ),
+      );
+    }
+    send(reply.finish());
+  }
+
+  async function carryOut(
+    opened: Session,
+    order: TransactionOrder,
+    reply: ReturnType<typeof newAnswer>,
+    isSnapshot = false,
+  ): Promise<void> {
+    const before = opened.transaction;
+    try {
+      if (order === 'begin') {
+        await opened.begin(isSnapshot);
+        if (before === 0n) reply.transactionChanged(change.begin, opened.transaction);
+        return;
       }
+      if (before === 0n) {
+        const [number, name] = order === 'commit' ? [3902, 'COMMIT'] : [3903, 'ROLLBACK'];
+        throw new SqlError(number, `The ${name} TRANSACTION request has no corresponding BEGIN TRANSACTION.`);
+      }
+      await opened[order]();
+      reply.transactionChanged(change[order], before);
     } catch (error) {
       if (!(error instanceof SqlError)) throw error;
       reply.error(error);
       tellLostTransaction(opened, before, reply);
     }
-    send(reply.finish());
   }
+}
+
+type TransactionOrder = 'begin' | 'commit' | 'rollback';
+const transactionOrders: Partial<Record<number, TransactionOrder>> = {
+  5: 'begin',
+  7: 'commit',
+  8: 'rollback',
+};
+
+/** ODBC drivers write them as texts of their own. */
+const writtenOrder =
+  /^\s*(?:set transaction isolation level ([\w ]+);\s*(begin)|(commit|rollback)) tran;?\s*$/i;
+
+/** ODBC drivers give them by place alone, in the order of the second one: "@P1 int, @P2 nvarchar(4000)". */
+function nameParameters([, declared, ...given]: Parameter[]): Parameter[] {
+  const names = String(declared?.value ?? '').match(/@\w+(?=\s)/g) ?? [];
+  return given.map((parameter, place) => ({ ...parameter, name: parameter.name || (names[place] ?? '') }));
 }
 
 function readParameters(reader: ByteReader): Parameter[] {

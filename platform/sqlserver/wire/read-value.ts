@@ -88,6 +88,21 @@ function readType(reader: ByteReader): ReadType {
         value: (from) => long(from, maximum)?.toString('utf16le') ?? null,
       };
     }
+    // The long texts of old, which FreeTDS still sends.
+    case 0x63:
+    case 0x23: {
+      const isWide = code === 0x63;
+      reader.skip(9);
+      return {
+        type: { name: isWide ? 'nvarchar' : 'varchar', length: 'max' },
+        value(from) {
+          const length = from.uint32();
+          if (length === 0xffffffff) return null;
+          const bytes = from.bytes(length);
+          return isWide ? bytes.toString('utf16le') : latin.decode(bytes);
+        },
+      };
+    }
     case 0xa7:
     case 0xaf: {
       const maximum = reader.uint16();

@@ -37,7 +37,7 @@ export function writeType(writer: ByteWriter, type: SqlType): void {
     case 'datetime2':
       return writer.bytes(Buffer.from([0x2a, 7]));
     case 'datetimeoffset':
-      return writer.bytes(Buffer.from([0x2b, 7]));
+      return writer.bytes(Buffer.from([knowsZones ? 0x2b : 0x2a, 7]));
     case 'nvarchar':
     case 'varchar':
       writer.byte(type.name === 'nvarchar' ? 0xe7 : 0xa7);
@@ -48,6 +48,9 @@ export function writeType(writer: ByteWriter, type: SqlType): void {
       return writer.uint16(maximumBytes(type));
   }
 }
+
+/** FreeTDS, over which the Windows driver is tried, ends its program on a DATETIMEOFFSET. */
+const knowsZones = process.env['MSSQL_WITHOUT_ZONES'] !== '1';
 
 export type ValueWriter = (writer: ByteWriter, value: StoredValue) => void;
 
@@ -201,7 +204,7 @@ function valueWriter(type: SqlType): ValueWriter {
     case 'datetime2':
       return instant(8);
     case 'datetimeoffset':
-      return instant(10);
+      return instant(knowsZones ? 10 : 8);
     case 'nvarchar':
       return maximumBytes(type) === inPieces ? inPiecesOf(wideBytes) : shortText;
     case 'varchar':

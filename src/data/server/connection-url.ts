@@ -2,7 +2,12 @@
  * The address of one database, as the program keeps it:
  * `mssql://user:password@localhost/MorDb001?server=HOST&encrypt=false&trustServerCertificate=true&instance=NAME`.
  */
-import { getSqlServerOdbcDriver, hasConnectionStringSyntax, type OdbcDriverChoice } from './odbc-driver.ts';
+import {
+  getSqlServerOdbcDriver,
+  hasConnectionStringSyntax,
+  usesOdbc,
+  type OdbcDriverChoice,
+} from './odbc-driver.ts';
 
 export interface SqlServerPoolOptions extends OdbcDriverChoice {
   max?: number;
@@ -64,11 +69,9 @@ export function parseSqlServerUrl(
   if (hasConnectionStringSyntax(database)) throw new Error('Invalid database name');
 
   const yesOrNo = (flag: boolean) => (flag ? 'Yes' : 'No');
-  const signIn = user
-    ? `Uid=${quoteOdbcConnectionValue(user)};Pwd=${quoteOdbcConnectionValue(password)};`
-    : 'Trusted_Connection=Yes;';
+  const signIn = user ? odbcLogin(user, password) : TRUSTED_CONNECTION;
   const connectionString =
-    (options.odbc ?? process.platform === 'win32')
+    (options.odbc ?? usesOdbc)
       ? `Driver=${quoteOdbcConnectionValue(getSqlServerOdbcDriver(options))};Server=${target};Database=${database};${signIn}` +
         `Encrypt=${yesOrNo(encrypt)};TrustServerCertificate=${yesOrNo(trustServerCertificate)};`
       : '';
@@ -91,6 +94,11 @@ export function parseSqlServerUrl(
     requestTimeout: options.requestTimeoutMillis || 120_000,
   };
 }
+
+export const TRUSTED_CONNECTION = 'Trusted_Connection=Yes;';
+
+export const odbcLogin = (user: string, password: string): string =>
+  `Uid=${quoteOdbcConnectionValue(user)};Pwd=${quoteOdbcConnectionValue(password)};`;
 
 /** The same server and sign-in, another database. */
 export function withSqlServerDatabase(address: string, databaseName: string): string {

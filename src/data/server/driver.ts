@@ -5,7 +5,8 @@
 import { connect, type Socket } from 'node:net';
 import { hostname } from 'node:os';
 import type sql from 'mssql';
-import type { SqlServerConfiguration } from './connection-url.ts';
+import { odbcLogin, TRUSTED_CONNECTION, type SqlServerConfiguration } from './connection-url.ts';
+import { usesOdbc } from './odbc-driver.ts';
 import { watchForSilence, type WatchedConnection } from './silence.ts';
 
 export type Driver = typeof sql;
@@ -31,12 +32,10 @@ let loading: Promise<Driver> | null = null;
 
 /** Loaded with the first connection, since loading it takes longer than showing a window. */
 export function loadDriver(): Promise<Driver> {
-  loading ??= (process.platform === 'win32' ? import('mssql/msnodesqlv8') : import('mssql')).then(
-    ({ default: driver }) => {
-      driver.valueHandler.set(driver.Date, (value: Date | null) => value && value.toISOString().slice(0, 10));
-      return driver;
-    },
-  );
+  loading ??= (usesOdbc ? import('mssql/msnodesqlv8.js') : import('mssql')).then(({ default: driver }) => {
+    driver.valueHandler.set(driver.Date, (value: Date | null) => value && value.toISOString().slice(0, 10));
+    return driver;
+  });
   return loading;
 }
 
@@ -101,11 +100,17 @@ export function driverConfiguration(configuration: SqlServerConfiguration): sql.
     // Costs nothing in the JavaScript driver; over ODBC it is one short question before each request.
     validateConnection: 'socket' as const,
   };
+  const address = readServerAddress(server);
   if (connectionString) {
     const pool = { ...shared.pool, createTimeoutMillis: rest.connectionTimeout };
-    return { ...shared, pool, server, connectionString } as sql.config;
+    const login = ownServer(rest, address)?.login;
+    const signedIn = login
+      ? connectionString.replace(TRUSTED_CONNECTION, odbcLogin(login.user, login.password))
+      : connectionString;
+    // Elsewhere the driver is only tried, over FreeTDS, which refuses a limit for statements.
+    const requestTimeout = process.platform === 'win32' ? rest.requestTimeout : 0;
+    return { ...shared, requestTimeout, pool, server, connectionString: signedIn } as sql.config;
   }
-  const address = readServerAddress(server);
   const port = address.port ?? (address.local ? Number(process.env.MSSQL_TCP_PORT) || undefined : undefined);
   const own = ownServer(rest, address);
   return {
@@ -143,6 +148,20 @@ export async function openInTime(pool: sql.ConnectionPool, limit: number): Promi
   }
 }
 
+/** Beyond it SQL Server wants NVARCHAR(MAX). */
+const LONGEST_TEXT = 4000;
+
+/** The ODBC driver would declare each text by its own length, and the server compile a statement anew for each. */
+const withFullLength = (text: string) =>
+  Object.assign(new String(text), {
+    sql_type: -9,
+    value: text,
+    precision: LONGEST_TEXT,
+    valueOf() {
+      return this;
+    },
+  });
+
 /**
  * One rule for the SQL type of every value:
  * whole numbers INT or BIGINT, fractions FLOAT, texts and null NVARCHAR, booleans BIT, dates DATETIMEOFFSET.
@@ -174,11 +193,16 @@ export function bindValue(
     case 'undefined':
     case 'string': {
       const text = value ?? null;
-      request.input(name, driver.NVarChar(text && text.length > 4000 ? driver.MAX : 4000), text);
+      const isLong = text !== null && text.length > LONGEST_TEXT;
+      const sent = usesOdbc && text !== null && !isLong ? withFullLength(text) : text;
+      request.input(name, driver.NVarChar(isLong ? driver.MAX : LONGEST_TEXT), sent);
       return;
     }
     default:
-      if (value === null) request.input(name, isNumeric ? driver.Float : driver.NVarChar(4000), null);
+      if (value === null) request.input(name, isNumeric ? driver.Float : driver.NVarChar(LONGEST_TEXT), null);
+      // Older ODBC drivers know no moments.
+      else if (value instanceof Date && usesOdbc)
+        request.input(name, driver.NVarChar(LONGEST_TEXT), value.toISOString());
       else if (value instanceof Date) request.input(name, driver.DateTimeOffset, value);
       else if (Buffer.isBuffer(value)) request.input(name, driver.VarBinary(driver.MAX), value);
       else throw new Error('Only numbers, texts, booleans, dates, bytes and null can be sent to SQL Server');

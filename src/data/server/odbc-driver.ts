@@ -11,6 +11,9 @@ export interface OdbcDriverChoice {
 
 export type RegistryQuery = (tool: string, arguments_: readonly string[]) => string;
 
+/** Elsewhere for trying the driver alone. */
+export const usesOdbc = process.platform === 'win32' || process.env.MORVANE_ODBC === '1';
+
 let discovered = '';
 
 export function getSqlServerOdbcDriver({ odbcDriver, installedOdbcDrivers }: OdbcDriverChoice = {}): string {
