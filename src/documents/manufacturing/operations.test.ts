@@ -125,6 +125,7 @@ test('a changed operation keeps its numbers, and a deleted one leaves no entry',
 test.each([
   ['one product bears all', [worked('خلطة', 2, 0)], [100]],
   ['without shares the quantities decide', [worked('خلطة', 30), worked('سكر', 10)], [75, 25]],
+  ['a carton and 4 pieces are 16', [worked('سكر', 1, '', 'كرتونة'), worked('خلطة', 4)], [75, 25]],
   ['shares stay as entered', [worked('خلطة', 3, 60), worked('سكر', 1, 40.005)], [60, 40.005]],
 ])('cost shares: %s', async (_name, producedItems, shares) => {
   const { id } = await saveOperation({ producedItems });

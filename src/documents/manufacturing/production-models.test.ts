@@ -39,6 +39,7 @@ test.each([
   ['one product bears all', [made('شاي', 2, 0)], [100]],
   ['one product keeps its share', [made('شاي', 2, 50)], [50]],
   ['without shares the quantities decide', [made('شاي', 3), made('سكر', 1, -5)], [75, 25]],
+  ['a carton and 4 pieces are 16', [{ ...made('شاي', 1), unitName: 'كرتونة' }, made('سكر', 4)], [75, 25]],
   ['shares may miss the whole by a hundredth', [made('شاي', 3, 60), made('سكر', 1, 40.005)], [60, 40.005]],
   ['but not by more', [made('شاي', 3, 60), made('سكر', 1, 39.98)], badShares],
   ['a product without a quantity is none', [made('شاي', 0.00001, 100)], noProduct],
