@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import { createCustomDocumentPattern, defaultDocumentPatternsSettings } from './document-patterns.ts';
+import {
+  createCustomDocumentPattern,
+  defaultDocumentPatternsSettings,
+  withDocumentType,
+} from './document-patterns.ts';
 import {
   findDocumentPattern,
   listCustomDocumentPatterns,
@@ -52,6 +56,29 @@ test('the type of a system pattern is its own in the oldest settings alone', () 
   const typeAt = (version?: number) =>
     migrateDocumentPatternsSettings({ version, patterns }).patterns[0]!.documentType;
   expect([1, undefined, 2].map(typeAt)).toEqual(['purchase', 'sales', 'sales']);
+});
+
+test('new patterns of sales and their returns count in the profit, and stored ones stay as they are', () => {
+  const profit = ['affectsProfit', 'discountsAffectProfit', 'additionsAffectProfit'];
+  const profitOf = (pattern: { invoiceProperties: readonly string[] }) =>
+    pattern.invoiceProperties.filter((property) => profit.includes(property));
+  const counting = defaultDocumentPatternsSettings().patterns.filter(
+    (pattern) => profitOf(pattern).length > 0,
+  );
+  expect(counting.map(({ id }) => id)).toEqual(['sales', 'sales-return']);
+  expect(counting.map(profitOf)).toEqual([profit, profit]);
+
+  const purchase = createCustomDocumentPattern('purchase', 'custom-1');
+  const sale = { ...purchase, ...withDocumentType(purchase, 'sales') };
+  expect([sale, { ...sale, ...withDocumentType(sale, 'purchase') }].map(profitOf)).toEqual([profit, []]);
+
+  const stored = [
+    { id: 'sales', documentType: 'sales' },
+    { id: 'custom-2', documentType: 'sales' },
+  ];
+  const { patterns } = migrateDocumentPatternsSettings({ version: 7, patterns: stored });
+  const isStored = ({ id }: { id: string }) => stored.some((pattern) => pattern.id === id);
+  expect(patterns.filter(isStored).map(profitOf)).toEqual([[], []]);
 });
 
 test('what the company has emptied stays empty', () => {

@@ -248,11 +248,39 @@ export const blankDocumentPattern = (documentType: DocumentPatternType, id = '')
   };
 };
 
+/** Sales count in the profit reports, with what was given off and added: a sale of 100 less 10 brings 90. */
+const profitProperties: readonly InvoicePropertyId[] = [
+  'affectsProfit',
+  'discountsAffectProfit',
+  'additionsAffectProfit',
+];
+
+/** What new patterns of a type have switched on. Stored ones keep what they have. */
+const newPatternProperties = (documentType: DocumentPatternType): string[] => {
+  const usual = groupDefaults[DOCUMENT_PATTERN_GROUP_BY_TYPE[documentType]].invoiceProperties;
+  const isOfSales = documentType === 'sales' || documentType === 'salesReturn';
+  return isOfSales ? [...usual, ...profitProperties] : [...usual];
+};
+
+/** Another type. What goes with the old one goes with it. */
+export function withDocumentType(
+  { documentType: before, invoiceProperties }: DocumentPattern,
+  documentType: DocumentPatternType,
+): Pick<DocumentPattern, 'documentType' | 'invoiceProperties'> {
+  const [old, usual] = [newPatternProperties(before), newPatternProperties(documentType)];
+  const kept = invoiceProperties.filter((property) => usual.includes(property) || !old.includes(property));
+  const added = usual.filter((property) => !old.includes(property) && !kept.includes(property));
+  return { documentType, invoiceProperties: [...kept, ...added] };
+}
+
 /** Ids of a firm's own patterns tell when they were made. */
 export const createCustomDocumentPattern = (
   documentType: DocumentPatternType = 'purchase',
   id = `custom-${Date.now()}`,
-): DocumentPattern => blankDocumentPattern(documentType, id);
+): DocumentPattern => ({
+  ...blankDocumentPattern(documentType, id),
+  invoiceProperties: newPatternProperties(documentType),
+});
 
 // ── the patterns that come with the program ──────────────────────────────────────────────────────────────────
 
@@ -316,7 +344,7 @@ export const systemDocumentPatterns = (): DocumentPattern[] =>
   SYSTEM_PATTERN_IDS.map((id) => {
     const [nameAr, abbreviationAr, nameEn, abbreviationEn, accounts] = systemPatterns[id];
     return {
-      ...blankDocumentPattern(DOCUMENT_PATTERN_SYSTEM_TYPES[id], id),
+      ...createCustomDocumentPattern(DOCUMENT_PATTERN_SYSTEM_TYPES[id], id),
       nameAr,
       abbreviationAr,
       nameEn,

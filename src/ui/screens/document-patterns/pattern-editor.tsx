@@ -9,6 +9,7 @@ import {
   documentTypeLabel,
   isInvoicePatternGroup,
   patternFieldsOf,
+  withDocumentType,
   type DocumentPattern,
   type DocumentPatternType,
   type PatternAccountSlot,
@@ -73,7 +74,9 @@ export function PatternEditor({ pattern, currencyNames, onChange, nameField }: P
                 <AppSelect
                   value={documentType}
                   placeholder="اختر نوع المستند"
-                  onChange={({ target }) => onChange({ documentType: target.value as DocumentPatternType })}
+                  onChange={({ target }) =>
+                    onChange((now) => withDocumentType(now, target.value as DocumentPatternType))
+                  }
                 >
                   {DOCUMENT_TYPES_BY_GROUP.invoices.map(({ value, label }) => (
                     <option key={value} value={value}>
