@@ -1,10 +1,15 @@
-/** Failures as the user reads them: services speak Arabic, servers and drivers don't. */
+/** Failures as the user reads them: services speak to him, servers and drivers don't. */
+
+import { inArabic } from './refusals.ts';
 
 const ARABIC = /\p{Script=Arabic}/u;
 
 /** What went wrong, else the sentence. An English text stands below the sentence: `FailureText` shows both. */
 export function describeFailure(error: string | undefined, sentence: string): string {
   if (!error) return sentence;
+  // A refusal in English may name something in Arabic.
+  const refusal = inArabic(error);
+  if (refusal) return refusal;
   return ARABIC.test(error) ? error : `${sentence}\n${error}`;
 }
 

@@ -7,6 +7,7 @@ import { cleanText } from '../../../shared/values.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
 import { windowIsShown } from '../../page-start.ts';
+import { UNKNOWN_MATERIAL, WRONG_UNIT } from '../../refusals.ts';
 import { useFollowedRead } from '../followed-read.ts';
 import type { DocumentProblem } from '../document/use-document.ts';
 import type { MaterialLine } from './stock-line.ts';
@@ -46,14 +47,14 @@ export function findMaterialFault<Line extends MaterialLine>(
   for (const line of lines) {
     const item = line.item.trim();
     const material = byId.get(line.materialId) ?? known.get(normalizeKey(item));
-    if (!material) return { line, columnId: 'item', message: `اختر مادة من بطاقة المواد: ${item}` };
+    if (!material) return { line, columnId: 'item', message: `${UNKNOWN_MATERIAL}: ${item}` };
     const units = [material.unitName, material.unit2Name, material.unit3Name]
       .map(normalizeKey)
       .filter(Boolean);
     const unit = normalizeKey(line.unit);
     if (units.length ? units.includes(unit) : unit === '') continue;
     const label = cleanText(material.materialName) || cleanText(material.materialNumber) || item;
-    const message = `اختر وحدة من بطاقة المادة ${label}: ${line.unit.trim() || '-'}`;
+    const message = `${WRONG_UNIT} ${label}: ${line.unit.trim() || '-'}`;
     return { line, columnId: 'unit', message };
   }
   return undefined;
@@ -65,5 +66,11 @@ export function blameLine(
   lines: readonly MaterialLine[],
 ): Omit<DocumentProblem, 'message'> | undefined {
   const line = lines.find(({ item }) => item.trim() !== '' && error.includes(item.trim()));
-  return line && { grid: 'lines', cell: { rowId: line.id, columnId: 'quantity' } };
+  if (!line) return undefined;
+  const columnId = error.startsWith(WRONG_UNIT)
+    ? 'unit'
+    : error.startsWith(UNKNOWN_MATERIAL)
+      ? 'item'
+      : 'quantity';
+  return { grid: 'lines', cell: { rowId: line.id, columnId } };
 }

@@ -5,6 +5,7 @@ import { isTypedRatePairReciprocal } from '../../../shared/currencies/currency-r
 import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
 import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
+import { findMaterialFault } from '../../kits/stock-lines/use-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import {
   accountLinesToSend,
@@ -53,6 +54,8 @@ function checkLines(
   if (begun.length === 0) {
     return inLine('أدخل مادة واحدة على الأقل مع الكمية والسعر', form.lines[0]!, 'item');
   }
+  const fault = materials.length > 0 ? findMaterialFault(begun, materials) : undefined;
+  if (fault) return inLine(fault.message, fault.line, fault.columnId);
   const expired =
     hasProperty(form.pattern, 'preventExpiredLots') &&
     begun.find(({ expiryDate }) => expiryDate.trim() !== '' && expiryDate < today);
