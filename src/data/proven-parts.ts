@@ -81,12 +81,18 @@ WHERE s.part IN (${allParts}) AND s.seen_version >= 0 AND s.seen_version <> v.ch
 const READ_VERSIONS = `SELECT v.table_name, v.change_version FROM ${TABLE_VERSIONS} AS v
 WHERE v.table_name IN (${allTables});`;
 
+/** What a former release has proven with fewer tables proves nothing now. */
+const hasAllTables = `(SELECT COUNT(*) FROM dbo.morvane_derived_part_tables AS t WHERE t.part = p.part)
+  = CASE p.part ${Object.entries(partTables)
+    .map(([part, tables]) => `WHEN N'${part}' THEN ${tables.length}`)
+    .join(' ')} END`;
+
 /** Written to, a counter belongs to this transaction until its end. */
 const HOLD = `UPDATE dbo.morvane_connector_table_versions SET change_version = change_version WHERE table_name IN (${allTables});
 UPDATE dbo.morvane_derived_table_versions SET change_version = change_version WHERE table_name IN (${allTables});
 UPDATE s SET seen_version = -1 FROM ${seenTables};
 SELECT p.part FROM dbo.morvane_derived_parts AS p
-WHERE p.is_proven = 1 AND NOT EXISTS (
+WHERE p.is_proven = 1 AND ${hasAllTables} AND NOT EXISTS (
   SELECT 1 FROM dbo.morvane_derived_part_tables AS s WHERE s.part = p.part AND s.seen_version < 0
 );
 ${READ_VERSIONS}`;
@@ -95,7 +101,7 @@ const CARRY = `UPDATE s SET seen_version = v.change_version FROM ${seenTables}`;
 const CARRY_MENDED_POSTINGS = `${CARRY} AND (s.part = N'postings' OR s.table_name <> N'${LOCKS}')`;
 
 const PROVEN = `SELECT p.part FROM dbo.morvane_derived_parts AS p
-WHERE p.is_proven = 1 AND p.part NOT IN (
+WHERE p.is_proven = 1 AND ${hasAllTables} AND p.part NOT IN (
   SELECT s.part FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${TABLE_VERSIONS} AS v ON v.table_name = s.table_name
   WHERE s.seen_version <> v.change_version
 )`;
