@@ -21,7 +21,11 @@ afterAll(() => company.close());
 
 test('units that documents use keep counting: none is taken away, and another factor may not empty the past', async () => {
   const units = { unitName: 'كغ', unit2Name: 'شوال', unit2Factor: '25' };
-  const rice = await saveMaterial({ materialNumber: 'M9', materialName: 'أرز', ...units });
+  const { updatedAt: _, ...rice } = await saveMaterial({
+    materialNumber: 'M9',
+    materialName: 'أرز',
+    ...units,
+  });
   const buy = (day: string, quantity: number, unit: string) =>
     saveInvoiceOf('purchase-invoice', {
       ...{ supplier: 'شركة الغذاء', invoiceDate: day, properties: ['affectsAverageCost'] },

@@ -125,12 +125,13 @@ test('documents, stock and costs follow cards to their new names, and can be sav
     expect(documents, kind).toHaveLength(1);
     await saveSqlServerDocument(kind as keyof typeof before, documents[0] as never);
   }
-  expect(withoutKeys(await read())).toEqual(withoutKeys(before));
+  expect(asTyped(await read())).toEqual(asTyped(before));
 });
 
 /** Lines are written anew with their document, each under another key. */
-const withoutKeys = (documents: object): string =>
-  JSON.stringify(documents, (key, value: unknown) => (key === 'sourceLineId' ? '' : value), 1);
+const written = ['sourceLineId', 'updatedAt'];
+const asTyped = (documents: object): string =>
+  JSON.stringify(documents, (key, value: unknown) => (written.includes(key) ? '' : value), 1);
 
 /** What was changed when, and postings that the next look writes anew, may say how it was. A branch has a name of its own. */
 const isDocument = (text: string): boolean => !/^(morvane_|accounting_|branches)/.test(text);
