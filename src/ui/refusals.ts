@@ -23,7 +23,7 @@ const refusals: readonly (readonly [english: RegExp, arabic: string])[] = [
   [/^The record was deleted on another device while local changes were pending\.$/, gone],
   [/^No saved .+ to delete$/, 'لا يوجد سجل محفوظ لحذفه'],
   [/^Missing party account$/, 'اختر حساب العميل أو المورد'],
-  [/^.+ was not found$/, 'لم يعد هذا السجل موجوداً. ربما حذفه مستخدم آخر.'],
+  [/^[A-Z][a-z ]+ was not found$/, 'لم يعد هذا السجل موجوداً. ربما حذفه مستخدم آخر.'],
   [/^This automatic entry .+ read-only$/, 'هذا القيد مولّد من مستنده، ولا يُعدَّل إلا هناك'],
   [/^This automatic entry .+ deleted here$/, 'هذا القيد مولّد من مستنده، ولا يُحذف إلا هناك'],
   [/^Source and destination warehouses must be different$/, 'اختر مستودعين مختلفين للمناقلة'],
