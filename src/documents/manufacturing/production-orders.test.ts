@@ -60,6 +60,7 @@ test('an order comes back as it was typed, with what is missing and what it cost
       ...{ scrapQuantity: 50, yieldPercent: ((400 - 50) / 1000) * 100 },
       ...{ plannedCost: 0, actualCost: 70, costVariance: 70 },
       ...{ plannedStartDate: '2026-05-14', completedDate: null },
+      updatedAt: expect.any(String) as string,
     },
   ]);
 });
@@ -69,7 +70,8 @@ test('an order keeps its number when it is edited without one, and new ones pass
   expect(first.orderNumber).toMatch(/^MO-\d{5}$/);
   const number = (steps: number) =>
     `MO-${String(Number(first.orderNumber.slice(3)) + steps).padStart(5, '0')}`;
-  expect(await save({ id: first.id, plannedQuantity: 5 })).toMatchObject(first);
+  const { id, orderNumber } = first;
+  expect(await save({ id, plannedQuantity: 5 })).toMatchObject({ id, orderNumber });
   expect(await save({ id: first.id, orderNumber: number(1) })).toMatchObject({ orderNumber: number(1) });
   const second = await save();
   expect(second.orderNumber).toBe(number(2));
