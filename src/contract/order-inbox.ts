@@ -68,6 +68,8 @@ export interface OrderInboxRecord extends OrderContent {
   contentState?: string;
   /** In a list without photos, in place of `photoDataUrl`. */
   hasPhoto?: boolean;
+  /** Its source sent more than a window can show. The order keeps it. */
+  isPhotoTooLarge?: true;
   /** In a list without photos: its content hasn't been read yet, and soon will. Asked for by its id, it comes whole. */
   isBrief?: true;
   /** Its source wrote what nobody can read: only party, currency and times are known, and nothing can be done with it. */

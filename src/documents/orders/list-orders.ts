@@ -15,7 +15,7 @@ import { isOrderPhoto } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { splitList } from '../../shared/values.ts';
 import { contentStateOf, toOrderRecord } from './order-records.ts';
-import { inboxOf, PAYLOAD_WITHOUT_PHOTO, READABLE_PAYLOAD } from './stored-orders.ts';
+import { inboxOf, IS_LARGE, PAYLOAD_WITHOUT_PHOTO, READABLE_PAYLOAD } from './stored-orders.ts';
 
 /** A window waits no longer than that for what has changed: some thousand orders may have come at once. */
 const PATIENCE_MS = 300;
@@ -69,7 +69,7 @@ const columns = [
 function columnsOf(kind: OrderInboxKind, withoutPhotos = false): string {
   const [payload, length] = withoutPhotos
     ? [PAYLOAD_WITHOUT_PHOTO, 'DATALENGTH(order_payload) / 2']
-    : [READABLE_PAYLOAD, 'NULL'];
+    : [READABLE_PAYLOAD, `CASE WHEN ${IS_LARGE} THEN DATALENGTH(order_payload) / 2 END`];
   const written: Record<string, string> = {
     party: inboxOf(kind).party,
     payload,
@@ -103,10 +103,11 @@ async function listSummaries(
   const changed = missingIn(current);
   if (!changed.length) return current.map(toOrderRecord);
   const parts = splitList(changed, ORDERS_AT_ONCE);
+  const large: unknown[] = [];
   while (parts.length && performance.now() - started < patience) {
-    await summarize(client, kind, parts.shift()!);
+    large.push(...(await summarizeQuickOnes(client, kind, parts.shift()!)));
   }
-  void summarizeLater(requireActiveDatabaseName(), kind, parts);
+  void summarizeLater(requireActiveDatabaseName(), kind, parts, large);
   const read = await readSummaries(client, kind, changed);
   const brief = await readBriefly(client, kind, missingIn(read));
   const fresh = new Map(read.map((row) => [row.id, { ...row, ...brief.get(row.id) }]));
@@ -151,18 +152,43 @@ async function readBriefly(
 
 const working = new Set<string>();
 
-/** Beside all other work. What fails here is left to the next list. */
-async function summarizeLater(databaseName: string, kind: OrderInboxKind, parts: unknown[][]): Promise<void> {
+/** Beside all other work, and the large ones last and one by one. What fails here is left to the next list. */
+async function summarizeLater(
+  databaseName: string,
+  kind: OrderInboxKind,
+  parts: unknown[][],
+  large: unknown[],
+): Promise<void> {
   const work = `${databaseName} ${kind}`;
-  if (!parts.length || working.has(work)) return;
+  if (!(parts.length || large.length) || working.has(work)) return;
   working.add(work);
   try {
-    for (const ids of parts) await withCompanyClient(databaseName, (client) => summarize(client, kind, ids));
+    const found = [...large];
+    await withCompanyClient(databaseName, async (client) => {
+      for (const ids of parts) found.push(...(await summarizeQuickOnes(client, kind, ids)));
+      for (const id of found) await summarize(client, kind, [id]);
+    });
   } catch (error) {
     console.warn('Could not read all orders that have changed:', error);
   } finally {
     working.delete(work);
   }
+}
+
+/** Answers those that are too large for it: nobody shall wait until they are read. */
+async function summarizeQuickOnes(
+  client: SqlServerClient,
+  kind: OrderInboxKind,
+  ids: unknown[],
+): Promise<unknown[]> {
+  const { rows } = await client.query(
+    `SELECT id FROM ${inboxOf(kind).table} WHERE id IN ${listed('$1')} AND ${IS_LARGE}`,
+    [JSON.stringify(ids)],
+  );
+  const large = new Set(rows.map(({ id }) => id));
+  const quick = ids.filter((id) => !large.has(id));
+  if (quick.length) await summarize(client, kind, quick);
+  return [...large];
 }
 
 /** Read and written in one statement, so that a summary is never older than its time says. */

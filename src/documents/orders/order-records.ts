@@ -8,7 +8,12 @@ import type {
 } from '../../contract/order-inbox.ts';
 import type { SqlRow } from '../../data/server/client.ts';
 import { toIsoTimestamp } from '../../shared/dates.ts';
-import { orderTotal, parseOrderNumber, readOrderNumber } from '../../shared/documents/orders.ts';
+import {
+  LONGEST_PHOTO,
+  orderTotal,
+  parseOrderNumber,
+  readOrderNumber,
+} from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, isRecord, parseStoredJsonObject } from '../../shared/values.ts';
 import type { OrderPayload } from './stored-orders.ts';
@@ -39,11 +44,13 @@ export function toOrderRecord(row: SqlRow): OrderInboxRecord {
     return { ...own, customerName, currency, lines: [], total: 0, ...reason };
   }
   const content = toContent(payload);
+  const photoLength = Number(row.whole_length) - String(row.payload).length;
   const photo =
     row.whole_length === null
       ? { photoDataUrl: textIn(payload.photoDataUrl) || null, hasPhoto: undefined }
       : {
-          hasPhoto: Number(row.whole_length) - String(row.payload).length > SHORTEST_PHOTO,
+          hasPhoto: photoLength > SHORTEST_PHOTO,
+          ...(photoLength > LONGEST_PHOTO + SHORTEST_PHOTO && { isPhotoTooLarge: true as const }),
           // A source may name it twice, and the server takes out one.
           photoDataUrl: undefined,
         };

@@ -154,6 +154,22 @@ test('orders that came in thousands are listed before they are read', async () =
   expect(await find(id)).toMatchObject({ total: 80, hasPhoto: true });
 });
 
+test('an order with a photo that is too large holds up no list, and says so', async () => {
+  const content = form();
+  const id = await receive(JSON.stringify({ ...content, photoDataUrl: photo + 'A'.repeat(6_000_000) }));
+  expect(await find(id)).toMatchObject({ id, isBrief: true });
+  await expect.poll(() => find(id)).toMatchObject({ total: 80, hasPhoto: true, isPhotoTooLarge: true });
+  const [alone] = await list('sales', { id });
+  expect(alone).toMatchObject({ hasPhoto: true, isPhotoTooLarge: true, customerName: content.customerName });
+  await save({ ...alone!, notes: 'بعد الظهر' });
+  const [row] = await company.query(
+    'SELECT DATALENGTH(order_payload) / 2 AS length FROM sales_order_inbox WHERE id = $1',
+    [id],
+  );
+  expect(Number(row?.length)).toBeGreaterThan(6_000_000);
+  await company.query('DELETE FROM sales_order_inbox WHERE id = $1', [id]);
+});
+
 test('a list that is asked for again comes only when something has changed', async () => {
   const id = await save(form());
   const ask = (known?: string) =>

@@ -19,11 +19,16 @@ export function inboxOf(kind: OrderInboxKind): (typeof inboxes)[OrderInboxKind] 
 export type OrderPayload = Record<string, unknown>;
 
 /** NULL: the source wrote what nobody can read, or what is nested so deeply that it could be sent to no window. */
-export const READABLE_PAYLOAD = `CASE WHEN ISJSON(order_payload) = 1 THEN order_payload END`;
-
-/** NULL as above. */
 export const PAYLOAD_WITHOUT_PHOTO = `CASE WHEN ISJSON(order_payload) = 1
   THEN JSON_MODIFY(order_payload, '$.photoDataUrl', NULL) END`;
+
+/** Longer than an order with the largest photo that a window shows. Sources have sent thirty million letters. */
+const LARGE = 2_000_000;
+export const IS_LARGE = `DATALENGTH(SUBSTRING(order_payload, ${LARGE + 1}, 1)) > 0`;
+
+/** With its photo, unless that is too large. NULL as above. */
+export const READABLE_PAYLOAD = `CASE WHEN ${IS_LARGE} THEN ${PAYLOAD_WITHOUT_PHOTO}
+  WHEN ISJSON(order_payload) = 1 THEN order_payload END`;
 
 const PHOTO = `(SELECT photo FROM OPENJSON(order_payload) WITH (photo NVARCHAR(MAX) '$.photoDataUrl'))`;
 

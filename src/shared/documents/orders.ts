@@ -45,7 +45,7 @@ export const ORDER_CHANGED = 'تغيّر الطلب بعد أن عُبئت من�
 
 export const deliveryDateNote = (requestedDate: string): string => `تاريخ التسليم المطلوب: ${requestedDate}`;
 
-const LONGEST_PHOTO = 1_400_000;
+export const LONGEST_PHOTO = 1_400_000;
 
 /** Only pictures that carry their own data: nothing is fetched from elsewhere. */
 export const isOrderPhoto = (address: unknown): address is string =>

@@ -81,7 +81,12 @@ const Content = ({ kind, order }: Omit<OrderDetailsProps, 'review'>) => (
         <p className="order-details__text">{order.notes}</p>
       </section>
     )}
-    {order.hasPhoto && <OrderPhoto kind={kind} id={order.id} />}
+    {order.hasPhoto &&
+      (order.isPhotoTooLarge ? (
+        <p className="soft">صورة الطلب أكبر من أن تُعرض. اطلب من مصدره صورة أصغر.</p>
+      ) : (
+        <OrderPhoto kind={kind} id={order.id} />
+      ))}
     {order.status === 'rejected' && order.rejectionReason && (
       <section>
         <h3>سبب الرفض</h3>
