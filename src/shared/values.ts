@@ -1,5 +1,8 @@
 /** Raw values from windows and tables, turned into the forms that services work with. */
 
+/** The letters of a name, a number or a note, unless its column says another length. */
+export const LONGEST_TEXT = 255;
+
 /** Trimmed text; nothing gives the empty text. */
 export const cleanText = (value: unknown): string => (value == null ? '' : String(value).trim());
 

@@ -149,14 +149,14 @@ export async function openInTime(pool: sql.ConnectionPool, limit: number): Promi
 }
 
 /** Beyond it SQL Server wants NVARCHAR(MAX). */
-const LONGEST_TEXT = 4000;
+const LONGEST_VALUE = 4000;
 
 /** The ODBC driver would declare each text by its own length, and the server compile a statement anew for each. */
 const withFullLength = (text: string) =>
   Object.assign(new String(text), {
     sql_type: -9,
     value: text,
-    precision: LONGEST_TEXT,
+    precision: LONGEST_VALUE,
     valueOf() {
       return this;
     },
@@ -193,16 +193,17 @@ export function bindValue(
     case 'undefined':
     case 'string': {
       const text = value ?? null;
-      const isLong = text !== null && text.length > LONGEST_TEXT;
+      const isLong = text !== null && text.length > LONGEST_VALUE;
       const sent = usesOdbc && text !== null && !isLong ? withFullLength(text) : text;
-      request.input(name, driver.NVarChar(isLong ? driver.MAX : LONGEST_TEXT), sent);
+      request.input(name, driver.NVarChar(isLong ? driver.MAX : LONGEST_VALUE), sent);
       return;
     }
     default:
-      if (value === null) request.input(name, isNumeric ? driver.Float : driver.NVarChar(LONGEST_TEXT), null);
+      if (value === null)
+        request.input(name, isNumeric ? driver.Float : driver.NVarChar(LONGEST_VALUE), null);
       // Older ODBC drivers know no moments.
       else if (value instanceof Date && usesOdbc)
-        request.input(name, driver.NVarChar(LONGEST_TEXT), value.toISOString());
+        request.input(name, driver.NVarChar(LONGEST_VALUE), value.toISOString());
       else if (value instanceof Date) request.input(name, driver.DateTimeOffset, value);
       else if (Buffer.isBuffer(value)) request.input(name, driver.VarBinary(driver.MAX), value);
       else throw new Error('Only numbers, texts, booleans, dates, bytes and null can be sent to SQL Server');

@@ -12,6 +12,7 @@
  * A column may be empty unless it is required or has a default.
  */
 import { declareColumnTypes } from '../../data/dialect/returned-rows.ts';
+import { LONGEST_TEXT } from '../../shared/values.ts';
 
 /** Sizes: length of a text (Infinity: no limit), or digits and decimals of a number. */
 export interface ColumnType {
@@ -79,7 +80,7 @@ export class Column {
 
 const column = (name: string, ...sizes: number[]): Column => new Column({ type: { name, sizes } });
 
-export const text = (length = 255): Column => column('NVARCHAR', length);
+export const text = (length = LONGEST_TEXT): Column => column('NVARCHAR', length);
 export const longText = (): Column => column('NVARCHAR', Infinity);
 export const numeric = (digits: number, decimals: number): Column => column('NUMERIC', digits, decimals);
 export const bit = (): Column => column('BIT');

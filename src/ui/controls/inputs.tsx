@@ -2,6 +2,7 @@
 
 import { useState, type ComponentProps } from 'react';
 import { formatRate5Text } from '../../shared/formats.ts';
+import { LONGEST_TEXT } from '../../shared/values.ts';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
 import { mistypedAttributes, readTyped, type TypedKind } from './typed-texts.ts';
@@ -16,13 +17,14 @@ export const TextInput = ({ kind, className = '', ...rest }: TextInputProps) => 
     className={`control ${kind ?? ''} ${className}`}
     autoComplete="off"
     spellCheck={false}
+    maxLength={LONGEST_TEXT}
     {...useFieldAttributes()}
     {...rest}
   />
 );
 
 export const TextArea = ({ className = '', ...rest }: ComponentProps<'textarea'>) => (
-  <textarea className={`control ${className}`} {...useFieldAttributes()} {...rest} />
+  <textarea className={`control ${className}`} maxLength={LONGEST_TEXT} {...useFieldAttributes()} {...rest} />
 );
 
 interface PasswordInputProps extends ComponentProps<'input'> {

@@ -1,6 +1,7 @@
 /** A text field with a button that opens a picker. The arrow down does the same from the keyboard. */
 
 import type { ComponentProps } from 'react';
+import { LONGEST_TEXT } from '../../shared/values.ts';
 import { useFieldAttributes, useFieldLabel } from './field.tsx';
 import { Icon } from './icon.tsx';
 
@@ -20,6 +21,7 @@ export function PickerInput({ onPick, pickLabel, onKeyDown, ...rest }: PickerInp
         type="text"
         autoComplete="off"
         spellCheck={false}
+        maxLength={LONGEST_TEXT}
         aria-haspopup="dialog"
         onKeyDown={(event) => {
           onKeyDown?.(event);

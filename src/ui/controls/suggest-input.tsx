@@ -1,6 +1,7 @@
 /** A text that was usually typed before: the earlier ones stand in a list beside it, and any other will do. */
 
 import { useId, useState, type KeyboardEvent } from 'react';
+import { LONGEST_TEXT } from '../../shared/values.ts';
 import { useFieldAttributes, useFieldLabel } from './field.tsx';
 import { Icon } from './icon.tsx';
 import { placeList, usePopup } from './popup.ts';
@@ -51,6 +52,7 @@ export function SuggestInput({ value, onChange, suggestions, nothing, ...rest }:
         aria-activedescendant={isOpen && marked >= 0 ? `${listId}-${marked}` : undefined}
         autoComplete="off"
         spellCheck={false}
+        maxLength={LONGEST_TEXT}
         value={value}
         onChange={({ target }) => onChange(target.value)}
         {...useFieldAttributes()}

@@ -19,6 +19,7 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { withThousands } from '../../../shared/formats.ts';
+import { LONGEST_TEXT } from '../../../shared/values.ts';
 import { useFigureWidths } from '../../controls/figure-widths.ts';
 import { canSelectOnFocus } from '../../controls/grid-keys.ts';
 import { Icon } from '../../controls/icon.tsx';
@@ -56,6 +57,8 @@ export interface EntryColumn<Row> {
   share?: number;
   /** What a column without a width keeps in a narrow window: the table then scrolls sideways. */
   leastWidth?: number;
+  /** How many letters it takes, where that isn't as usual. */
+  longest?: number;
   /** While it rests. */
   text: (row: Row) => string;
   /** At each key. */
@@ -183,6 +186,7 @@ function RowView<Row extends EntryRow>(props: RowProps<Row>) {
               title={tooltip?.(row) || undefined}
               autoComplete="off"
               spellCheck={false}
+              maxLength={column.longest ?? LONGEST_TEXT}
               readOnly={isLocked}
               tabIndex={isLocked && !isReadOnly ? -1 : undefined}
               value={isTyped ? typed.text : text(column, row)}

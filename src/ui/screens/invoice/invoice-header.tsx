@@ -157,6 +157,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
         <TextInput
           placeholder="بيان الفاتورة"
           data-entry-field-role="statement"
+          maxLength={2100}
           {...text('notes')}
           value={inOneLine(form.notes)}
         />

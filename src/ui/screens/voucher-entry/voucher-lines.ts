@@ -144,7 +144,12 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
     credit: amount('credit', 'debit'),
     currency: { width: 80, ...rate('equivalentRate', 'exchangeRate') },
     exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate') },
-    description: { kind: 'statement', isStop: true, tooltip: ({ description }) => description },
+    description: {
+      kind: 'statement',
+      longest: 4000,
+      isStop: true,
+      tooltip: ({ description }) => description,
+    },
     counterAccount: lookup(
       work.counterAccount,
       (_, counterAccount) => ({ counterAccount, counterAccountId: '' }),
