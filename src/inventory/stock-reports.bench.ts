@@ -2,7 +2,6 @@
 import { openTestCompany } from '../../tests/company.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
 import { finishLook, startLook } from '../data/proven-parts.ts';
-import type { SqlServerClient } from '../data/server/client.ts';
 import { measureAsync } from '../shared/testing/measure.ts';
 import { readMaterialQuantities } from './material-quantities.ts';
 import { readMovementSums } from './movement-sums.ts';
@@ -18,15 +17,10 @@ export default async function bench(
   const materialIds = Array.from({ length: 40 }, (_, index) => index + 1);
   const quantities = () =>
     withActiveCompanyClient((client) => readMaterialQuantities(client, { materialIds, warehouseName: '' }));
-  row(
-    'Quantities of the 40 materials that a picker shows, not yet costed',
-    await measureAsync(quantities),
-    '200 ms',
-  );
-  const proveCosting = async (client: SqlServerClient) =>
-    finishLook(client, 'costing', await startLook(client, 'costing'));
-  await withActiveCompanyClient(proveCosting);
-  row('… costed', await measureAsync(quantities), '25 ms');
+  row('Quantities of the 40 materials that a picker shows', await measureAsync(quantities), '25 ms');
+  const look = await withActiveCompanyClient((client) => startLook(client, 'costing'));
+  row('… while somebody looks through all costs', await measureAsync(quantities), '200 ms');
+  await withActiveCompanyClient((client) => finishLook(client, 'costing', look));
   const profits = (as: 'invoices' | 'materials') => () =>
     withActiveCompanyClient((client) => getInventoryProfitReport(client, { ...year, as }));
   row('Profits of a year by invoice', await measureAsync(profits('invoices')), '2 s');
