@@ -6,6 +6,7 @@ import { findSingleLookupMatch } from '../../shared/lookup.ts';
 import { cleanText } from '../../shared/values.ts';
 import { activeWarehouseCards } from '../lookups.ts';
 import { pick, useLatest } from '../pick.ts';
+import { noteLookup } from './lookups-under-way.ts';
 import { PickerInput } from './picker-input.tsx';
 
 interface WarehousePickerFieldProps {
@@ -60,7 +61,7 @@ export function WarehousePickerField({
     const names = (options.length > 0 ? options : [value]).map(cleanText);
     const name = findSingleLookupMatch([...new Set(names)], text, [(name) => name]);
     if (name) accept(name);
-    else void openPicker();
+    else noteLookup(openPicker());
   };
 
   const leave = () => {
@@ -70,7 +71,7 @@ export function WarehousePickerField({
     else resolveOrPick();
   };
   const handleKey = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') {
+    if (event.key === 'Enter' && !event.ctrlKey) {
       event.preventDefault();
       textBefore.current = text.trim();
       resolveOrPick();
@@ -87,7 +88,7 @@ export function WarehousePickerField({
       onFocus={() => (textBefore.current = text.trim())}
       onBlur={leave}
       onKeyDown={handleKey}
-      onPick={() => void openPicker()}
+      onPick={() => noteLookup(openPicker())}
     />
   );
 }

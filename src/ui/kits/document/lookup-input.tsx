@@ -4,8 +4,8 @@
  */
 
 import { useRef, type KeyboardEvent } from 'react';
+import { noteLookup } from '../../controls/lookups-under-way.ts';
 import { PickerInput } from '../../controls/picker-input.tsx';
-import { noteLookup } from './lookups.ts';
 
 interface LookupInputProps {
   value: string;
@@ -54,10 +54,10 @@ export function LookupInput(props: LookupInputProps) {
         if (isChanged && value.trim() !== '') find(target);
       }}
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
-        if (event.key !== 'Enter' || rest.readOnly) return;
+        if (event.key !== 'Enter' || event.ctrlKey || rest.readOnly) return;
         if (value.trim() === '') return opensEmpty && pick();
         find(event.currentTarget);
-        if (!event.ctrlKey) onEnter?.();
+        onEnter?.();
       }}
       onPick={pick}
       {...rest}

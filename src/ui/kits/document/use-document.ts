@@ -13,7 +13,7 @@ import type { StatusLineProps } from '../../controls/status.tsx';
 import { notifyDocumentSaved, offlineDeleteMessage, offlineSaveMessage } from '../../documents.ts';
 import { findMistyped, type CellPlace, type EntryRow } from '../entry-grid/entry-rows.ts';
 import type { Reply } from '../replies.ts';
-import { settleLookups } from './lookups.ts';
+import { settleLookups } from '../../controls/lookups-under-way.ts';
 import { placeAfterDeletion, readPosition } from './places.ts';
 import { describeFailure } from '../../failures.ts';
 

@@ -12,30 +12,26 @@ interface WayToLines {
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
 }
 
+const FIELD = '.field :is(input, select, textarea, button):enabled:not([tabindex="-1"])';
+
 /** For the command bar and for the body of the window. */
 export function useWayToLines(): WayToLines {
   const last = useRef<HTMLElement | null>(null);
   return {
     onFocus: ({ target }) => {
-      if (target.matches('input, select, textarea') && !target.closest(ENTRY_GRID)) last.current = target;
+      if (target.matches(FIELD)) last.current = target;
     },
     onKeyDown: (event) => {
       const { key, ctrlKey, altKey, shiftKey, target, currentTarget } = event;
       if (key !== 'Enter' || !ctrlKey || altKey || shiftKey) return;
+      event.preventDefault();
       const frame = currentTarget.parentElement!;
       const grids = [...frame.querySelectorAll(ENTRY_GRID)];
       const next = grids[grids.findIndex((grid) => grid.contains(target as Node)) + 1];
-      if (next) goToFreeLine(next);
-      else {
-        const fields = frame.querySelectorAll<HTMLElement>(
-          '.window__body :is(input, select, textarea):enabled',
-        );
-        const first = [...fields].find((field) => !field.closest(ENTRY_GRID));
-        const field = last.current?.isConnected ? last.current : first;
-        field?.focus();
-        if (field && canSelectOnFocus(field)) field.select();
-      }
-      event.preventDefault();
+      if (next) return goToFreeLine(next);
+      const field = last.current?.isConnected ? last.current : frame.querySelector<HTMLElement>(FIELD);
+      field?.focus();
+      if (canSelectOnFocus(field)) field.select();
     },
   };
 }

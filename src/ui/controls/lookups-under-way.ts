@@ -1,4 +1,4 @@
-/** What is still looked up for the fields of a document: a save waits for it. */
+/** What fields of this page still look up, or have asked a picker for: a save waits for it. */
 
 const underWay = new Set<Promise<unknown>>();
 
