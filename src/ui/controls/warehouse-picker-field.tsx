@@ -31,7 +31,8 @@ export function WarehousePickerField({
 }: WarehousePickerFieldProps) {
   const [text, setText] = useState(value);
   const [shownValue, setShownValue] = useState(value);
-  const textBefore = useRef('');
+  /** What stood there before somebody typed. A record that arrives under the cursor isn't looked up. */
+  const before = useRef<string | null>(null);
   if (shownValue !== value) {
     setShownValue(value);
     setText(value);
@@ -39,12 +40,11 @@ export function WarehousePickerField({
 
   const accept = useLatest((name: string, warehouse?: WarehousePickerSelection) => {
     setText(name);
-    textBefore.current = name;
     onChange(name, ...(warehouse ? [warehouse] : []));
   });
   const openPicker = async () => {
     if (disabled) return;
-    textBefore.current = text.trim();
+    before.current = null;
     const warehouse = await pick('warehouse-picker', { search: text.trim() });
     const name = cleanText(warehouse?.warehouseName);
     if (warehouse === null) accept('');
@@ -65,15 +65,16 @@ export function WarehousePickerField({
   };
 
   const leave = () => {
-    if (text.trim() === textBefore.current) return;
-    textBefore.current = text.trim();
+    const isChanged = before.current !== null && before.current.trim() !== text.trim();
+    before.current = null;
+    if (!isChanged) return;
     if (text.trim() === '') setText(value);
     else resolveOrPick();
   };
   const handleKey = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.ctrlKey) {
       event.preventDefault();
-      textBefore.current = text.trim();
+      before.current = null;
       resolveOrPick();
     } else if (event.key === 'Escape') setText(value);
   };
@@ -84,8 +85,10 @@ export function WarehousePickerField({
       aria-label={ariaLabel}
       placeholder={placeholder}
       disabled={disabled}
-      onChange={(event) => setText(event.target.value)}
-      onFocus={() => (textBefore.current = text.trim())}
+      onChange={(event) => {
+        before.current ??= text;
+        setText(event.target.value);
+      }}
       onBlur={leave}
       onKeyDown={handleKey}
       onPick={() => noteLookup(openPicker())}
