@@ -179,9 +179,36 @@ test.for(Object.entries(documents))('nobody undoes what others have saved: %s', 
   await refusal.getByRole('button', { name: 'فتح المحفوظ' }).click();
   await expect.poll(() => field.inputValue()).toBe('ثالث');
 
-  await field.fill('كتبته بعده');
+  // Operations make room for a new one.
+  const texts = row.route === 'manufacturing-operation' ? ['بعده'] : ['بعده', 'وبعده'];
+  for (const text of texts) {
+    await field.fill(text);
+    await pressSave(page);
+    await page.getByRole('status').getByText(/^تم/).waitFor();
+  }
+  await page.evaluate(() =>
+    (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
+  );
+});
+
+test('a document that the other desktop has deleted is kept as a new one', async () => {
+  const sale = documents['a sale']!;
+  const id = await saveIn(one!, sale, sold('أول'));
+  await other!.ask('openSalesInvoiceWindow', { invoiceId: id });
+  const page = await other!.window('sales-invoice');
+  const statement = page.getByRole('textbox', { name: 'البيان', exact: true });
+  await expect.poll(() => statement.inputValue()).toBe('أول');
+  await statement.fill('كتبته أنا');
+  expect(await one!.ask('deleteSalesInvoice', id)).toMatchObject({ ok: true });
+  await page.getByRole('status').getByText('حذف مستخدم آخر هذا المستند').waitFor({ timeout: 15_000 });
   await pressSave(page);
-  await page.getByRole('status').getByText(/^تم/).waitFor();
+  await shot('deleted');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'نسخة جديدة' }).click();
+  await pressSave(page);
+  await other!.surface.getByRole('alertdialog').getByRole('button').click();
+  const { count } = (await one!.ask('getSalesInvoices', { show: {} })) as { count: number };
+  const show = { position: count };
+  expect(await one!.ask('getSalesInvoices', { show })).toMatchObject({ invoices: [{ notes: 'كتبته أنا' }] });
   await page.evaluate(() =>
     (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
   );
