@@ -19,7 +19,7 @@ interface Source {
 }
 
 export function useSource(
-  { set, fill, setStatus, latest, forShown }: OpenDocument<InvoiceState>,
+  { set, fill, setStatus, latest, forShown, isChanged }: OpenDocument<InvoiceState>,
   { source: list, isCustomerSide }: VariantTraits,
   materials: readonly MaterialCard[],
   readRates: () => Promise<void>,
@@ -56,7 +56,10 @@ export function useSource(
       const source = answer?.ok && answer.invoices[0];
       if (!source) return;
       fill({ sourceNumber: source.invoiceNumber });
-      set(({ lines }) => ({ lines: withSource(lines, source, answer.returned ?? []) }));
+      const lines = withSource(latest().form.lines, source, answer.returned ?? []);
+      // What is typed already stays typed.
+      if (isChanged()) set({ lines });
+      else fill({ lines });
     },
   };
 }
