@@ -14,7 +14,12 @@ import type {
 } from '../../contract/saved-documents.ts';
 import { OutdatedRecordError } from '../../data/saving/record-stamps.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
-import { explainServerError, isOfflineNetworkError, isSlowAnswer } from '../../data/server/failures.ts';
+import {
+  explainServerError,
+  isOfflineNetworkError,
+  isReferenceError,
+  isSlowAnswer,
+} from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { logFault } from './faults.ts';
 
@@ -110,7 +115,13 @@ export const saveDocument =
   (form: SaveForm<Kind>): Promise<BridgeResult<SavedAnswer<Kind>>> =>
     attempt(() => saveSqlServerDocument(kind, { ...form, ...fields }), fallback);
 
+/** Services look for what names the record. What they can't know of, the server's rules find, and tell in names of tables. */
+export function refuseWhileUsed(error: unknown): never {
+  if (!isReferenceError(error)) throw error;
+  throw new Error('ما زالت سجلات أخرى تستخدم هذا السجل، لذلك لا يمكن حذفه.', { cause: error });
+}
+
 export const deleteDocument =
   <Kind extends DeletedKind>(kind: Kind, fallback: string, fields: object = {}) =>
   (id: number | string): Promise<BridgeResult<Mutation<Kind, Deleted<Kind>>>> =>
-    attempt(() => deleteSqlServerDocument(kind, id, fields), fallback);
+    attempt(() => deleteSqlServerDocument(kind, id, fields).catch(refuseWhileUsed), fallback);

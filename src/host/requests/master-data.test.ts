@@ -81,3 +81,15 @@ test('the host itself says why a warehouse stays', async () => {
   });
   expect(host.questions).toHaveLength(2);
 });
+
+test('what another program keeps of a material holds it back without naming a table', async () => {
+  const card = { materialNumber: '7', materialName: 'سكر', groupName: 'عام', unitName: 'كغ' };
+  const saved = await ask('saveMaterialCard', card);
+  const { id } = saved.material as { id: number };
+  await company.query(`CREATE TABLE shelf_labels (material_id BIGINT REFERENCES materials(id));
+INSERT INTO shelf_labels VALUES (${id})`);
+  expect(await ask('deleteMaterialCard', id)).toMatchObject({
+    ok: false,
+    error: 'ما زالت سجلات أخرى تستخدم هذا السجل، لذلك لا يمكن حذفه.',
+  });
+});

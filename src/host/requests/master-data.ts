@@ -41,6 +41,7 @@ import {
   deleteDocument,
   listRecords,
   readRecord,
+  refuseWhileUsed,
   saveDocument,
   type Caller,
   type Handlers,
@@ -59,7 +60,10 @@ const accountHandlers: Handlers<typeof accountRequests> = {
   deletePartyCardDetails: deleteDocument('party-card', 'تعذر إلغاء صفة الزبون/المورد'),
   listCostCenters: listRecords('costCenters', readCostCentersFromDatabase, 'تعذر قراءة مراكز الكلفة'),
   saveCostCenter: answer(saveCostCenter, 'تعذر حفظ مركز الكلفة'),
-  deleteCostCenter: answer(deleteCostCenter, 'تعذر حذف مركز الكلفة'),
+  deleteCostCenter: answer(
+    (id: number | string) => deleteCostCenter(id).catch(refuseWhileUsed),
+    'تعذر حذف مركز الكلفة',
+  ),
   getCostCenterReport: answer(readCostCenterReport, 'تعذر قراءة تقرير مراكز الكلفة'),
 };
 
