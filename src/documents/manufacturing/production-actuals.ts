@@ -1,13 +1,14 @@
 /** What production has come to, beside what was planned: in each manufacturing operation, and in the orders that it works for. */
 import type { ProductionOrderStatus } from '../../contract/production-records.ts';
-import type { SqlServerClient } from '../../data/server/client.ts';
+import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { calculateManufacturingCostVariance } from '../../inventory/manufacturing-cost-sync.ts';
 import { compareRows, writeRows, writingsOf, type Row } from '../../schema/engine/differing-rows.ts';
 import type { Table } from '../../schema/engine/form.ts';
-import { listed } from '../../schema/engine/json-rows.ts';
+import { groupRows, listed } from '../../schema/engine/json-rows.ts';
 import { manufacturingOperations, manufacturingOrders } from '../../schema/manufacturing.ts';
 import { toIsoDate } from '../../shared/dates.ts';
 import { idOrNull, storedNumber } from '../../shared/numbers.ts';
+import { toBaseUnits } from '../../shared/stock/units.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { amountOf } from './typed-values.ts';
 
@@ -100,25 +101,30 @@ export async function recordManufacturingActuals(
 
 // ── orders ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** An order counts the first product of its model, and everything where the model names none. */
+/** An order counts the first product of its model, and everything where the model names none. By the unit of the lines. */
 const ORDERS_WITH_SUMS = `SELECT o.id, o.planned_quantity, o.actual_quantity, o.scrap_quantity, o.actual_cost, o.status,
-  o.completed_date, s.scrap, s.cost, p.produced
+  o.completed_date, s.scrap, s.cost
 FROM manufacturing_orders AS o
 LEFT JOIN (
   SELECT production_order_id, SUM(scrap_quantity) AS scrap, SUM(actual_cost) AS cost
   FROM manufacturing_operations WHERE production_order_id IN ${listed('$1')} GROUP BY production_order_id
 ) AS s ON s.production_order_id = o.id
-LEFT JOIN (
-  SELECT m.production_order_id, SUM(l.quantity) AS produced
-  FROM manufacturing_operations AS m
-  INNER JOIN manufacturing_operation_materials AS l ON l.operation_id = m.id AND l.line_type = 'output'
-  INNER JOIN manufacturing_orders AS w ON w.id = m.production_order_id
-  LEFT JOIN manufacturing_boms AS b ON b.id = w.bom_id
-  WHERE m.production_order_id IN ${listed('$1')}
-    AND (b.output_material_id IS NULL OR l.material_id = b.output_material_id)
-  GROUP BY m.production_order_id
-) AS p ON p.production_order_id = o.id
-WHERE o.id IN ${listed('$1')}`;
+WHERE o.id IN ${listed('$1')};
+SELECT m.production_order_id, l.unit_name AS made_unit, b.output_unit_name AS planned_unit, SUM(l.quantity) AS quantity,
+  c.unit_name, c.unit2_name, c.unit2_factor, c.unit3_name, c.unit3_factor
+FROM manufacturing_operations AS m
+INNER JOIN manufacturing_operation_materials AS l ON l.operation_id = m.id AND l.line_type = 'output'
+INNER JOIN manufacturing_orders AS w ON w.id = m.production_order_id
+LEFT JOIN manufacturing_boms AS b ON b.id = w.bom_id
+LEFT JOIN materials AS c ON c.id = b.output_material_id
+WHERE m.production_order_id IN ${listed('$1')}
+  AND (b.output_material_id IS NULL OR l.material_id = b.output_material_id)
+GROUP BY m.production_order_id, l.unit_name, b.output_unit_name,
+  c.unit_name, c.unit2_name, c.unit2_factor, c.unit3_name, c.unit3_factor;`;
+
+/** In the unit in which the order was planned: 500 kilograms are half a ton. */
+const toPlannedUnit = ({ quantity, made_unit: made, planned_unit: planned, ...material }: SqlRow): number =>
+  toBaseUnits(storedNumber(quantity), made, material) / toBaseUnits(1, planned, material);
 
 function statusOf(actual: number, planned: number): ProductionOrderStatus {
   if (actual >= planned) return 'completed';
@@ -132,10 +138,13 @@ export async function refreshManufacturingOrderActuals(
 ): Promise<void> {
   const ids = [...new Set(orderIds.map(idOrNull))].filter((id) => id !== null);
   if (!ids.length) return;
-  const { rows } = await client.query(ORDERS_WITH_SUMS, [JSON.stringify(ids)]);
-  const stored = rows.map((row) => ({ ...row, completed_date: toIsoDate(row.completed_date) || null }));
+  const { recordsets } = await client.query(ORDERS_WITH_SUMS, [JSON.stringify(ids)]);
+  const [orders = [], products = []] = recordsets;
+  const productsOf = groupRows(products, 'production_order_id');
+  const stored = orders.map((row) => ({ ...row, completed_date: toIsoDate(row.completed_date) || null }));
   const wanted = stored.map((row: Row) => {
-    const quantity = amountOf(row.produced);
+    const made = (productsOf.get(String(row.id)) ?? []).map(toPlannedUnit);
+    const quantity = amountOf(made.reduce((sum, part) => sum + part, 0));
     const status = statusOf(quantity, storedNumber(row.planned_quantity));
     const completedDate = row.completed_date ?? new Date().toISOString().slice(0, 10);
     return {

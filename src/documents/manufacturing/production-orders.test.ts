@@ -128,6 +128,15 @@ test('an order is completed on the day on which its operations have made enough,
   await company.query(`DELETE FROM manufacturing_operations WHERE id = ${third}`);
   expect(await refresh()).toMatchObject({ status: 'in_progress', completedDate: null });
 
+  // 30 pieces and 5 cartons of 12: the model plans pieces.
+  await company.query(
+    `UPDATE manufacturing_operation_materials SET quantity = 5, unit_name = N'كرتونة' WHERE quantity = 40`,
+  );
+  expect(await refresh()).toMatchObject({ status: 'in_progress', actualQuantity: 30 + 5 * 12 });
+  await company.query(
+    `UPDATE manufacturing_operation_materials SET quantity = 40, unit_name = NULL WHERE quantity = 5`,
+  );
+
   // A window that has read it long ago knows nothing of what was produced since.
   await save({ id, plannedQuantity: 70, actualQuantity: 0, status: 'planned' });
   expect((await list())[0]).toMatchObject({ status: 'completed', actualQuantity: 40 + 30 });
