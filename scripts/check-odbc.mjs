@@ -17,11 +17,15 @@ import {
 
 const subjects = ['data', 'documents', 'accounting', 'inventory', 'company', 'maintenance'];
 
-/** These try the other driver: how it loses a connection, and the forms of address that FreeTDS doesn't know. */
-const ofOtherDriver = ['src/data/server/outage.test.ts'];
-
-/** FreeTDS reads a FLOAT with six decimals. */
-const withLongFractions = ['the stock of a day, with what it carries', 'decimals that an older backup holds'];
+const notOverFreeTds = [
+  // These try the other driver: how it loses a connection.
+  'when the server goes away every request says so',
+  'a server that was unplugged is given up soon',
+  'a server that hangs on a COMMIT may have saved',
+  // It reads a FLOAT with six decimals.
+  'the stock of a day, with what it carries',
+  'decimals that an older backup holds as numbers',
+];
 
 const place = join(process.env.XDG_CACHE_HOME ?? join(homedir(), '.cache'), 'morvane', 'odbc');
 const project = join(place, 'project');
@@ -48,8 +52,7 @@ await command(async () => {
       'run',
       '--project=parts',
       ...(words.length ? words : subjects.map((name) => `src/${name}/`)),
-      ...ofOtherDriver.map((file) => `--exclude=${file}`),
-      `--testNamePattern=^(?!.*(${withLongFractions.join('|')}))`,
+      `--testNamePattern=^(?!.*(${notOverFreeTds.join('|')}))`,
     ],
     {
       cwd: project,

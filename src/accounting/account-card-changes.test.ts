@@ -29,7 +29,7 @@ const saveCard = async (changes: Partial<AccountCard>) => {
     [card.id],
   );
   await lookAtAll();
-  await saveSqlServerDocument('account-card', { ...card, ...changes });
+  await saveSqlServerDocument('account-card', { ...card, ...changes, updatedAt: undefined });
 };
 const saveSetting = (settingKey: string) =>
   saveSqlServerDocument('company-setting', { settingKey, settingValue: { accountId: 1 } });
