@@ -9,6 +9,8 @@ export interface RatePair {
 
 export const PAR: RatePair = { equivalentRate: '1.00000', exchangeRate: '1.00000' };
 
+export const NO_RATES: RatePair = { equivalentRate: '', exchangeRate: '' };
+
 /** One that is missing follows from the other. */
 export function rateTexts(rates: { equivalentRate?: unknown; exchangeRate?: unknown }): RatePair {
   const equivalentRate = formatRate10(

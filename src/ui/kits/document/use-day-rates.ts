@@ -5,7 +5,18 @@ import { normalizeKey } from '../../../shared/lookup.ts';
 import { ask } from '../../bridge.ts';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { describeFailure } from '../../failures.ts';
-import { rateTexts, type RatePair } from './rate-texts.ts';
+import { NO_RATES, rateTexts, type RatePair } from './rate-texts.ts';
+
+/** As fields hold them. Where none is known by that day they are empty, and the sentence says so. */
+export async function askDayRates(
+  currencyName: string,
+  rateDate: string,
+): Promise<{ rates: RatePair; missing?: string }> {
+  const answer = await ask('getCurrencyRateAt', { currencyName, rateDate });
+  if (answer.ok) return { rates: rateTexts(answer) };
+  const missing = `لا يوجد سعر صرف تاريخي للعملة ${currencyName} في تاريخ ${rateDate} أو قبله`;
+  return { rates: NO_RATES, missing: describeFailure(answer.error, missing) };
+}
 
 interface RatedDocument {
   latest: () => { form: { currencyName: string } };
@@ -42,12 +53,10 @@ export function useDayRates(
     if (kept && kept.day === rateDate && normalizeKey(kept.currencyName) === normalizeKey(currencyName)) {
       return fill(rateTexts(kept));
     }
-    const answer = await forShown(ask('getCurrencyRateAt', { currencyName, rateDate }));
+    const answer = await forShown(askDayRates(currencyName, rateDate));
     if (!answer || own !== asked.current) return;
-    if (answer.ok) return fill(rateTexts(answer));
-    fill({ equivalentRate: '', exchangeRate: '' });
-    const missing = `لا يوجد سعر صرف تاريخي للعملة ${currencyName} في تاريخ ${rateDate} أو قبله`;
-    setStatus({ state: 'error', message: describeFailure(answer.error, missing) });
+    fill(answer.rates);
+    if (answer.missing) setStatus({ state: 'error', message: answer.missing });
   };
 
   return {

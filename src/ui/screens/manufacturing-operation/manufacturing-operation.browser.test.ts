@@ -60,10 +60,11 @@ async function openOperations(address = '', stored: ManufacturingOperation[] = [
       },
       listManufacturingBoms: { ok: true, boms: models, loading: false },
       listManufacturingOrders: { ok: true, orders: [order], loading: false },
-      getCurrencyRateAt: (asked) => ({
-        ...{ ok: true, currencyName: 'SYP', baseCurrencyName: 'USD', source: '' },
-        ...{ rateDate: asked.rateDate ?? '', equivalentRate: 10_000, exchangeRate: 0.0001 },
-      }),
+      getCurrencyRateAt: ({ currencyName, rateDate }) => {
+        const equivalentRate = currencyName === 'USD' ? 1 : 10_000;
+        const rates = { equivalentRate, exchangeRate: 1 / equivalentRate };
+        return { ok: true, currencyName, baseCurrencyName: 'USD', source: '', rateDate, ...rates };
+      },
       getManufacturingOperations: ({ show } = {} as never) => {
         const index = stored.findIndex(({ id }, at) => String(id) === show?.id || at + 1 === show?.position);
         const position = index < 0 ? stored.length + 1 : index + 1;

@@ -4,10 +4,9 @@ import { useRef } from 'react';
 import type { AccountCard } from '../../../contract/records.ts';
 import { accountLabel } from '../../../shared/accounts/accounts.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
-import { ask } from '../../bridge.ts';
-import { describeFailure } from '../../failures.ts';
-import { PAR, rateTexts } from '../../kits/document/rate-texts.ts';
+import { PAR } from '../../kits/document/rate-texts.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
+import { askDayRates } from '../../kits/document/use-day-rates.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import type { Answered } from '../../kits/entry-grid/entry-grid.tsx';
 import { pick } from '../../pick.ts';
@@ -37,15 +36,9 @@ export function useExtraCosts(
   const accounts = useAccounts();
 
   const readRates = async (currencyName: string) => {
-    if (currencyName === (await readBaseCurrency())) return PAR;
-    const { operationDate: rateDate } = latest().form;
-    const answer = await ask('getCurrencyRateAt', { currencyName, rateDate });
-    if (!answer.ok) {
-      const missing = `لا يوجد سعر صرف تاريخي للعملة ${currencyName} في تاريخ ${rateDate} أو قبله`;
-      setStatus({ state: 'error', message: describeFailure(answer.error, missing) });
-      return undefined;
-    }
-    return rateTexts(answer);
+    const { rates, missing } = await askDayRates(currencyName, latest().form.operationDate);
+    if (missing) setStatus({ state: 'error', message: missing });
+    return missing ? undefined : rates;
   };
 
   const takeAccount = async (line: RatedCostLine, chosen: ChosenAccount) => {

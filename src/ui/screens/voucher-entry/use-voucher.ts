@@ -10,7 +10,6 @@ import type { WindowDocumentKind } from '../../../shared/documents/document-kind
 import { systemDocumentPatterns, type DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
-import { parseRate } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { loadDocumentPattern } from '../../documents.ts';
@@ -32,9 +31,9 @@ import {
   type Company,
 } from './voucher-form.ts';
 import type { LineWork } from './voucher-lines.ts';
-import { ratedCurrency } from './voucher-rates.ts';
+import { useVoucherRates } from './use-voucher-rates.ts';
 import { idInJournal, readVouchers, sourceOf } from './voucher-records.ts';
-import { isComplete, withCurrency, type VoucherLine, type VoucherState } from './voucher-state.ts';
+import { isComplete, type VoucherLine, type VoucherState } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
 
 /** What a picker gives, or a card of the list. */
@@ -45,7 +44,10 @@ export interface VoucherWork {
   isReadOnly: boolean;
   source: ReturnType<typeof sourceOf>;
   currencyOptions: readonly string[];
+  /** In the base currency: its rates are 1. */
+  isAtPar: boolean;
   setCurrency: (currencyName: string) => void;
+  setDate: (entryDate: string) => void;
   cash: {
     /** False: none was found or chosen. */
     find: (text: string) => Promise<boolean | undefined>;
@@ -98,7 +100,10 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       signature: signatureOf,
       follows: followed[kind] ?? ['journal-entry'],
       confirmLeave: askToLeave,
-      settle: async () => lineGrid.current?.settle(),
+      settle: async () => {
+        await lineGrid.current?.settle();
+        await rates.settle();
+      },
       check: () => check(),
       save: async (form, identity) => {
         const names = identity
@@ -136,7 +141,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     },
     { id: request.entryId, number: request.entryNumber },
   );
-  const { set, fill, setStatus, fail, latest, forShown } = shown;
+  const { set, fill, setStatus, latest, forShown } = shown;
+  const rates = useVoucherRates(shown);
 
   // ── what the company has ───────────────────────────────────────────────────────────────────────────────────
 
@@ -196,13 +202,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   const takeAccount = async (account: ChosenAccount): Promise<Partial<VoucherLine> | null> => {
     await ready.current;
-    const { currencies } = company.current;
     const { pattern, currencyName } = latest().form;
     const own = normalizeCurrencyCode(account.currencyName, currencyName);
-    if (own !== currencyName && currencies.length === 0) {
-      fail('تعذر قراءة العملات');
-      return null;
-    }
     const card = (await accounts.read()).find(({ id }) => String(id) === String(account.id));
     const center = card?.defaultCostCenterId ? card : pattern;
     return {
@@ -211,7 +212,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       costCenterId: cleanText(center?.defaultCostCenterId),
       ...(own === currencyName
         ? { currencyName: '', equivalentRate: '', exchangeRate: '' }
-        : ratedCurrency(currencies, own)),
+        : await rates.read(own)),
     };
   };
   const takeCounterAccount = (account: ChosenAccount): Partial<VoucherLine> => ({
@@ -262,11 +263,10 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     await ready.current;
     const ref = toAccountRef(account);
     const currencyName = normalizeCurrencyCode(ref.currencyName, latest().form.currencyName);
-    set({
-      cashAccountName: accountLabel(ref),
-      cashCurrency: ratedCurrency(company.current.currencies, currencyName),
-    });
     setStatus({});
+    const cashCurrency = await forShown(rates.read(currencyName));
+    if (!cashCurrency) return undefined;
+    set({ cashAccountName: accountLabel(ref), cashCurrency });
     const answer = await ask(cash!.remembers, ref);
     if (answer.ok) rememberCash(hasAccountRef(answer.cashAccount) ? answer.cashAccount : ref);
     else setStatus({ state: 'error', message: describeFailure(answer.error, cash!.notRemembered) });
@@ -286,22 +286,20 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   /** An account that the pattern names has a currency too. */
   const readCashCurrency = async () => {
-    const { cashAccountName, cashCurrency } = latest().form;
-    if (!cash || cashCurrency || cashAccountName.trim() === '') return;
+    const { cashAccountName, cashCurrency: known } = latest().form;
+    if (!cash || known || cashAccountName.trim() === '') return;
     await ready.current;
     const account = await forShown(accounts.find(cashAccountName));
     if (!account?.currencyName) return;
-    fill({ cashCurrency: ratedCurrency(company.current.currencies, account.currencyName) });
+    const cashCurrency = await forShown(rates.read(account.currencyName));
+    if (cashCurrency) fill({ cashCurrency });
   };
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
 
   const check = async (): Promise<DocumentProblem | undefined> => {
     await readCashCurrency();
-    const { form } = latest();
-    const hasRate = parseRate(form.equivalentRate) > 0 || parseRate(form.exchangeRate) > 0;
-    if (!hasRate) return { message: 'أدخل سعر العملة', field: 'equivalentRate' };
-    return checkVoucher(form, traits);
+    return checkVoucher(latest().form, traits);
   };
 
   /** Where the host misses a cost centre. */
@@ -347,7 +345,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     currencyOptions: currencyOptions.includes(currencyName)
       ? currencyOptions
       : [currencyName, ...currencyOptions],
-    setCurrency: (name) => set((form) => withCurrency(form, ratedCurrency(company.current.currencies, name))),
+    isAtPar: currencyName === currencyOptions[0],
+    setCurrency: rates.setCurrency,
+    setDate: rates.setDate,
     cash: { find: findCash, pick: pickCash },
     lineWork: {
       account: accountLookup(takeAccount),
@@ -355,7 +355,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       costCenter: { find: findCostCenter, pick: pickCostCenter },
       latest: () => latest().form,
       change: (lineId, change) => set(({ lines }) => ({ lines: changeRow(lines, lineId, change) })),
-      cardRates: (name) => ratedCurrency(company.current.currencies, name),
+      dayRates: rates.read,
     },
     lineGrid,
     print,

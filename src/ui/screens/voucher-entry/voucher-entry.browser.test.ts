@@ -86,6 +86,12 @@ async function openEntries(
         ...{ ok: true, loading: false },
         currencies: [currency(1, 'USD', '1.0000000000', true), currency(2, 'TRY', '40.0000000000')],
       },
+      getCurrencyRateAt: ({ currencyName, rateDate }) => {
+        const units = currencyName === 'USD' ? 1 : rateDate < '2026-02-01' ? 30 : 40;
+        if (currencyName !== 'USD' && rateDate < '2026-01-01') return { ok: false, error: 'لا يوجد سعر صرف' };
+        const rates = { equivalentRate: units, exchangeRate: 1 / units };
+        return { ok: true, currencyName, baseCurrencyName: 'USD', rateDate, ...rates, source: '' };
+      },
       listAccountCards: { ok: true, count: accounts.length, accounts },
       getPaymentVoucherCashAccount: { ok: true, cashAccount },
       getReceiptVoucherCashAccount: { ok: true, cashAccount },
@@ -123,6 +129,7 @@ test('a receipt is typed by keyboard, and its money stands against the lines', a
     .toBe('131 - الصندوق');
   await type(page, '1211', '1450', 'تسديد SI-0148', 'زعتر', '20', '');
   await page.keyboard.press('Control+s');
+  await page.getByRole('alertdialog').waitFor();
   await page.keyboard.press('Enter');
   await expect.poll(() => cell(page, 'الحساب').inputValue()).toBe('');
   await page.keyboard.type('the next one');
@@ -265,4 +272,23 @@ test('on paper each word of a payment can be found', async () => {
   const shown = await page.locator('.printsheet :not(:has(*), .printsheet__signs *)').allTextContents();
   expect(shown.length).toBeGreaterThan(30);
   expect(shown.flatMap(wordsOf).filter((word) => !texts.join().includes(word))).toEqual([]);
+});
+
+test('a line counts at the rate of the day of its entry, until somebody types another', async () => {
+  const { page } = await openEntries('opening-entry');
+  const chooseDay = async (day: string) => {
+    await page.getByRole('combobox', { name: 'التاريخ' }).focus();
+    await type(page, day);
+  };
+  const rate = (line = 0) => cell(page, 'سعر العملة', line).inputValue();
+  await type(page, '1212', '100', '', '1212', '50');
+  await expect.poll(() => rate(1)).toBe('40.00');
+  await cell(page, 'سعر العملة', 1).fill('35');
+  await chooseDay('15012026');
+  await expect.poll(() => rate()).toBe('30.00');
+  expect(await rate(1)).toBe('35.00');
+  await chooseDay('31122025');
+  await expect.poll(() => rate()).toBe('');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => status(page)).toBe('أدخل سعر العملة TRY');
 });

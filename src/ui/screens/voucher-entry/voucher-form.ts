@@ -14,7 +14,7 @@ import {
 import { formatInverseRate10 } from '../../../shared/formats.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
-import { factorOf, ratedCurrency, type RatedCurrency } from './voucher-rates.ts';
+import { currencyOf, factorOf, hasRate, ratedCurrency, type RatedCurrency } from './voucher-rates.ts';
 import { readCashLines, rowsToSave, storedCurrency } from './voucher-rows.ts';
 import {
   amountOf,
@@ -159,6 +159,8 @@ export function voucherToSave(
   };
 }
 
+const MISSING_RATE = 'أدخل سعر العملة';
+
 /** In the order in which faults are told. */
 export function checkVoucher(
   state: VoucherState,
@@ -170,6 +172,7 @@ export function checkVoucher(
     grid: 'lines',
     ...(line && { cell: { rowId: line.id, columnId } }),
   });
+  if (!hasRate(state)) return { message: MISSING_RATE, field: 'equivalentRate' };
   if (cash && state.cashAccountName.trim() === '') return { message: cash.missing, field: 'cashAccountName' };
   const half = state.lines.find((line) => isBegun(line, side) && !isComplete(line, side));
   if (half) {
@@ -183,6 +186,15 @@ export function checkVoucher(
       state.lines.find((line) => !isBegun(line, side)),
       'account',
     );
+  }
+  const unrated = state.lines.find((line) => isComplete(line, side) && !hasRate(currencyOf(line, state)));
+  if (unrated) return inLine(`${MISSING_RATE} ${unrated.currencyName}`, unrated, 'currency');
+  if (state.cashCurrency && !hasRate(state.cashCurrency)) {
+    const { currencyName } = state.cashCurrency;
+    return {
+      message: `لا يوجد سعر صرف للعملة ${currencyName} في هذا التاريخ أو قبله. أضف نشرة أسعار له.`,
+      field: 'cashAccountName',
+    };
   }
   if (!isReady) {
     const last = state.lines.findLast((line) => amountOf(line, side) > 0);

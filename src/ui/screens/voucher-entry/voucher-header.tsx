@@ -44,7 +44,7 @@ export function VoucherHeader({ voucher, traits: { cash, header } }: VoucherHead
         <DatePickerInput
           value={form.entryDate}
           disabled={isReadOnly || has('lockAddedDate')}
-          onChange={(entryDate) => set({ entryDate })}
+          onChange={voucher.setDate}
         />
       </Field>
       <Field label="العملة" width={158}>
@@ -56,7 +56,7 @@ export function VoucherHeader({ voucher, traits: { cash, header } }: VoucherHead
           onChange={voucher.setCurrency}
         />
       </Field>
-      <RateFields rates={form} onRates={set} isReadOnly={isCurrencyLocked} />
+      <RateFields rates={form} onRates={set} isReadOnly={isCurrencyLocked || voucher.isAtPar} />
       {cash ? (
         <Field label={cash.label}>
           <LookupInput

@@ -41,7 +41,7 @@ export interface LineWork {
   /** The present form: a balancing amount depends on all lines. */
   latest: () => VoucherState;
   change: (lineId: number, change: Partial<VoucherLine>) => void;
-  cardRates: (currencyName: string) => RatePair;
+  dayRates: (currencyName: string) => Promise<RatePair>;
 }
 
 /** Whole for 322200000.00: pounds come by the hundred million. */
@@ -101,7 +101,7 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
       return text === '0' ? text : formatRateText(text, 5);
     },
     type: (_, text) => ({ [field]: text, [other]: formatInverseRate10(text, '') }),
-    leave: (line, text) => (parseRate(text) > 0 ? {} : work.cardRates(line.currencyName)),
+    leave: (line, text) => (parseRate(text) > 0 ? {} : work.dayRates(line.currencyName)),
     isReadOnly: ({ currencyName }) => areRatesLocked || currencyName === '',
   });
   const lookup = (

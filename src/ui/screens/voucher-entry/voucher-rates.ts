@@ -12,12 +12,16 @@ export interface RatedCurrency extends RatePair {
   currencyName: string;
 }
 
+/** As it counts today: on the day of every new entry. */
 export function ratedCurrency(currencies: readonly Currency[], name: unknown): RatedCurrency {
   const currencyName = normalizeCurrencyCode(name);
   const card = currencies.find((currency) => normalizeCurrencyCode(currency.currencyName) === currencyName);
-  if (!card || !(parseRate(card.rate) > 0)) return { currencyName, ...PAR };
+  if (!card) return { currencyName, ...PAR };
   return { currencyName, equivalentRate: card.rate, exchangeRate: card.exchangeRate };
 }
+
+export const hasRate = ({ equivalentRate, exchangeRate }: RatePair): boolean =>
+  parseRate(equivalentRate) > 0 || parseRate(exchangeRate) > 0;
 
 export const factorOf = ({ equivalentRate, exchangeRate }: RatePair): number =>
   effectiveRateFactor(equivalentRate, exchangeRate);

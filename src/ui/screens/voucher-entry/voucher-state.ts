@@ -9,7 +9,7 @@ import type { VoucherPropertyId } from '../../../shared/documents/voucher-proper
 import { parseAmount } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
 import type { EntryRow } from '../../kits/entry-grid/entry-rows.ts';
-import { currencyOf, factorOf, type RatedCurrency } from './voucher-rates.ts';
+import { currencyOf, factorOf, hasRate, type RatedCurrency } from './voucher-rates.ts';
 import type { CashTraits } from './voucher-variants.ts';
 
 export const VOUCHER_GRID_ROW_LIMIT = 999;
@@ -102,7 +102,9 @@ export function totalsOf(state: VoucherState, side: Side): VoucherTotals {
   }
   const totals = { debit: 0, credit: 0 };
   for (const line of lines) {
-    const factor = factorOf(currencyOf(line, state));
+    const currency = currencyOf(line, state);
+    if (!hasRate(currency)) continue;
+    const factor = factorOf(currency);
     totals.debit += parseAmount(line.debit) * factor;
     totals.credit += parseAmount(line.credit) * factor;
   }
