@@ -49,7 +49,7 @@ export type FoundMaterial = MaterialPickerSelection | MaterialCard;
 /** Where the goods of a document lie. What it has moved itself, once it is stored, counts as not moved. */
 export const stockPlace = (kind: DocumentKind, id: string | null, warehouseName: string): StockPlace => ({
   warehouseName,
-  except: id === null ? '' : `${kind}:${id}`,
+  ...(id !== null && { except: `${kind}:${id}` }),
 });
 
 /** Takes the material that the text can only mean, or asks in the picker. Null: that was closed without a choice. */
