@@ -20,6 +20,8 @@ export interface ForeignHolding {
   foreignBalance: number;
   /** At the rates of its own movements. */
   historicalBase: number;
+  /** Money and debts are worth what the currency is worth; a loan or a fixed asset stays at its price. */
+  isRevalued: boolean;
 }
 
 /** Receipts and payments that were typed in another currency than that of an account, which is the one they are stored in. */
@@ -40,28 +42,38 @@ FROM dbo.accounting_invoice_settlements AS s CROSS APPLY (VALUES
 WHERE s.allocation_date <= $2 AND c.currency_name <> $3
 GROUP BY s.party_account_id, s.direction, c.currency_name, CASE WHEN s.allocation_date < $1 THEN 1 ELSE 0 END;`;
 
-export const isParty = (account: LedgerAccount): boolean =>
-  isPartyAccount('receivable', account) || isPartyAccount('payable', account);
+/** Whoever an invoice names is a party, whatever the card says. */
+const TRADED = `SELECT DISTINCT party_account_id FROM dbo.accounting_invoice_balances
+WHERE currency_name <> $3 AND party_account_id IS NOT NULL;`;
+
+const CASH_AND_BANKS = /^13[12]/;
 
 export async function readForeignHoldings(
   client: Pick<SqlServerClient, 'query'>,
   { fromDate, toDate }: Period,
   baseCurrencyName: string,
-  accounts: Pick<AccountDirectory, 'byId'>,
+  accounts: AccountDirectory,
   movements: readonly AccountMovement[],
 ): Promise<ForeignHolding[]> {
-  const { recordsets } = await client.query(TYPED + SETTLED, [fromDate, toDate, baseCurrencyName]);
-  const [typed = [], settled = []] = recordsets;
-  const holdings: ForeignHolding[] = movements.map(({ debit, credit, ...movement }) => ({
-    ...movement,
-    historicalBase: debit - credit,
-  }));
+  const { recordsets } = await client.query(TYPED + SETTLED + TRADED, [fromDate, toDate, baseCurrencyName]);
+  const [typed = [], settled = [], traded = []] = recordsets;
+  const partners = new Set(traded.map((row) => String(row.party_account_id)));
+  const isParty = (account: LedgerAccount) =>
+    partners.has(String(account.id)) ||
+    isPartyAccount('receivable', account) ||
+    isPartyAccount('payable', account);
+  const holdings = movements.map(({ debit, credit, ...movement }): ForeignHolding => {
+    const card = accounts.byNumber.get(movement.accountNumber);
+    const isRevalued = CASH_AND_BANKS.test(movement.accountNumber) || (card !== undefined && isParty(card));
+    return { ...movement, historicalBase: debit - credit, isRevalued };
+  });
   const add = (
     account: LedgerAccount | undefined,
-    holding: Omit<ForeignHolding, 'accountNumber' | 'accountName'>,
+    holding: Omit<ForeignHolding, 'accountNumber' | 'accountName' | 'isRevalued'>,
   ) => {
     if (!account || !isParty(account)) return;
-    holdings.push({ accountNumber: account.accountNumber, accountName: account.accountName, ...holding });
+    const { accountNumber, accountName } = account;
+    holdings.push({ accountNumber, accountName, ...holding, isRevalued: true });
   };
   for (const row of typed) {
     const account = accounts.byId.get(String(row.account_id));

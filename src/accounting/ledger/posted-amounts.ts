@@ -1,7 +1,9 @@
 /** What the lines `l` of derived entries show. */
 
+/** Their total is asked for first: texts take long to compare in all the others. */
 const unlessDifference = (entry: string, amount: string, ofDifference: string): string =>
-  `CASE WHEN ${entry}.source_type = N'realized_fx_settlement' THEN ${ofDifference} ELSE ${amount} END`;
+  `CASE WHEN ${entry}.foreign_total = 0 AND ${entry}.source_type = N'realized_fx_settlement'
+    THEN ${ofDifference} ELSE ${amount} END`;
 
 /**
  * In the currency of their document. A realised exchange difference changes what a party's account is worth, and no amount of

@@ -11,7 +11,7 @@ import {
 import { normalizeKey } from '../../shared/lookup.ts';
 import { round } from '../../shared/values.ts';
 import type { LedgerMovement } from '../final-accounts/statements.ts';
-import { isParty, type ForeignHolding } from '../ledger/foreign-holdings.ts';
+import type { ForeignHolding } from '../ledger/foreign-holdings.ts';
 
 type Holding = Pick<ForeignHolding, 'foreignBalance' | 'historicalBase'>;
 type AccountNames = Pick<LedgerAccount, 'accountNumber' | 'accountName'>;
@@ -44,8 +44,6 @@ export const buildUnrealizedFxRows = (
   lossAccount: AccountNames,
 ): LedgerMovement[] =>
   buildDifferenceRows(balance, differenceOf(balance, closingRate), gainAccount, lossAccount);
-
-const CASH_AND_BANKS = /^13[12]/;
 
 interface Balance extends AccountNames {
   currencyName: string;
@@ -96,11 +94,7 @@ export async function loadUnrealizedFxRows(
   accounts: Pick<AccountDirectory, 'byNumber'>,
   holdings: readonly ForeignHolding[],
 ): Promise<Revaluation[]> {
-  const isRevalued = ({ accountNumber }: ForeignHolding) => {
-    const card = accounts.byNumber.get(accountNumber);
-    return CASH_AND_BANKS.test(accountNumber) || isParty(card ?? standAloneAccount(accountNumber, ''));
-  };
-  const balances = addUp(holdings.filter(isRevalued));
+  const balances = addUp(holdings.filter(({ isRevalued }) => isRevalued));
   const on =
     (date: string) =>
     ({ currencyName }: Balance) => ({ currencyName, date });

@@ -8,7 +8,11 @@ import type { JournalEntryForm } from '../../contract/journal-records.ts';
 import { withActiveCompanyClient, withCatalogClient } from '../../data/clients.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { session } from '../../data/session.ts';
-import { readJournal, readOpeningEntriesFromDatabase } from '../../documents/journal/read-entries.ts';
+import {
+  getJournalEntry,
+  readJournal,
+  readOpeningEntriesFromDatabase,
+} from '../../documents/journal/read-entries.ts';
 import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
 import { credit, debit, entryForm, prepareEntries } from '../../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/invoices.ts';
@@ -321,10 +325,10 @@ test('who has paid everything owes nothing, wherever one looks', async () => {
   const loss = 100 * (rateOn('USD', '2026-02-01') - rateOn('USD', '2026-03-01'));
   expect(await ledger('121902')).toMatchObject({ currencyName: 'USD', balance: 0, rows: { length: 2 } });
   expect(await ledger('121902', 'SYP')).toMatchObject({ rows: [] });
-  expect(await ledger('509')).toMatchObject({
-    currencyName: 'SYP',
-    rows: [{ voucher: 'SI-0001', debit: loss }],
-  });
+  const ofLosses = await ledger('509');
+  expect(ofLosses).toMatchObject({ currencyName: 'SYP', rows: [{ voucher: 'SI-0001', debit: loss }] });
+  const entry = await getJournalEntry(session.activeDatabase!.database, ofLosses!.rows[0]!);
+  expect(entry?.rows).toMatchObject([{ credit: String(loss) }, { debit: String(loss) }]);
   expect(balancesOf(summed.rows).get('509')).toBe(loss);
   expect(balancesOf(summed.rows).get('121902') ?? 0).toBe(0);
   expect(balances.get('121902') ?? 0).toBe(0);

@@ -27,19 +27,27 @@ FROM dbo.${lines.name} AS l JOIN dbo.${entries.name} AS e ON e.id = l.entry_id
 WHERE (l.debit > 0 OR l.credit > 0) AND e.posting_status IN (N'posted', N'') AND ${inPeriod('e.entry_date')}
 GROUP BY l.account_id, l.account_name, l.currency_name, l.equivalent_rate, l.exchange_rate`;
 
-const sumsOfPostings = (except: readonly number[]): string => {
+const sumsOfPostings = (except: readonly number[]): string => `SELECT l.account_id, l.account_number,
+  l.account_name, p.currency_name, SUM(l.foreign_debit) AS debit, SUM(l.foreign_credit) AS credit,
+  SUM(l.base_debit) AS base_debit, SUM(l.base_credit) AS base_credit
+FROM dbo.accounting_auto_posting_lines AS l JOIN dbo.accounting_auto_postings AS p ON p.id = l.posting_id
+WHERE (l.foreign_debit > 0 OR l.foreign_credit > 0) AND ${inPeriod('p.posting_date')}
+  ${except.length ? `AND p.id NOT IN (${except.join(', ')})` : ''}
+GROUP BY l.account_id, l.account_number, l.account_name, p.currency_name`;
+
+/** Realised exchange differences have no foreign amounts. They are few, and apart the others are summed up sooner. */
+function sumsOfDifferences(): string {
   const { currency_name, debit, credit } = postedAmounts('p');
   return `SELECT account_id, account_number, account_name, currency_name, SUM(debit) AS debit, SUM(credit) AS credit,
   SUM(base_debit) AS base_debit, SUM(base_credit) AS base_credit
 FROM (
   SELECT l.account_id, l.account_number, l.account_name, ${currency_name} AS currency_name, ${debit} AS debit,
     ${credit} AS credit, l.base_debit, l.base_credit
-  FROM dbo.accounting_auto_posting_lines AS l JOIN dbo.accounting_auto_postings AS p ON p.id = l.posting_id
-  WHERE l.foreign_debit + l.foreign_credit + l.base_debit + l.base_credit > 0 AND ${inPeriod('p.posting_date')}
-    ${except.length ? `AND p.id NOT IN (${except.join(', ')})` : ''}
+  FROM dbo.accounting_auto_postings AS p JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id = p.id
+  WHERE p.source_type = N'realized_fx_settlement' AND ${inPeriod('p.posting_date')}
 ) AS lines
 GROUP BY account_id, account_number, account_name, currency_name`;
-};
+}
 
 function mapSum(row: SqlRow): AccountSum {
   const [debit, credit] = [storedNumber(row.debit), storedNumber(row.credit)];
@@ -85,7 +93,11 @@ export async function readJournalSums(
   pending: PendingInvoices | null,
 ): Promise<AccountSum[]> {
   const replaced = pending ? await findReplacedPostings(client, pending) : [];
-  const sums = await readSums(client, [sumsOfEntries(entryKinds.journal), sumsOfPostings(replaced)], period);
+  const sums = await readSums(
+    client,
+    [sumsOfEntries(entryKinds.journal), sumsOfPostings(replaced), sumsOfDifferences()],
+    period,
+  );
   return pending ? addUp([...sums, ...sumsOfPending(pending.entries, period)]) : sums;
 }
 

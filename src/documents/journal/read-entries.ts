@@ -146,7 +146,7 @@ export async function readPostings(
     `SELECT id, source_type, source_id, source_number, posting_date, description, currency_name, exchange_rate, created_at
 FROM dbo.accounting_auto_postings WHERE ${where} ORDER BY id;
 SELECT l.posting_id, l.account_id, l.account_number, l.account_name, l.description, ${entryAmounts('p')}
-FROM (SELECT id, source_type FROM dbo.accounting_auto_postings WHERE ${where}) AS p
+FROM (SELECT id, source_type, foreign_total FROM dbo.accounting_auto_postings WHERE ${where}) AS p
   JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id = p.id
 ORDER BY l.posting_id, l.line_no`,
     [...values],
