@@ -13,6 +13,7 @@ import type {
   MaterialCard,
   MaterialGroup,
   PartyDetails,
+  Stamped,
   WarehouseCard,
 } from './records.ts';
 import { deletes, saves, type SaveForm } from './saved-documents.ts';
@@ -23,7 +24,7 @@ export interface CostCenterWithBalances extends CostCenter {
   creditBalance: number;
 }
 
-export type CostCenterForm = CardForm<CostCenter, 'parentName'>;
+export type CostCenterForm = CardForm<CostCenter, 'parentName'> & Partial<Stamped>;
 
 /** Which movements of cost centres are asked for. Empty: all. */
 export interface CostCenterReportRequest {

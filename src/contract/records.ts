@@ -68,7 +68,7 @@ export interface PartyDetails extends Stamped {
 
 export type CostCenterType = 'main' | 'child' | 'distribution' | 'aggregate';
 
-export interface CostCenter {
+export interface CostCenter extends Stamped {
   id: number;
   centerCode: string;
   centerName: string;

@@ -8,6 +8,7 @@ import type { OutdatedRecordError } from '../data/saving/record-stamps.ts';
 import * as savePath from '../data/saving/save-path.ts';
 import { services } from '../host/services.ts';
 import { readAccountCardsFromDatabase } from '../masters/accounts.ts';
+import { readCostCentersFromDatabase, saveCostCenter } from '../masters/cost-centers.ts';
 import { readMaterialGroupsFromDatabase } from '../masters/material-groups.ts';
 import { readMaterialCardsFromDatabase } from '../masters/materials.ts';
 import { getPartyCardDetails } from '../masters/parties.ts';
@@ -174,4 +175,21 @@ test('a server that keeps seven digits gets all of them back', async () => {
   const { updatedAt } = (await card.read(company.databaseName)).at(-1)!;
   expect(updatedAt).toContain('.1234567');
   await save('warehouse-card', { ...card.form(), id, updatedAt });
+});
+
+test('nobody undoes what others have saved: cost centres', async () => {
+  const center = {
+    centerCode: '1',
+    centerName: 'المدينة',
+    latinName: '',
+    parentId: '',
+    centerType: 'child',
+  } as const;
+  const form = { ...center, notes: '', isActive: true };
+  const { id } = (await saveCostCenter(form)).costCenter;
+  const [read] = (await readCostCentersFromDatabase(company.databaseName)).costCenters;
+  const { updatedAt } = read!;
+  await saveCostCenter({ ...form, id, updatedAt, notes: 'أول' });
+  await expect(saveCostCenter({ ...form, id, updatedAt, notes: 'ثان' })).rejects.toEqual(refused('changed'));
+  await saveCostCenter({ ...form, id, notes: 'ثالث' });
 });

@@ -77,7 +77,7 @@ async function run(
 
 /** Until the end of the transaction no other desktop changes this document. Answers its last change, where one is known. */
 async function lockDocument(client: SqlServerClient, context: MutationContext): Promise<SqlRow | null> {
-  await lockRecord(client, context);
+  await lockRecord(client, context.documentType, context.documentKey);
   const { rows } = await client.query(
     `SELECT TOP (1) revision, action FROM morvane_change_log
      WHERE document_type = $1 AND document_id = $2 ORDER BY change_id DESC`,

@@ -6,7 +6,7 @@ import type { Stamped } from '../../contract/records.ts';
 import { namesOf } from '../../shared/documents/document-kinds.ts';
 import { cleanText } from '../../shared/values.ts';
 import type { SqlRow, SqlServerClient } from '../server/client.ts';
-import { getMutationContext, type MutationContext, type StampedRecord } from './mutation-context.ts';
+import { getMutationContext } from './mutation-context.ts';
 
 /** For the SELECT of records that windows show. As a date of JavaScript it would lose its last digits. */
 export const stampColumn = (alias = ''): string =>
@@ -26,34 +26,36 @@ export class OutdatedRecordError extends Error {
 }
 
 /** Until the end of the transaction no other desktop saves this record. */
-export const lockRecord = (
-  client: SqlServerClient,
-  { documentType, documentKey }: Pick<MutationContext, 'documentType' | 'documentKey'>,
-): Promise<unknown> =>
+export const lockRecord = (client: SqlServerClient, kind: string, id: string): Promise<unknown> =>
   client.query("EXEC sp_getapplock @Resource=$1, @LockMode='Exclusive', @LockOwner='Transaction'", [
-    `morvane-document:${documentType}:${documentKey}`.slice(0, 255),
+    `morvane-document:${kind}:${id}`.slice(0, 255),
   ]);
 
-async function readStamp(
+interface RecordTable {
+  table: string;
+  idColumn?: string;
+}
+
+export async function readStamp(
   client: SqlServerClient,
-  { documentType }: MutationContext,
+  { table, idColumn = 'id' }: RecordTable,
   id: unknown,
 ): Promise<string | undefined> {
-  const { table, idColumn = 'id' } = namesOf(documentType);
   const { rows } = await client.query(`SELECT ${stampColumn()} FROM dbo.${table} WHERE ${idColumn} = $1`, [
     id,
   ]);
   return rows[0] && stampIn(rows[0]).updatedAt;
 }
 
-async function refuseOutdated(
+/** `known`: the stamp with which the window has read the record. Without it the save overwrites whatever is stored. */
+export async function refuseOutdated(
   client: SqlServerClient,
-  context: MutationContext,
-  { known }: StampedRecord,
+  record: RecordTable & { kind: string; id: string },
+  known: string | undefined,
 ): Promise<void> {
-  await lockRecord(client, context);
+  await lockRecord(client, record.kind, record.id);
   if (known === undefined) return;
-  const stored = await readStamp(client, context, context.documentKey);
+  const stored = await readStamp(client, record, record.id);
   // An account has nothing beside it until its details are saved: then there is no stamp either.
   if ((stored ?? '') !== known) throw new OutdatedRecordError(stored === undefined ? 'deleted' : 'changed');
 }
@@ -67,9 +69,11 @@ export async function keepOthersChanges<Result>(
   const record = context?.stampedRecord;
   if (!record || record.isWritten) return write();
   record.isWritten = true;
-  if (!record.isNew) await refuseOutdated(client, context, record);
+  const { documentType: kind, documentKey } = context;
+  const names = namesOf(kind);
+  if (!record.isNew) await refuseOutdated(client, { ...names, kind, id: documentKey }, record.known);
   const saved = await write();
-  const { id = context.documentKey } = saved as { id?: unknown };
-  record.updatedAt = await readStamp(client, context, id);
+  const { id = documentKey } = saved as { id?: unknown };
+  record.updatedAt = await readStamp(client, names, id);
   return saved;
 }

@@ -16,10 +16,18 @@ test('every window hears of a saved and of a deleted model, and nobody of a refu
   expect(await handlers.saveManufacturingBom(model, null)).toEqual(refused);
   const form = { ...model, lines: [{ itemName: 'سكر', plannedQuantity: 2 }] };
   const saved = await handlers.saveManufacturingBom(form, null);
-  const bomId = saved.bom!.id;
+  const { id: bomId, updatedAt } = saved.bom!;
   expect(saved).toEqual({
     ok: true,
-    bom: { id: bomId, bomNumber: '1', outputCount: 1, lineCount: 1, extraCostCount: 0, revision: 1 },
+    bom: {
+      id: bomId,
+      bomNumber: '1',
+      outputCount: 1,
+      lineCount: 1,
+      extraCostCount: 0,
+      revision: 1,
+      updatedAt,
+    },
     queued: false,
     offline: false,
   });

@@ -136,6 +136,16 @@ export const letUserChoose = (question: Question): Promise<Choice> =>
 export const askUser = async (question: Question): Promise<boolean> =>
   (await letUserChoose(question)) === 'confirm';
 
+/** Others have saved a card since it was read. What is typed stays unless the user takes theirs. */
+export const askToOpenStored = (message: string): Promise<boolean> =>
+  askUser({
+    title: 'لم تُحفظ البطاقة',
+    sign: 'warning',
+    text: `${message}\nما كتبته باقٍ في البطاقة.`,
+    confirm: 'فتح المحفوظ',
+    cancel: 'متابعة التحرير',
+  });
+
 /** Shows a message until it has been read. */
 export const tellUser = async (
   title: string,

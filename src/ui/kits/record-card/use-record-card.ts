@@ -4,7 +4,7 @@ import { useRef, useState } from 'react';
 import type { WindowDocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { findLookupMatches, findMeantMatch, isDigitsOnly } from '../../../shared/lookup.ts';
 import { cleanText, toLatinDigits } from '../../../shared/values.ts';
-import { askUser, tellUser, type Question } from '../../controls/questions.tsx';
+import { askToOpenStored, askUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { describeFailure } from '../../failures.ts';
 import { useFollowedRead } from '../followed-read.ts';
@@ -207,13 +207,8 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   const refuseOutdated = async (id: number, message: string) => {
     await readAgain();
     const isStored = () => latest.current.items.findIndex((item) => item.id === id) + 1;
-    const text = `${message}\nما كتبته باقٍ في البطاقة.`;
-    if (!isStored()) return tellUser(`لم يُحفظ ${texts.record}`, text, 'warning');
-    const opens = await ask({
-      ...{ title: 'لم تُحفظ البطاقة', text, sign: 'warning' },
-      ...{ confirm: 'فتح المحفوظ', cancel: 'متابعة التحرير' },
-    });
-    if (opens) show(isStored());
+    const before = timesShown.current;
+    if (isStored() && (await askToOpenStored(message)) && timesShown.current === before) show(isStored());
   };
 
   const save = async ({ mode = 'save', fields, message }: SaveOptions<Form> = {}) => {

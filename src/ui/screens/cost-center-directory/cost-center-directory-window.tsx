@@ -11,7 +11,7 @@ import { ChoiceList } from '../../controls/choice-list.tsx';
 import { Field } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { NumberInput, TextArea, TextInput } from '../../controls/inputs.tsx';
-import { askUser } from '../../controls/questions.tsx';
+import { askToOpenStored, askUser } from '../../controls/questions.tsx';
 import { AppSelect } from '../../controls/selects.tsx';
 import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
@@ -34,6 +34,7 @@ const blank = {
   centerType: 'child' as CostCenterWithBalances['centerType'],
   notes: '',
   isActive: true,
+  updatedAt: undefined as string | undefined,
 };
 
 type Form = typeof blank;
@@ -46,8 +47,8 @@ const formOf = ({
   parentId,
   ...rest
 }: CostCenterWithBalances): Form => {
-  const { centerType, notes, isActive } = rest;
-  return { id, centerCode, centerName, latinName, parentId, centerType, notes, isActive };
+  const { centerType, notes, isActive, updatedAt } = rest;
+  return { id, centerCode, centerName, latinName, parentId, centerType, notes, isActive, updatedAt };
 };
 
 const failed = (message: string): StatusLineProps => ({ state: 'error', message });
@@ -83,7 +84,12 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
     if (!form.centerName.trim()) return setStatus(failed('اسم مركز الكلفة مطلوب'));
     setStatus({ state: 'saving' });
     const answer = await ask('saveCostCenter', form);
-    if (!answer.ok) return setStatus(failed(describeFailure(answer.error, 'تعذر حفظ مركز الكلفة')));
+    if (!answer.ok) {
+      const message = describeFailure(answer.error, 'تعذر حفظ مركز الكلفة');
+      setStatus(failed(message));
+      if (answer.changedByOthers === 'changed' && (await askToOpenStored(message))) await load(form.id!);
+      return;
+    }
     setStatus({ state: 'saved', message: 'تم حفظ مركز الكلفة' });
     await load(answer.costCenter.id);
   };

@@ -9,7 +9,7 @@ import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { TextInput } from '../../controls/inputs.tsx';
-import { askUser } from '../../controls/questions.tsx';
+import { askToOpenStored, askUser } from '../../controls/questions.tsx';
 import { InlineSelect } from '../../controls/selects.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
@@ -85,11 +85,7 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
 
   /** What is typed stays unless the user takes theirs. */
   const refuseOutdated = async (message: string) => {
-    const opens = await askUser({
-      ...{ title: 'لم تُحفظ البطاقة', text: `${message}\nما كتبته باقٍ في البطاقة.`, sign: 'warning' },
-      ...{ confirm: 'فتح المحفوظ', cancel: 'متابعة التحرير' },
-    });
-    if (!opens) return;
+    if (!(await askToOpenStored(message))) return;
     show(stored.current.form);
     if (await readDetails()) setStatus({});
   };
