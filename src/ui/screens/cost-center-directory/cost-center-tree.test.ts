@@ -7,7 +7,7 @@ const center = (id: number, centerCode: string, parentId: number | '' = ''): Cos
   ...{
     centerType: id === 1 ? 'main' : 'child',
     notes: '',
-  updatedAt: '',
+    updatedAt: '',
     isActive: true,
     debitBalance: 0,
     creditBalance: 0,

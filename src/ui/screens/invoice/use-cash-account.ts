@@ -19,8 +19,8 @@ export interface CashAccount {
   /** False: none was found or chosen. */
   find: (text: string) => Promise<boolean | undefined>;
   pick: (search?: string) => Promise<boolean | undefined>;
-  read: () => Promise<AccountRef | null>;
-  /** Whether there is one. */
+  read: () => Promise<boolean>;
+  /** Whether there is one, or nobody can tell. */
   isKnown: () => Promise<boolean>;
 }
 
@@ -39,7 +39,8 @@ export function useCashAccount(
     const answer = await ask('getCashAccount');
     const stored = answer.ok && hasAccountRef(answer.cashAccount) ? toAccountRef(answer.cashAccount) : null;
     if (stored) take(stored);
-    return stored;
+    // Where nobody can read it, the save will say why.
+    return stored !== null || !answer.ok;
   };
   const save = async (given: Parameters<typeof toAccountRef>[0]) => {
     const chosen = toAccountRef(given);
@@ -72,6 +73,6 @@ export function useCashAccount(
     },
     pick: choose,
     read,
-    isKnown: async () => account !== null || (await read()) !== null,
+    isKnown: async () => account !== null || read(),
   };
 }
