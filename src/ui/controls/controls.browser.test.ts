@@ -163,8 +163,17 @@ test('a date is typed as it is written, and taken with Enter or on the way to th
   await combobox(page, 'التاريخ').focus();
   expect(await typed('010125', 'Enter')).toBe('01/01/2025');
   expect(await typed('9', 'Escape')).toBe('01/01/2025');
-  expect(await typed('31/2', 'Enter')).toBe('01/01/2025');
-  expect(await typed('31/2', 'Tab')).toBe('01/01/2025');
+  expect(await typed('31/2', 'Enter')).toBe('31/2');
+  expect(await combobox(page, 'التاريخ').getAttribute('data-mistyped')).toContain('«31/2» ليس تاريخاً');
+  expect(await typed('28/2', 'Tab')).toBe('28/02/2025');
+});
+
+test('a date is typed without its calendar where that has a window of its own', async () => {
+  const { page } = await openSheet();
+  await combobox(page, 'تاريخ النشرة').focus();
+  await page.keyboard.type('011026');
+  await page.keyboard.press('Tab');
+  expect(await textOf(page, 'تاريخ النشرة')).toBe('01/10/2026');
 });
 
 test('a date field of a small window takes the answer meant for it alone', async () => {

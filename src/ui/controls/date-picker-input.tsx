@@ -1,7 +1,7 @@
 /** A date field. Its calendar opens in the window or, where the window is too small for it, as a popup of the host. */
 
-import { useId, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
-import { isoToDisplayDate } from '../../shared/dates.ts';
+import { useId, useState, type FocusEvent, type KeyboardEvent } from 'react';
+import { isoToDisplayDate, readTypedDate } from '../../shared/dates.ts';
 import { toLatinDigits } from '../../shared/values.ts';
 import { bridge, useHostEvent } from '../bridge.ts';
 import { dayByTyping, dayOrToday, monthOf } from './calendar-days.ts';
@@ -9,6 +9,7 @@ import { dayId, handleSheetKey, MonthSheet } from './calendar.tsx';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
 import { placeCalendar, usePopup } from './popup.ts';
+import { mistypedAttributes, type Mistyped } from './typed-texts.ts';
 
 interface DatePickerInputProps {
   /** Year-month-day, or empty. */
@@ -23,6 +24,9 @@ interface DatePickerInputProps {
 
 const newRequestId = () => `date-picker-${Date.now()}-${Math.random().toString(36).slice(2)}`;
 
+/** `isLeft`: the field was left with it, and the next key begins anew. */
+const nothing = { text: '', isLeft: false };
+
 export function DatePickerInput({
   value,
   onChange,
@@ -35,6 +39,12 @@ export function DatePickerInput({
   const [requestId] = useState(newRequestId);
   const [isOpen, setOpen] = useState(false);
   const [marked, setMarked] = useState(() => dayOrToday(value));
+  const [typed, setTyped] = useState(nothing);
+  const [shownValue, setShownValue] = useState(value);
+  if (value !== shownValue) {
+    setShownValue(value);
+    setTyped(nothing);
+  }
   const { field, popup } = usePopup<HTMLButtonElement, HTMLDivElement>(
     isOpen,
     placeCalendar,
@@ -51,46 +61,57 @@ export function DatePickerInput({
       void bridge().openDatePickerWindow?.({ requestId, value, anchor: { left, top, right, bottom } });
       return;
     }
-    // The sheet stays at the month where it was left; within it the keys start from the chosen day.
-    const selected = dayOrToday(value);
-    if (monthOf(selected) === monthOf(marked)) setMarked(selected);
+    setMarked(dayOrToday(value));
     setOpen(true);
   };
   const choose = (day: string) => {
+    setTyped(nothing);
     setMarked(day);
     setOpen(false);
     field.current?.focus();
     onChange(day);
   };
 
-  /** Digits open the sheet, too, and lead to the day that they name. */
-  const typed = useRef('');
-  const typedDay = () => dayByTyping(dayOrToday(value), typed.current);
+  /** The day that the digits name: in the field, and on the sheet that opens with the first. */
+  const dayOf = (text: string): string | null =>
+    dayByTyping(dayOrToday(value), text) ?? (readTypedDate(text) || null);
   const typeDay = (event: KeyboardEvent): boolean => {
     const key = toLatinDigits(event.key);
-    const goesOn = isOpen && typed.current !== '' && /^[\d/.-]$/.test(key);
-    if (externalWindow || event.ctrlKey || event.altKey || !(goesOn || /^\d$/.test(key))) return false;
+    const before = typed.isLeft ? '' : typed.text;
+    const isKey = /^\d$/.test(key) || (before !== '' && /^(Backspace|[/.-])$/.test(key));
+    if (event.ctrlKey || event.altKey || !isKey) return false;
     event.preventDefault();
-    const text = goesOn ? typed.current + key : key;
-    typed.current = Number(text.slice(0, 2)) > 31 ? key : text;
-    if (!isOpen) open();
-    setMarked(typedDay() ?? dayOrToday(value));
+    const text = key === 'Backspace' ? before.slice(0, -1) : before + key;
+    setTyped({ text, isLeft: false });
+    if (!isOpen && !externalWindow) open();
+    setMarked(dayOf(text) ?? dayOrToday(value));
     return true;
   };
 
-  /** What was typed counts, however the field is left. What names no day changes nothing. */
+  /** What was typed counts, however the field is left. What names no day stays, marked. */
   const leave = () => {
-    const day = isOpen && typedDay();
-    if (day) onChange(day);
-    typed.current = '';
     setOpen(false);
+    if (typed.text === '') return;
+    const day = dayOf(typed.text);
+    setTyped(day ? nothing : { ...typed, isLeft: true });
+    if (day) onChange(day);
   };
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.target === field.current && typeDay(event)) return;
-    if (event.key === 'Tab' && typed.current) return leave();
-    typed.current = '';
-    if (isOpen && event.key === 'Escape') {
+    const isTyping = typed.text !== '' && !typed.isLeft;
+    if (event.key === 'Shift') return;
+    // The sheet goes first, or the next field would be one of its buttons.
+    if (event.key === 'Tab' && typed.text !== '') return leave();
+    if (isTyping && (event.key === 'Enter' || event.ctrlKey)) {
+      leave();
+      if (event.key !== 'Enter') return;
+      event.preventDefault();
+      event.stopPropagation();
+      return;
+    }
+    if (typed.text !== '' && event.key !== 'Enter' && !event.ctrlKey) setTyped(nothing);
+    if ((isOpen || isTyping) && event.key === 'Escape') {
       event.stopPropagation();
       setOpen(false);
       field.current?.focus();
@@ -105,6 +126,8 @@ export function DatePickerInput({
     if (!event.currentTarget.contains(event.relatedTarget)) leave();
   };
 
+  const isMistyped = typed.text !== '' && dayOf(typed.text) === null;
+  const mistyped: Mistyped | null = isMistyped ? { text: typed.text, reads: 'date' } : null;
   return (
     <div className="drop" onKeyDown={handleKey} onBlur={closeWhenLeft}>
       <button
@@ -120,10 +143,11 @@ export function DatePickerInput({
         ref={field}
         onClick={() => (isOpen ? setOpen(false) : open())}
         {...attributes}
+        {...(mistyped && { ...mistypedAttributes(mistyped), 'aria-invalid': typed.isLeft })}
       >
         <Icon name="calendar" />
         <span className="control__value code">
-          {value.split('-').length === 3 && isoToDisplayDate(value)}
+          {typed.text || (value.split('-').length === 3 && isoToDisplayDate(value))}
         </span>
       </button>
       {isOpen && (

@@ -32,6 +32,7 @@ export const describeMistyped = ({ text, reads }: Mistyped): string => `«${text
 /** For fields: `findMistypedField` knows them by it. */
 export const mistypedAttributes = (mistyped: Mistyped | null) => ({
   'data-mistyped': mistyped ? describeMistyped(mistyped) : undefined,
+  title: mistyped ? describeMistyped(mistyped) : undefined,
 });
 
 /** What to say of the first field of the window that holds no number or date. It gets the cursor. */

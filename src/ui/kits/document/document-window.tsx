@@ -92,7 +92,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   return (
     <>
       <Window title={title} backdrop="document" onClose={onClose}>
-        <div className="commandbar" {...wayToLines}>
+        <div className="commandbar commandbar--document" {...wayToLines}>
           <div className="commandbar__group">
             <Button
               kind="primary"

@@ -260,7 +260,9 @@ function widthOf<Row>(column: EntryColumn<Row>, columns: readonly EntryColumn<Ro
   }
   const left = ['100cqi', `${fixed}px`, ...growing.map(growth)].join(' - ');
   const shares = texts.reduce((sum, { share = 1 }) => sum + share, 0);
-  return `max(${column.leastWidth ?? LEAST_WIDTH}px, (${left}) * ${(column.share ?? 1) / shares})`;
+  // What is left beyond the least widths is shared: no column with a large one pushes the others out of sight.
+  const spare = `max(0px, ${left} - ${least - fixed}px)`;
+  return `calc(${column.leastWidth ?? LEAST_WIDTH}px + ${spare} * ${(column.share ?? 1) / shares})`;
 }
 
 export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {

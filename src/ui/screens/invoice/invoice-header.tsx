@@ -26,7 +26,7 @@ export const PartyField = ({ invoice, traits }: InvoiceHeaderProps) => {
   if (hasProperty(form.pattern, 'hideCustomerAccount')) return null;
   return (
     <div role="group" aria-label={`بيانات ${traits.party}`} data-field="supplier">
-      <Field label={traits.party} inline width={250}>
+      <Field label={traits.party} inline>
         <LookupInput
           value={form.supplier}
           onText={(supplier) => set({ supplier })}

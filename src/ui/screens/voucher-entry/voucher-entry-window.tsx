@@ -11,7 +11,7 @@ import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import type { ScreenProps } from '../../routes.ts';
 import { useVoucher } from './use-voucher.ts';
 import { StatementField, VoucherHeader } from './voucher-header.tsx';
-import { voucherColumns } from './voucher-lines.ts';
+import { hasOwnRates, voucherColumns } from './voucher-lines.ts';
 import { VoucherSheet } from './voucher-sheet.tsx';
 import { blankLine, totalsOf, type VoucherTotals } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
@@ -48,7 +48,11 @@ export default function VoucherEntryWindow({
   const { pattern } = form;
   const totals = useMemo(() => totalsOf(form, traits.cash?.side), [form, traits]);
   // Everything that the columns ask is answered by the form as it is then.
-  const columns = useMemo(() => voucherColumns(pattern, variant, lineWork), [pattern, variant]); // eslint-disable-line react-hooks/exhaustive-deps
+  const showsRates = hasOwnRates(form);
+  const columns = useMemo(
+    () => voucherColumns(pattern, variant, lineWork, showsRates),
+    [pattern, variant, showsRates], // eslint-disable-line react-hooks/exhaustive-deps
+  );
   return (
     <DocumentWindow
       document={shown}

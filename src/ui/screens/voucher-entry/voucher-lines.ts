@@ -67,7 +67,19 @@ export function balancingAmount(
 const isBalancingKey = ({ ctrlKey, metaKey, key, code }: KeyboardEvent): boolean =>
   (ctrlKey || metaKey) && (key === '=' || key === '+' || code === 'Equal');
 
-export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind, work: LineWork): Column[] {
+/** An account in another currency than the entry's counts at a rate of its own. */
+export const hasOwnRates = ({ lines, currencyName, exchangeRate }: VoucherState): boolean =>
+  lines.some(
+    (line) =>
+      line.currencyName !== '' && (line.currencyName !== currencyName || line.exchangeRate !== exchangeRate),
+  );
+
+export function voucherColumns(
+  pattern: VoucherPattern | null,
+  kind: VoucherKind,
+  work: LineWork,
+  showsRates: boolean,
+): Column[] {
   const isCash = kind === 'payment' || kind === 'receipt';
   const areRatesLocked = hasProperty(pattern, 'lockCurrency');
   const isTaxComputed = hasProperty(pattern, 'useVat') || hasProperty(pattern, 'useTtc');
@@ -165,7 +177,9 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
     taxValue: { kind: 'num', isReadOnly: () => isTaxComputed },
     originalInvoiceNumber: { kind: 'code' },
   };
-  return resolveVoucherLayout(pattern, kind).fields.map((id) => {
+  const isShown = (id: JournalColumnId) => showsRates || (id !== 'currency' && id !== 'exchangeRate');
+  const fields = resolveVoucherLayout(pattern, kind).fields.filter(isShown);
+  return fields.map((id) => {
     const { label, width } = JOURNAL_GRID_COLUMNS[id];
     const field = id === 'currency' ? 'equivalentRate' : id;
     return {
@@ -173,7 +187,7 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
       label,
       ...(typeof width === 'number'
         ? { width }
-        : { share: width.share, leastWidth: width.atLeast * SMALLEST_SHARE }),
+        : { share: width.share, leastWidth: width.atLeast * (id === 'account' ? 1 : SMALLEST_SHARE) }),
       text: (line: VoucherLine) => line[field],
       type: (_: VoucherLine, text: string) => ({ [field]: text }),
       ...own[id],
@@ -181,5 +195,5 @@ export function voucherColumns(pattern: VoucherPattern | null, kind: VoucherKind
   });
 }
 
-/** In the smaller windows names give way before anything scrolls sideways. */
+/** In the smaller windows all names but the account's give way before anything scrolls sideways. */
 const SMALLEST_SHARE = 0.58;
