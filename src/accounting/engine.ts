@@ -25,6 +25,7 @@ import {
 import {
   carryMendedPostings,
   carryTableVersions,
+  disprovePart,
   finishLook,
   holdTableVersions,
   isLatestLook,
@@ -148,7 +149,9 @@ async function lookAtPart(company: EngineCompany, part: DerivedPart): Promise<nu
   let updatedOperations = 0;
   for (let looks = 0; looks < MOST_LOOKS; looks += 1) {
     const look = await change(databaseName, (client) => startLook(client, part));
-    for (const mend of await withCompanyClient(databaseName, (client) => find(client, company))) {
+    const mends = await withCompanyClient(databaseName, (client) => find(client, company));
+    if (mends.length > 0) await change(databaseName, (client) => disprovePart(client, part));
+    for (const mend of mends) {
       updatedOperations += await change(databaseName, async (client) => {
         if (locksStock) await client.query(STOCK_MUTATION_LOCK_SQL);
         await holdTableVersions(client);

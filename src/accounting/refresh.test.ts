@@ -4,7 +4,7 @@ import { withActiveCompanyClient } from '../data/clients.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../documents/testing/invoices.ts';
 import {
-  ensureActiveInvoiceSettlements,
+  ensureActiveAccountingEngine,
   refreshActiveAccountingEngine,
   scheduleAccountingEngineRefresh,
 } from './refresh.ts';
@@ -54,7 +54,7 @@ test('payments settle the oldest invoices, and realise what the rate has changed
     withActiveCompanyClient((client) =>
       getInvoiceSettlements(client, { invoiceType: 'sales_invoice', toDate }),
     );
-  await ensureActiveInvoiceSettlements();
+  await ensureActiveAccountingEngine();
   const { rows, summary } = await report();
   expect(rows).toMatchObject([
     { status: 'paid', paid_foreign: 100, paid_base: (100 * 11) / 10, remaining_foreign: 0 },

@@ -2,6 +2,7 @@
 import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { notifyDerivedRowsChanged } from '../data/notices.ts';
+import { areAllProven, readProvenParts } from '../data/proven-parts.ts';
 import { getActiveDatabaseName, getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
 import { isStockDocument, type DocumentKind } from '../shared/documents/document-kinds.ts';
 import { bringEngineUpToDate, readEngineResult, type EngineCompany, type RefreshOptions } from './engine.ts';
@@ -40,12 +41,14 @@ export async function refreshActiveAccountingEngine(): Promise<AccountingEngineR
   return look;
 }
 
-/** Whatever the age of the last refresh: the counters of the tables tell whether there is anything to do. */
-export const ensureActiveAccountingEngine = async (): Promise<number> => refresh({});
-
-/** With the entries, which lock the rates and pay cash invoices. */
-export const ensureActiveInvoiceSettlements = async (): Promise<number> =>
-  refresh({ only: ['postings', 'settlements'] });
+/**
+ * Whatever the age of the last refresh: the counters of the tables tell whether there is anything to do. Whoever finds
+ * everything proven waits for nobody.
+ */
+export async function ensureActiveAccountingEngine(): Promise<number> {
+  const proven = await withCompanyClient(requireActiveDatabaseName(), readProvenParts);
+  return areAllProven(proven) ? 0 : refresh({});
+}
 
 /** Of all invoices: other programs may have changed them without their entries. */
 export const refreshActiveJournalPostings = async (): Promise<number> =>

@@ -155,10 +155,15 @@ export const keepPartsProven = <Result>(
 
 /**
  * A new chain of changes begins here: read the documents after this. Whoever finds something wrong then mends it between
- * `holdTableVersions` and `carryTableVersions`.
+ * `holdTableVersions` and `carryTableVersions`. What was proven stays so meanwhile, or every report on every desktop would wait
+ * for a look that somebody only asked for to be sure.
  */
 export async function startLook(client: QueryingClient, part: DerivedPart): Promise<string> {
   const runId = randomUUID();
+  const { rowCount } = await client.query(
+    `UPDATE dbo.morvane_derived_parts SET run_id = N'${runId}' WHERE part = N'${part}' AND part IN (${PROVEN})`,
+  );
+  if (rowCount > 0) return runId;
   await client.query(`DELETE FROM dbo.morvane_derived_parts WHERE part = N'${part}';
 DELETE FROM dbo.morvane_derived_part_tables WHERE part = N'${part}';
 INSERT INTO dbo.morvane_derived_parts (part, is_proven, run_id) VALUES (N'${part}', 0, N'${runId}');
@@ -168,6 +173,10 @@ WHERE v.table_name IN (${listOf(partTables[part])});`);
   return runId;
 }
 
+/** Of a look that has found something wrong: no report may show that until it is mended. */
+export const disprovePart = (client: QueryingClient, part: DerivedPart): Promise<unknown> =>
+  client.query(`UPDATE dbo.morvane_derived_parts SET is_proven = 0 WHERE part = N'${part}'`);
+
 /** Answers whether the part is proven now. It isn't when something else changed meanwhile: then look again. */
 export async function finishLook(client: QueryingClient, part: DerivedPart, runId: string): Promise<boolean> {
   const { rows } = await client.query(`UPDATE dbo.morvane_derived_parts SET is_proven = 1
@@ -175,7 +184,7 @@ WHERE part = N'${part}' AND run_id = N'${runId}' AND NOT EXISTS (
   SELECT 1 FROM dbo.morvane_derived_part_tables AS s INNER JOIN ${TABLE_VERSIONS} AS v ON v.table_name = s.table_name
   WHERE s.part = N'${part}' AND s.seen_version <> v.change_version
 );
-SELECT part FROM dbo.morvane_derived_parts WHERE part = N'${part}' AND run_id = N'${runId}' AND is_proven = 1;`);
+SELECT part FROM dbo.morvane_derived_parts WHERE part = N'${part}' AND run_id = N'${runId}' AND part IN (${PROVEN});`);
   return rows.length > 0;
 }
 

@@ -1,7 +1,7 @@
 /** The reports over all materials, as their windows read them: 400,000 sold lines of 5,000 materials. */
 import { openTestCompany } from '../../tests/company.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
-import { finishLook, startLook } from '../data/proven-parts.ts';
+import { disprovePart, finishLook, startLook } from '../data/proven-parts.ts';
 import { measureAsync } from '../shared/testing/measure.ts';
 import { readMaterialQuantities } from './material-quantities.ts';
 import { readMovementSums } from './movement-sums.ts';
@@ -18,8 +18,12 @@ export default async function bench(
   const quantities = () =>
     withActiveCompanyClient((client) => readMaterialQuantities(client, { materialIds, warehouseName: '' }));
   row('Quantities of the 40 materials that a picker shows', await measureAsync(quantities), '25 ms');
-  const look = await withActiveCompanyClient((client) => startLook(client, 'costing'));
-  row('… while somebody looks through all costs', await measureAsync(quantities), '200 ms');
+  const look = await withActiveCompanyClient(async (client) => {
+    const run = await startLook(client, 'costing');
+    await disprovePart(client, 'costing');
+    return run;
+  });
+  row('… while wrong costs are being mended', await measureAsync(quantities), '200 ms');
   await withActiveCompanyClient((client) => finishLook(client, 'costing', look));
   const profits = (as: 'invoices' | 'materials') => () =>
     withActiveCompanyClient((client) => getInventoryProfitReport(client, { ...year, as }));

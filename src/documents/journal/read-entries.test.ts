@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { EntryListOptions } from '../../contract/journal.ts';
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
@@ -132,6 +133,7 @@ test('sums of accounts make the same trial balance as the entries', async () => 
 });
 
 test('a posting whose invoice is gone leaves the journal when it is refreshed', async () => {
-  const { entries } = await readJournal(company.databaseName, { force: true });
+  await refreshActiveJournalPostings();
+  const { entries } = await readJournal(company.databaseName);
   expect(entries.map(({ id }) => id)).toEqual(idsInOrder.filter((id) => id !== 'auto:sales_invoice:7'));
 });

@@ -3,7 +3,6 @@ import type { DocumentListExtras } from '../../contract/document-lists.ts';
 import type { AccountSum, AccountSumsOptions, EntryListOptions } from '../../contract/journal.ts';
 import type { JournalEntry, OpeningEntry } from '../../contract/journal-records.ts';
 import { entryAmounts } from '../../accounting/ledger/posted-amounts.ts';
-import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import { stampColumn } from '../../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
@@ -28,7 +27,6 @@ export async function readJournal(
   databaseName: string,
   options: EntryListOptions | AccountSumsOptions = {},
 ): Promise<EntryList<JournalEntry>> {
-  if (options.force) await refreshActiveJournalPostings();
   const pending = readPendingInvoices(databaseName);
   return withEntries(databaseName, async (client) => {
     if ('as' in options) return onlySums(await readJournalSums(client, options, pending));

@@ -8,12 +8,12 @@ import type {
 } from '../../contract/engine-reports.ts';
 import { refreshFinalAccountData } from '../../accounting/final-accounts/final-account-refresh.ts';
 import { getReliableFinalAccounts } from '../../accounting/final-accounts/final-account-report.ts';
-import { ensureActiveInvoiceSettlements, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
+import { refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import { getInvoiceSettlements } from '../../accounting/settlements/settlement-report.ts';
 import { readReport } from '../../data/clients.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
-import { answer, type Handlers } from './handlers.ts';
+import { answer, report, type Handlers } from './handlers.ts';
 import { readOpenCompany } from './open-company.ts';
 
 const fromServer = { local: false, source: 'sqlserver' } as const;
@@ -25,21 +25,17 @@ export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
     return { result: { ...result, source: 'sqlserver' as const, refreshedAt }, ...fromServer };
   }, 'تعذر تحديث المحرك المحاسبي'),
 
-  listInvoiceSettlements: answer(
-    async (filters: SettlementFilters | void) => {
-      await ensureActiveInvoiceSettlements();
-      return {
-        ...(await readOpenCompany((client) => getInvoiceSettlements(client, filters ?? {}))),
-        ...fromServer,
-      };
-    },
+  listInvoiceSettlements: report(
+    async (filters: SettlementFilters | void) => ({
+      ...(await readOpenCompany((client) => getInvoiceSettlements(client, filters ?? {}))),
+      ...fromServer,
+    }),
     'تعذر قراءة تسويات الفواتير',
     { rows: [] },
   ),
 
-  getInventoryCostValuation: answer(
+  getInventoryCostValuation: report(
     async (filters: (InventoryValuationFilters & { force?: boolean }) | void) => {
-      if (filters?.force) await refreshActiveAccountingEngine();
       const valuation = await readOpenCompany((client) => getInventoryValuation(client, filters ?? {}));
       return { ...valuation, ...fromServer, cached: false as const, refreshing: false as const };
     },
@@ -47,14 +43,13 @@ export const engineReportHandlers: Handlers<typeof engineReportRequests> = {
     { rows: [] },
   ),
 
-  getReliableFinalAccounts: answer(async (filters: FinalAccountFilters | void) => {
-    await ensureActiveInvoiceSettlements();
+  getReliableFinalAccounts: report(async (filters: FinalAccountFilters | void) => {
     const baseCurrencyName = getBaseCurrencyName();
     const options = { ...filters, baseCurrencyName, rebuildPostings: false };
-    const report = await readReport(requireActiveDatabaseName(), (client) =>
+    const final = await readReport(requireActiveDatabaseName(), (client) =>
       getReliableFinalAccounts(client, options),
     );
-    return { report, ...fromServer };
+    return { report: final, ...fromServer };
   }, 'تعذر إعداد الحسابات الختامية'),
 
   refreshFinalAccountData: answer(

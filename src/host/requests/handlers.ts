@@ -12,6 +12,7 @@ import type {
   SavedKind,
   SaveForm,
 } from '../../contract/saved-documents.ts';
+import { ensureActiveAccountingEngine, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import { OutdatedRecordError } from '../../data/saving/record-stamps.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import {
@@ -108,6 +109,32 @@ export const readRecord =
     attempt(async () => ({ [key]: await read(requireActiveDatabaseName(), argument) }), fallback, {
       [key]: null,
     });
+
+const refreshIfForced = async (request: unknown): Promise<void> => {
+  if ((request as { force?: unknown } | undefined)?.force === true) await refreshActiveAccountingEngine();
+};
+
+/**
+ * Figures that the engine has stored: entries of invoices, costs, settlements. Whatever has changed since they were computed,
+ * they are brought up to date first, so that no window shows what is known to be wrong. `refresh` is what the user asks for
+ * beyond that.
+ */
+export const report = <Argument, Result extends object>(
+  read: (argument: Argument) => Result | Promise<Result>,
+  fallback: string,
+  empty: Partial<Result> = {},
+  refresh: (argument: Argument) => Promise<unknown> = refreshIfForced,
+) =>
+  answer(
+    async (argument: Argument) => {
+      requireActiveDatabaseName();
+      await refresh(argument);
+      await ensureActiveAccountingEngine();
+      return read(argument);
+    },
+    fallback,
+    empty,
+  );
 
 /** Saves on the road of all documents. `fields` win over what the window sent. */
 export const saveDocument =

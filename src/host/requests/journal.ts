@@ -1,4 +1,5 @@
 /** Journal entries, vouchers and opening entries. */
+import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import type { AccountSumsOptions, EntryListOptions, journalRequests } from '../../contract/journal.ts';
 import type {
   DeletedEntryTarget,
@@ -9,7 +10,10 @@ import { flushBeforeReading } from '../../data/offline/flush.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { validateLocalJournalPayload } from '../../documents/journal/entry-rules.ts';
-import { normalizeJournalEntryDeleteTarget } from '../../documents/journal/journal-entry-source-policy.ts';
+import {
+  isAutomaticEntryId,
+  normalizeJournalEntryDeleteTarget,
+} from '../../documents/journal/journal-entry-source-policy.ts';
 import {
   getJournalEntry,
   readJournal,
@@ -17,7 +21,7 @@ import {
   readVouchers,
 } from '../../documents/journal/read-entries.ts';
 import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
-import { answer, deleteDocument, readRecord, type Handlers } from './handlers.ts';
+import { answer, deleteDocument, readRecord, report, type Handlers } from './handlers.ts';
 
 const savesVoucher = (voucherType: JournalVoucherType, fallback: string) =>
   answer((form: JournalEntryForm) => {
@@ -46,6 +50,29 @@ const listsVouchers = (type: JournalVoucherType, fallback: string) =>
     fallback,
   );
 
+type JournalOptions = EntryListOptions | AccountSumsOptions | void;
+
+const unreadJournal = 'تعذر قراءة القيود';
+
+const readTypedEntry = listsEntries(async (databaseName, options?: EntryListOptions) => {
+  await flushBeforeReading(false);
+  return readJournal(databaseName, options);
+}, unreadJournal);
+
+const readBooks = report(
+  (options: JournalOptions) => readJournal(requireActiveDatabaseName(), options ?? {}),
+  unreadJournal,
+  { count: 0, entries: [] },
+  async (options) => {
+    await flushBeforeReading(options?.force === true);
+    if (options?.force) await refreshActiveJournalPostings();
+  },
+);
+
+/** What people type opens whatever state the books are in. */
+const isTypedHere = (options: JournalOptions): options is EntryListOptions =>
+  options !== undefined && 'show' in options && !isAutomaticEntryId(options.show?.id);
+
 export const journalHandlers: Handlers<typeof journalRequests> = {
   saveJournalEntry: savesVoucher('journal', 'تعذر حفظ القيد'),
   savePaymentVoucher: savesVoucher('payment', 'تعذر حفظ سند الدفع'),
@@ -56,10 +83,7 @@ export const journalHandlers: Handlers<typeof journalRequests> = {
   deleteReceiptVoucher: deletesVoucher('receipt', 'تعذر حذف سند القبض'),
   deleteDailyVoucher: deletesVoucher('daily', 'تعذر حذف سند اليومية'),
 
-  getJournalEntries: listsEntries(async (databaseName, options?: EntryListOptions | AccountSumsOptions) => {
-    await flushBeforeReading(options?.force === true);
-    return readJournal(databaseName, options);
-  }, 'تعذر قراءة القيود'),
+  getJournalEntries: (options) => (isTypedHere(options) ? readTypedEntry(options) : readBooks(options)),
   getPaymentVouchers: listsVouchers('payment', 'تعذر قراءة سندات الدفع'),
   getReceiptVouchers: listsVouchers('receipt', 'تعذر قراءة سندات القبض'),
   getDailyVouchers: listsVouchers('daily', 'تعذر قراءة سندات اليومية'),

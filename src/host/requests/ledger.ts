@@ -4,25 +4,22 @@ import { flushBeforeReading } from '../../data/offline/flush.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
-import { answer, type Handlers } from './handlers.ts';
+import { report, type Handlers } from './handlers.ts';
 
 const nothing = { count: 0, journalEntries: [], openingEntries: [] };
 
-async function readLedger(request: LedgerRequest, isRefresh = false) {
-  await flushBeforeReading(isRefresh);
-  if (isRefresh) await refreshActiveJournalPostings();
-  return readLedgerEntriesFromDatabase(requireActiveDatabaseName(), request);
-}
+const readsLedger = (fallback: string, refresh: () => Promise<unknown>) =>
+  report(
+    (request: LedgerRequest) => readLedgerEntriesFromDatabase(requireActiveDatabaseName(), request),
+    fallback,
+    nothing,
+    refresh,
+  );
 
 export const ledgerHandlers: Handlers<typeof ledgerRequests> = {
-  getLedgerEntries: answer(
-    (request: LedgerRequest) => readLedger(request),
-    'تعذر قراءة دفتر الأستاذ',
-    nothing,
-  ),
-  refreshLedgerEntries: answer(
-    (request: LedgerRequest) => readLedger(request, true),
-    'تعذر تحديث دفتر الأستاذ',
-    nothing,
-  ),
+  getLedgerEntries: readsLedger('تعذر قراءة دفتر الأستاذ', () => flushBeforeReading(false)),
+  refreshLedgerEntries: readsLedger('تعذر تحديث دفتر الأستاذ', async () => {
+    await flushBeforeReading(true);
+    await refreshActiveJournalPostings();
+  }),
 };

@@ -1,4 +1,5 @@
 /** Production models, production orders and manufacturing operations. */
+import type { DocumentListOptions } from '../../contract/document-lists.ts';
 import type { manufacturingRequests } from '../../contract/manufacturing.ts';
 import type { ManufacturingVarianceFilters } from '../../contract/variance-records.ts';
 import { withActiveCompanyClient } from '../../data/clients.ts';
@@ -10,10 +11,28 @@ import { listManufacturingBoms } from '../../documents/manufacturing/production-
 import { listManufacturingOrders } from '../../documents/manufacturing/production-orders.ts';
 import { getManufacturingVarianceReport } from '../../documents/manufacturing/variance-report.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
-import { answer, deleteDocument, saveDocument, type Handlers } from './handlers.ts';
+import { answer, deleteDocument, report, saveDocument, type Handlers } from './handlers.ts';
 
 const saveModel = saveDocument('manufacturing-bom', 'تعذر حفظ نموذج التصنيع');
 const deleteModel = deleteDocument('manufacturing-bom', 'تعذر حذف نموذج التصنيع');
+
+const unreadOperations = 'تعذر قراءة عمليات التصنيع';
+
+const readOperations = answer(
+  (list: DocumentListOptions | void) =>
+    readManufacturingOperationsFromDatabase(requireActiveDatabaseName(), list ?? undefined),
+  unreadOperations,
+  { count: 0, operations: [] },
+);
+
+const readMovements = report(
+  async (period: { fromDate: string; toDate: string }) => {
+    const movements = await readManufacturingMovements(requireActiveDatabaseName(), period);
+    return { count: movements.length, operations: [], movements };
+  },
+  unreadOperations,
+  { count: 0, operations: [] },
+);
 
 export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
   listManufacturingBoms: answer(
@@ -37,17 +56,8 @@ export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
 
   saveManufacturingOperation: saveDocument('manufacturing-operation', 'تعذر حفظ عملية التصنيع'),
   deleteManufacturingOperation: deleteDocument('manufacturing-operation', 'تعذر حذف عملية التصنيع'),
-  getManufacturingOperations: answer(
-    async (options) => {
-      const databaseName = requireActiveDatabaseName();
-      const { movements: period, ...list } = options ?? {};
-      if (!period) return readManufacturingOperationsFromDatabase(databaseName, list);
-      const movements = await readManufacturingMovements(databaseName, period);
-      return { count: movements.length, operations: [], movements };
-    },
-    'تعذر قراءة عمليات التصنيع',
-    { count: 0, operations: [] },
-  ),
+  getManufacturingOperations: (options) =>
+    options?.movements ? readMovements(options.movements) : readOperations(options),
 
   listManufacturingOrders: answer(
     async () => ({ orders: await withActiveCompanyClient(listManufacturingOrders), loading: false as const }),
@@ -56,7 +66,7 @@ export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
   ),
   saveManufacturingOrder: saveDocument('manufacturing-order', 'تعذر حفظ خطة الإنتاج'),
 
-  getManufacturingVarianceReport: answer(
+  getManufacturingVarianceReport: report(
     async (filters: ManufacturingVarianceFilters | void) => {
       const report = await withActiveCompanyClient((client) =>
         getManufacturingVarianceReport(client, filters ?? {}),

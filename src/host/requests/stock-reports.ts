@@ -1,4 +1,4 @@
-/** Reports on materials. They read what costing has stored; only their refresh looks through it first. */
+/** Reports on materials, from what costing has stored. */
 import { refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import type {
   InventoryProfitFilters,
@@ -16,7 +16,7 @@ import {
 } from '../../inventory/material-statement.ts';
 import { readMovementSums } from '../../inventory/movement-sums.ts';
 import { getInventoryProfitReport } from '../../inventory/profit-report.ts';
-import { answer, type Handlers } from './handlers.ts';
+import { answer, report, type Handlers } from './handlers.ts';
 import { readOpenCompany } from './open-company.ts';
 
 const nothing = {
@@ -45,22 +45,16 @@ export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
     { stock: [] },
   ),
 
-  getMaterialStatementData: answer(readStatement, 'تعذر قراءة حركة المادة', nothing),
-  refreshMaterialStatementData: answer(
-    async (filters: MaterialStatementFilters) => {
-      await flushOfflineOutbox();
-      await refreshActiveAccountingEngine();
-      return readStatement(filters);
-    },
-    'تعذر تحديث حركة المادة',
-    nothing,
-  ),
+  getMaterialStatementData: report(readStatement, 'تعذر قراءة حركة المادة', nothing),
+  refreshMaterialStatementData: report(readStatement, 'تعذر تحديث حركة المادة', nothing, async () => {
+    await flushOfflineOutbox();
+    await refreshActiveAccountingEngine();
+  }),
 
-  getInventoryMovementReportData: answer(
+  getInventoryMovementReportData: report(
     async (filters: MovementReportFilters | void) => {
       const costingPending = true;
       if (filters?.as === 'sums') {
-        if (filters.force) await refreshActiveAccountingEngine();
         const sums = await readOpenCompany((client) => readMovementSums(client, filters));
         return {
           ...nothing,
@@ -81,12 +75,12 @@ export const stockReportHandlers: Handlers<typeof stockReportRequests> = {
     { movements: [] },
   ),
 
-  getInventoryProfitReport: answer(
-    async (filters: InventoryProfitFilters | void) => {
-      if (filters?.force) await refreshActiveAccountingEngine();
-      const report = await readOpenCompany((client) => getInventoryProfitReport(client, filters ?? {}));
-      return { ...report, local: false as const, source: 'sqlserver' as const };
-    },
+  getInventoryProfitReport: report(
+    async (filters: InventoryProfitFilters | void) => ({
+      ...(await readOpenCompany((client) => getInventoryProfitReport(client, filters ?? {}))),
+      local: false as const,
+      source: 'sqlserver' as const,
+    }),
     'تعذر إعداد تقرير الأرباح',
     { invoiceRows: [], materialRows: [] },
   ),
