@@ -85,6 +85,6 @@ test('the final accounts come to the same profit, and to the same stock', async 
 
   await program.ask('openFinalAccountPreviewWindow', {});
   const balanceSheet = await program.window('final-account-preview');
-  await balanceSheet.getByRole('row', { name: '1241 - المخزون 36.00' }).waitFor();
+  await balanceSheet.getByRole('row', { name: '1241 - مخزون بضاعة جاهزة آخر المدة 36.00' }).waitFor();
   await shot('program-balance-sheet');
 });

@@ -56,7 +56,7 @@ export async function readFinalAccounts(
 
   const accounts = listTrialBalance([
     ...movements.filter(({ isBefore }) => !isBefore),
-    ...buildInventoryRows(inventory, movements),
+    ...buildInventoryRows(inventory, movements, (number) => directory.byNumber.get(number)?.accountName),
     ...revaluations,
   ]);
   const differences = totals(

@@ -63,10 +63,20 @@ const balanceOf = (movements: readonly BookedAmounts[], ...accountNumbers: strin
 /** Raw materials and finished goods: manufacturing posts there what it consumes and spends. */
 const heldIn = (movements: readonly BookedAmounts[]): number => balanceOf(movements, '12401', '12402');
 
+type NameOfCard = (accountNumber: string) => string | undefined;
+
+/** An account stands in one row with what was booked there. The owners' counterpart has no card, and the year's end knows its name. */
+const nameByCards = (rows: readonly AccountAmounts[], nameOf: NameOfCard): AccountAmounts[] =>
+  rows.map((row) => ({
+    ...row,
+    accountName: (!isStockCounterpart(row) && nameOf(row.accountNumber)) || row.accountName,
+  }));
+
 /** All movements up to the end of the period. What entries have brought into the stock accounts isn't brought in again. */
 export function buildInventoryRows(
   { available, opening, closing, beginning }: StockValues,
   movements: readonly BookedAmounts[],
+  nameOf: NameOfCard = () => undefined,
 ): AccountAmounts[] {
   if (!available) return [];
   const entries = movements.filter(({ source, isBefore }) => source !== 'auto' && !isBefore);
@@ -75,7 +85,7 @@ export function buildInventoryRows(
   // Below zero when products cost more than the stock that is left, which stands in the accounts of manufacturing.
   const side = Math.sign(unposted);
   const posted = side * Math.max(Math.min(side * unposted, side * balanceOf(entries, '1241')), 0);
-  return [
+  const rows = [
     ...buildInventoryPeriodRows(
       opening - heldIn(movements.filter(({ isBefore }) => isBefore)),
       closing - heldIn(movements),
@@ -84,4 +94,5 @@ export function buildInventoryRows(
     ...move(posted, '71', '1241'),
     ...move(unposted - posted, '71', '21199'),
   ];
+  return nameByCards(rows, nameOf);
 }

@@ -3,7 +3,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { accountMatchKeys } from '../../../shared/accounts/accounts.ts';
 import { computeTrialBalance, type AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
-import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { round } from '../../../shared/values.ts';
 import { readAccountSums } from '../../kits/report/account-balances.ts';
 import { untilToday } from '../../kits/report/balances-window.tsx';
@@ -12,9 +11,7 @@ import type { AccountNode, AccountTree } from './account-tree.ts';
 /** Most pickers have closed by then, with the one account that was typed. */
 const READING_DELAY_MS = 400;
 
-const currencyOf = ({ account }: AccountNode) => normalizeCurrencyCode(account.currencyName);
-
-/** An account's own balance and those below it in the same currency. Parents that form a loop count once. */
+/** An account's own balance and all below it. Parents that form a loop count once. */
 export function rollUpBalances(
   rows: readonly AccountBalanceRow[],
   childrenOf: AccountTree['childrenOf'],
@@ -27,26 +24,39 @@ export function rollUpBalances(
     const key = accountMatchKeys(node.account).find((candidate) => byKey.has(candidate));
     const own = key === undefined ? 0 : byKey.get(key)!;
     known.set(node, own);
-    const below = childrenOf(node).filter((child) => currencyOf(child) === currencyOf(node));
-    const balance = round(below.reduce((sum, child) => sum + balanceOf(child), own));
+    const balance = round(childrenOf(node).reduce((sum, child) => sum + balanceOf(child), own));
     known.set(node, balance);
     return balance;
   };
   return balanceOf;
 }
 
+export interface AccountBalances {
+  /** In the base currency: accounts of several currencies stand below one another. */
+  of: (node: AccountNode) => number;
+  currencyName: string;
+}
+
 /** Null while they are being read. What can't be read counts as nothing. */
-export function useAccountBalances({ childrenOf }: AccountTree): ((node: AccountNode) => number) | null {
-  const [rows, setRows] = useState<readonly AccountBalanceRow[] | null>(null);
+export function useAccountBalances({ childrenOf }: AccountTree): AccountBalances | null {
+  const [read, setRead] = useState<{ rows: readonly AccountBalanceRow[]; currencyName: string } | null>(null);
   useEffect(() => {
-    const read = async () => {
-      const { accounts, journal, opening } = await readAccountSums(untilToday(), { force: false });
+    const readAll = async () => {
+      const answer = await readAccountSums(untilToday(), { force: false });
+      const { accounts, journal, opening, baseCurrencyName: currencyName } = answer;
       const isRead = accounts.ok && journal.ok && opening.ok;
-      const sums = (answer: typeof journal | typeof opening) => ({ ok: true, sums: answer.sums ?? [] });
-      setRows(isRead ? computeTrialBalance({}, accounts, sums(journal), sums(opening)).rows : []);
+      const inBase = ({ sums = [] }: typeof journal | typeof opening) => ({
+        ok: true,
+        sums: sums.map((sum) => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit })),
+      });
+      const rows = isRead ? computeTrialBalance({}, accounts, inBase(journal), inBase(opening)).rows : [];
+      setRead({ rows, currencyName });
     };
-    const timer = setTimeout(() => void read(), READING_DELAY_MS);
+    const timer = setTimeout(() => void readAll(), READING_DELAY_MS);
     return () => clearTimeout(timer);
   }, [childrenOf]);
-  return useMemo(() => rows && rollUpBalances(rows, childrenOf), [rows, childrenOf]);
+  return useMemo(
+    () => read && { of: rollUpBalances(read.rows, childrenOf), currencyName: read.currencyName },
+    [read, childrenOf],
+  );
 }

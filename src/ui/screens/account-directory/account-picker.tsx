@@ -2,7 +2,6 @@
 
 import { useCallback, useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { accountLabel, accountNameNumberLabel, matchesPartyType } from '../../../shared/accounts/accounts.ts';
-import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { bridge } from '../../bridge.ts';
@@ -41,7 +40,7 @@ interface BalanceProps {
 
 function Balance({ amount, currencyName }: BalanceProps) {
   const text = amount === undefined ? '…' : formatAmountFixed2(amount);
-  const currency = amount === undefined ? '' : normalizeCurrencyCode(currencyName);
+  const currency = amount === undefined ? '' : currencyName;
   const name = amount === undefined ? 'قيد التحميل' : `${text} ${currency}`;
   return (
     <span role="img" aria-label={`رصيد الحساب ${name}`}>
@@ -64,13 +63,13 @@ export function AccountPicker({ onClose }: ScreenProps) {
   useEscape(onClose);
 
   const tree = useMemo(() => accountTree(nodes), [nodes]);
-  const balanceOf = useAccountBalances(tree);
+  const balances = useAccountBalances(tree);
   const describe = useCallback(
     (node: AccountNode, hasChildren: boolean) => ({
       ...treeOfAccounts.describe(node, hasChildren),
-      end: <Balance amount={balanceOf?.(node)} currencyName={node.account.currencyName} />,
+      end: <Balance amount={balances?.of(node)} currencyName={balances?.currencyName ?? ''} />,
     }),
-    [balanceOf],
+    [balances],
   );
   const candidates = useMemo(
     () => (partyType === '' ? nodes : nodes.filter(({ account }) => matchesPartyType(account, partyType))),

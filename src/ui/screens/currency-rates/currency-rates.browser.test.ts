@@ -89,3 +89,27 @@ test.each(['Enter', 'Control+s'])('%s saves a new currency', async (keys) => {
   await page.keyboard.press(keys);
   await expect.poll(() => requests.find(({ name }) => name === 'saveCurrency')).toBeDefined();
 });
+
+test('another currency in the place of one that is used asks first, and its rates stay', async () => {
+  const { page, requests, emit } = await openPage('currency-rates', {
+    ...{ listCurrencies: list, saveCurrency: saved },
+    isCurrencyInUse: { ok: true, isInUse: true },
+  });
+  await page.getByLabel('العملة 2', { exact: true }).fill('SYP');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => requests.at(-1)?.name).toBe('openCurrencyPickerWindow');
+  const { rowKey } = requests.at(-1)!.argument as { rowKey: string };
+  await emit('onCurrencySelected', {
+    rowKey,
+    currency: { ...currency(9, 'SYP', '1.00000'), englishName: '' },
+  });
+  const agree = page.getByRole('button', { name: 'موافق' });
+  await agree.click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'إلغاء' }).click();
+  await agree.click();
+  expect(requests.some(({ name }) => name === 'saveCurrency')).toBe(false);
+  await page.getByRole('button', { name: 'تغيير العملة' }).click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  const changed = requests.find(({ name }) => name === 'saveCurrency')!.argument;
+  expect(changed).toMatchObject({ id: 2, currencyName: 'SYP', rate: currencies[1]!.rate });
+});

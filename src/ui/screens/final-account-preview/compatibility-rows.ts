@@ -37,7 +37,7 @@ export async function loadCompatibilityRows(period: Period) {
     loadDocumentTradingRows(period),
   ]);
   const booked = [...(before?.amounts ?? []), ...within.amounts];
-  const stock = buildInventoryRows(documents.stock, booked).map((row) => ({
+  const stock = buildInventoryRows(documents.stock, booked, within.nameOf).map((row) => ({
     ...row,
     sourceNote: 'محسوبة من حركة المخزون',
   }));
@@ -72,6 +72,8 @@ async function readBookedAmounts(period: Period, isBefore: boolean) {
     currencyName: baseCurrencyName,
     loading: results.some(({ loading }) => loading),
     amounts: results.flatMap(({ amounts }) => amounts),
+    nameOf: (accountNumber: string) =>
+      cards.accounts.find((card) => card.accountNumber === accountNumber)?.accountName,
   };
 }
 

@@ -90,6 +90,7 @@ export function checkInvoice(form: InvoiceState, facts: InvoiceFacts): DocumentP
   if (!hasProperty(pattern, 'hideCustomerAccount') && form.supplier.trim() === '') {
     return { message: 'اختر الزبون/المورد قبل حفظ الفاتورة', field: 'supplier' };
   }
+  if (form.currencyName === '') return { message: 'اختر عملة الفاتورة' };
   if (!facts.isCashAccountKnown) return { message: 'اختر حساب النقدية أولاً', field: 'cashAccount' };
   if (!hasProperty(pattern, 'noWarehouseTransfer') && form.warehouseName.trim() === '') {
     return { message: 'اختر المستودع من بطاقة مستودع', field: 'warehouseName' };

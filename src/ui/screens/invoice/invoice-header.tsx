@@ -82,7 +82,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
           onChange={invoice.setCurrency}
         />
       </Field>
-      <RateFields rates={form} onRates={set} />
+      <RateFields rates={form} onRates={set} isReadOnly={invoice.isAtPar} />
       <Field label="الدفع" width={84}>
         <AppSelect
           value={form.paymentType}

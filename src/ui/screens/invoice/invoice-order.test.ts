@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { OrderInboxRecord } from '../../../contract/order-inbox.ts';
 import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
 import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
-import { columnsOfOrder, invoiceOfOrder } from './invoice-order.ts';
+import { columnsOfOrder, currencyOfOrder, invoiceOfOrder } from './invoice-order.ts';
 
 const order = {
   id: 12,
@@ -29,7 +29,6 @@ test('an invoice takes over what its order says, decimals included', () => {
   expect(header).toMatchObject({
     orderId: '12',
     supplier: 'بقالة الندى',
-    currencyName: 'SYP',
     notes: 'تاريخ التسليم المطلوب: 2026-10-10\nمن الباب الخلفي',
   });
   expect(lines).toHaveLength(999);
@@ -80,4 +79,13 @@ test.each([
     .filter(({ account }) => account)
     .map(({ account, discount, addition }) => `${account} ${discount ? `-${discount}` : `+${addition}`}`);
   expect(shown).toEqual(lines);
+});
+
+test.each([
+  ['dollar', 'USD'],
+  ['syp', 'SYP'],
+  ['ليرة', ''],
+  ['', undefined],
+])('an order in "%s" makes an invoice in %j', (currency, expected) => {
+  expect(currencyOfOrder({ ...order, currency }, ['SYP', 'USD'])).toBe(expected);
 });

@@ -1,6 +1,8 @@
 /** A new invoice as an order from outside wants it. */
 
 import type { OrderInboxRecord } from '../../../contract/order-inbox.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { isSameCurrency } from '../../../shared/currencies/currency-rates.ts';
 import { deliveryDateNote, parseOrderNumber } from '../../../shared/documents/orders.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
@@ -31,19 +33,26 @@ export function invoiceOfOrder(
     };
   });
   const requestedDate = cleanText(order.requestedDate);
-  const currencyName = cleanText(order.currency);
   const amounts = { discount: amountText(order.discount), addition: amountText(order.allowance) };
   return {
     orderId: String(order.id),
     orderState: order.contentState ?? '',
     supplier: cleanText(order.customerName),
-    ...(currencyName && { currencyName }),
     notes: [requestedDate && deliveryDateNote(requestedDate), cleanText(order.notes)]
       .filter(Boolean)
       .join('\n'),
     lines,
     accountLines: accountLinesWith(amounts, pattern, isCustomerSide),
   };
+}
+
+/** Among those of the company. Undefined: the order names none; empty: the company doesn't have it. */
+export function currencyOfOrder(
+  { currency }: OrderInboxRecord,
+  currencyOptions: readonly string[],
+): string | undefined {
+  const asked = normalizeCurrencyCode(currency, '');
+  return asked === '' ? undefined : (currencyOptions.find((name) => isSameCurrency(name, asked)) ?? '');
 }
 
 /** Whoever reviews the invoice sees all that its total is made of. */

@@ -44,6 +44,8 @@ import { useSource } from './use-source.ts';
 export interface InvoiceWork {
   document: OpenDocument<InvoiceState>;
   currencyOptions: readonly string[];
+  /** In the base currency: its rates are 1. */
+  isAtPar: boolean;
   cash: CashAccount;
   party: Party;
   setCurrency: (currencyName: string) => void;
@@ -269,6 +271,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   return {
     document: shown,
     currencyOptions: currencyOptions.includes(current) ? currencyOptions : [current, ...currencyOptions],
+    isAtPar: current === currencyOptions[0],
     cash,
     party,
     setCurrency: (currencyName) => {

@@ -6,11 +6,12 @@ import type { OrderInboxRecord } from '../../../contract/order-inbox.ts';
 import { ORDER_CHANGED } from '../../../shared/documents/orders.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
+import { loadCurrencyOptions } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { INVOICE_GRID_ROW_LIMIT, type InvoiceState } from './invoice-form.ts';
-import { columnsOfOrder, invoiceOfOrder } from './invoice-order.ts';
+import { columnsOfOrder, currencyOfOrder, invoiceOfOrder } from './invoice-order.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
 interface Orders {
@@ -55,8 +56,17 @@ export function useOrders(
     });
     if (!isFree) return;
     setMoreColumns((known) => [...new Set([...known, ...columnsOfOrder(order)])]);
-    set(invoiceOfOrder(order, pattern, isCustomerSide));
-    setStatus({ message: `${inbox.order} #${id} جاهز للمراجعة قبل حفظ الفاتورة` });
+    const { currencyOptions } = await loadCurrencyOptions();
+    const currencyName = currencyOfOrder(order, currencyOptions);
+    set({
+      ...invoiceOfOrder(order, pattern, isCustomerSide),
+      ...(currencyName !== undefined && { currencyName }),
+    });
+    if (currencyName === '') {
+      refuse(
+        `العملة ${cleanText(order.currency)} في ${inbox.order} ليست بين عملات الشركة. اختر عملة الفاتورة.`,
+      );
+    } else setStatus({ message: `${inbox.order} #${id} جاهز للمراجعة قبل حفظ الفاتورة` });
     void readRates();
     await approve(order);
   };

@@ -52,7 +52,7 @@ function Header({ transfer }: { transfer: TransferWork }) {
             onChange={transfer.setCurrency}
           />
         </Field>
-        <RateFields rates={form} onRates={set} />
+        <RateFields rates={form} onRates={set} isReadOnly={transfer.isAtPar} />
         <Field label="بيان">
           <TextArea
             rows={2}

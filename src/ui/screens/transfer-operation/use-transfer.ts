@@ -29,6 +29,8 @@ import {
 export interface TransferWork {
   document: OpenDocument<TransferState>;
   currencyOptions: readonly string[];
+  /** In the base currency: its rates are 1. */
+  isAtPar: boolean;
   setCurrency: (currencyName: string) => void;
   setDate: (operationDate: string) => void;
   materials: readonly MaterialCard[];
@@ -137,6 +139,7 @@ export function useTransfer(): TransferWork {
   return {
     document: shown,
     currencyOptions: currencyOptions.includes(current) ? currencyOptions : [current, ...currencyOptions],
+    isAtPar: current === currencyOptions[0],
     setCurrency: (currencyName) => {
       set({ currencyName });
       void rates.read();
