@@ -5,6 +5,7 @@ import { formatRate5Text } from '../../shared/formats.ts';
 import { LONGEST_TEXT } from '../../shared/values.ts';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
+import { directionOf } from './reading-direction.ts';
 import { mistypedAttributes, readTyped, type TypedKind } from './typed-texts.ts';
 
 interface TextInputProps extends ComponentProps<'input'> {
@@ -15,6 +16,7 @@ interface TextInputProps extends ComponentProps<'input'> {
 export const TextInput = ({ kind, className = '', ...rest }: TextInputProps) => (
   <input
     className={`control ${kind ?? ''} ${className}`}
+    dir={kind || className.includes('num') ? undefined : directionOf(rest.value)}
     autoComplete="off"
     spellCheck={false}
     maxLength={LONGEST_TEXT}

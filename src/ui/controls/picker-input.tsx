@@ -4,6 +4,7 @@ import type { ComponentProps } from 'react';
 import { LONGEST_TEXT } from '../../shared/values.ts';
 import { useFieldAttributes, useFieldLabel } from './field.tsx';
 import { Icon } from './icon.tsx';
+import { directionOf } from './reading-direction.ts';
 
 interface PickerInputProps extends Omit<ComponentProps<'input'>, 'className'> {
   onPick: () => void;
@@ -19,6 +20,7 @@ export function PickerInput({ onPick, pickLabel, onKeyDown, ...rest }: PickerInp
     <span className="control">
       <input
         type="text"
+        dir={directionOf(rest.value)}
         autoComplete="off"
         spellCheck={false}
         maxLength={LONGEST_TEXT}

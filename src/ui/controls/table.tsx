@@ -14,6 +14,7 @@ import {
 
 import { Button } from './button.tsx';
 import { useFigureWidths } from './figure-widths.ts';
+import { directionOf } from './reading-direction.ts';
 import { Icon, type IconName } from './icon.tsx';
 import { Num } from './number.tsx';
 
@@ -141,6 +142,10 @@ function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Ro
     .join('');
 }
 
+/** The text alone stands in the cell. */
+const isPlain = <Row,>({ kind, tree, icon, badge, note, unit }: Column<Row>): boolean =>
+  !(kind || tree || icon || badge || note || unit);
+
 function Value<Row>({ column, row, value }: { column: Column<Row>; row: Row; value: string | number }) {
   const sign = column.icon && <Icon name={column.icon(row)} />;
   if (column.badge) {
@@ -154,7 +159,7 @@ function Value<Row>({ column, row, value }: { column: Column<Row>; row: Row; val
   if (column.note) {
     return (
       <>
-        <b>{value}</b> <small>{column.note(row)}</small>
+        <b dir={directionOf(value)}>{value}</b> <small>{column.note(row)}</small>
       </>
     );
   }
@@ -345,6 +350,7 @@ export function Table<Row>(props: TableProps<Row>) {
                       colSpan={isTitle ? columns.length : undefined}
                       className={classOf(column, value)}
                       data-marked={column.isMarked}
+                      dir={isPlain(column) ? directionOf(value) : undefined}
                       title={
                         column.hint?.(row) ??
                         (typeof value === 'string' && column.kind !== 'num' ? value : undefined)

@@ -22,6 +22,7 @@ import { withThousands } from '../../../shared/formats.ts';
 import { LONGEST_TEXT } from '../../../shared/values.ts';
 import { useFigureWidths } from '../../controls/figure-widths.ts';
 import { canSelectOnFocus } from '../../controls/grid-keys.ts';
+import { directionOf } from '../../controls/reading-direction.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { readingStep } from '../../controls/keys.ts';
 import { readTyped, type TypedKind } from '../../controls/typed-texts.ts';
@@ -179,6 +180,7 @@ function RowView<Row extends EntryRow>(props: RowProps<Row>) {
             <input
               data-column={id}
               className={kind === 'statement' ? undefined : kind}
+              dir={kind === 'num' || kind === 'code' ? undefined : directionOf(text(column, row))}
               inputMode={kind === 'num' ? 'decimal' : undefined}
               data-entry-field-role={kind === 'statement' ? 'statement' : undefined}
               aria-label={name?.(index + 1) ?? label}

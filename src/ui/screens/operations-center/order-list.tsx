@@ -28,16 +28,16 @@ const columnsOf = (kind: OrderInboxKind): Column<OrderInboxRecord>[] => [
   {
     id: 'source',
     label: 'المصدر',
-    width: 80,
+    width: 82,
     value: ({ sourceName }) => connectorLabel(sourceName),
     hint: ({ sourceName }) => sourceName,
   },
-  { id: 'updated', label: 'تاريخ التحديث', width: 124, value: ({ updatedAt }) => formatOrderDate(updatedAt) },
+  { id: 'updated', label: 'تاريخ التحديث', width: 96, value: ({ updatedAt }) => formatOrderDate(updatedAt) },
   {
     id: 'total',
     label: 'الإجمالي',
     kind: 'num',
-    width: 136,
+    width: 122,
     value: ({ total, isBrief, isUnreadable }) =>
       isBrief ? '…' : isUnreadable ? '—' : formatOrderAmount(total),
     note: ({ currency }) => currency,
@@ -45,7 +45,7 @@ const columnsOf = (kind: OrderInboxKind): Column<OrderInboxRecord>[] => [
   {
     id: 'status',
     label: 'الحالة',
-    width: 130,
+    width: 122,
     value: (order) => statusSign(order).label,
     badge: (order) => statusSign(order).tone,
     icon: (order) => statusSign(order).icon,
