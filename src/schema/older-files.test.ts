@@ -291,6 +291,28 @@ describe('a file of a recent version', () => {
     await expect(company.query(insert, balance)).rejects.toThrow('PRIMARY KEY');
   });
 
+  test('gets back the rates that were typed, also those that only the ledger knew, and the base currency is 1', async () => {
+    await company.query(`INSERT INTO currencies (currency_name, rate) VALUES (N'KWD', 0.0000673401), (N'GBP', 0.8);
+      INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
+      SELECT id, day, rate, COALESCE(typed, 1 / rate) FROM currencies CROSS JOIN (VALUES ('2024-01-01', 14850), ('2024-01-02', NULL)) AS days (day, typed)
+      WHERE currency_name = N'KWD';
+      INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base)
+      VALUES (N'GBP', N'USD', '2024-01-03', 1.25);
+      INSERT INTO journal_entries (entry_number, entry_date, currency_name, equivalent_rate, exchange_rate)
+      VALUES (N'JE-PAR', '2024-01-01', N'USD', 15000, 0.0000666667);`);
+    await forgetVersions();
+    await bringUpToDate();
+    const rates = await company.query(
+      `SELECT exchange_rate FROM currency_rate_bulletins WHERE rate_date < '2024-02-01' ORDER BY rate_date`,
+    );
+    expect(rates.map((row) => row.exchange_rate)).toEqual([14850, 14850, 1.25]);
+    expect(
+      await company.query(
+        `SELECT equivalent_rate, exchange_rate FROM journal_entries WHERE entry_number = N'JE-PAR'`,
+      ),
+    ).toEqual([{ equivalent_rate: 1, exchange_rate: 1 }]);
+  });
+
   test('keeps one row of each currency, with the dated rates of them all', async () => {
     await company.query(`DROP INDEX currencies_unique_name_key ON currencies;
       INSERT INTO currencies (currency_name, rate, is_base) VALUES (N' usd', 1, 0), (N'Dollar', 1, 0), (N'TRY', 50, 0);
