@@ -1,6 +1,6 @@
 /** The card of a production model: what is made of which materials, and what else it costs. */
 
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { accountLabel, toAccountRef } from '../../../shared/accounts/accounts.ts';
 import { cleanText } from '../../../shared/values.ts';
@@ -8,6 +8,7 @@ import { Field } from '../../controls/field.tsx';
 import { TextInput } from '../../controls/inputs.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { GridPanel } from '../../kits/document/grid-panel.tsx';
+import { useAccounts, type Accounts } from '../../kits/document/use-accounts.ts';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { blankCost, costColumns, type CostLine } from '../../kits/stock-lines/cost-lines.ts';
 import {
@@ -55,8 +56,14 @@ async function pickAccount(_: CostLine, search: string) {
   return account && { account: accountLabel(account), accountId: cleanText(toAccountRef(account).accountId) };
 }
 
-const { account, description, amount } = costColumns<CostLine>(pickAccount, pickAccount);
-const extraCostColumns: readonly EntryColumn<CostLine>[] = [account, description, { ...amount, width: 130 }];
+function extraCostColumns(accounts: Accounts): readonly EntryColumn<CostLine>[] {
+  const findAccount = async (line: CostLine, text: string) => {
+    const meant = await accounts.find(text);
+    return meant ? { account: accountLabel(meant), accountId: String(meant.id) } : pickAccount(line, text);
+  };
+  const { account, description, amount } = costColumns<CostLine>(findAccount, pickAccount);
+  return [account, description, { ...amount, width: 130 }];
+}
 
 export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
   const model = useModel();
@@ -64,6 +71,8 @@ export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
   const { form, set } = shown;
   const outputColumns = useMemo(() => materialColumns(materials, shareColumn), [materials]);
   const inputColumns = useMemo(() => materialColumns(materials, wasteColumn), [materials]);
+  const accounts = useAccounts();
+  const [costs] = useState(() => extraCostColumns(accounts));
   const text = (label: string, name: 'bomNumber' | 'bomName' | 'notes', width?: number) => (
     <Field label={label} width={width} required={name !== 'notes'}>
       <TextInput
@@ -115,7 +124,7 @@ export default function ManufacturingBomCardWindow({ onClose }: ScreenProps) {
           grid="costs"
           ref={model.grids.costs}
           label={'التكاليف الإضافية'}
-          columns={extraCostColumns}
+          columns={costs}
           rows={form.costs}
           blank={blankCost}
         />

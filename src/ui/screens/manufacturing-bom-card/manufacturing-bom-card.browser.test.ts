@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { ManufacturingBomForm } from '../../../contract/manufacturing-records.ts';
-import { materialCard, productionModel } from '../../testing.ts';
+import { accountCard, materialCard, productionModel } from '../../testing.ts';
 
 const materials = [
   materialCard(1, 'خلطة زعتر حلبي مع السمسم المحمص والفستق', { materialNumber: '10', unitName: 'كغ' }),
@@ -49,6 +49,7 @@ async function openCard(address = '', size = { width: 920, height: 520 }) {
     `manufacturing-bom-card${address}`,
     {
       listMaterialCards: { ok: true, count: materials.length, materials },
+      listAccountCards: { ok: true, count: 1, accounts: [accountCard(5, '512', 'أجور الإنتاج')] },
       listManufacturingBoms: () => ({ ok: true, boms: [...models], loading: false }),
       saveManufacturingBom: ({ id, bomNumber }) => {
         if (!id) models.push(productionModel(9, 'جديد', { bomNumber }));
@@ -114,7 +115,10 @@ test('a model is typed by keyboard, and stays in its card', async () => {
     .poll(() => requests.at(-1))
     .toEqual({ name: 'openAccountPickerWindow', argument: { search: '' } });
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
-  await cell(page, 'التكاليف الإضافية', 'البيان').fill('');
+  for (const text of ['512', '', '30']) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  }
   await save(page);
   await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
   await expect.poll(() => status(page).textContent()).toBe('تم الحفظ BOM-9');
@@ -126,7 +130,7 @@ test('a model is typed by keyboard, and stays in its card', async () => {
       { materialId: 2, quantity: 1, allocationPercent: 20 },
     ],
     lines: [{ materialId: 3, itemName: 'سمسم محمص', plannedQuantity: 2, wastePercent: 5 }],
-    extraCosts: [],
+    extraCosts: [{ account: '512 - أجور الإنتاج', accountId: 5, description: 'وردية', amount: 30 }],
   });
 });
 
