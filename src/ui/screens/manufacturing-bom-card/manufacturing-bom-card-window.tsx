@@ -32,8 +32,7 @@ const materialColumns = <Line extends MaterialLine>(
   { ...unitColumn<Line>(), width: 60 },
   {
     ...quantityColumn<Line>(),
-    width: 100,
-    widest: 140,
+    width: 84,
     leave: formatted<Line>('quantity', STORED_DECIMALS),
   },
   last,
