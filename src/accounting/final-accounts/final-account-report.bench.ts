@@ -8,7 +8,7 @@ import { measureAsync } from '../../shared/testing/measure.ts';
 import { getReliableFinalAccounts } from './final-account-report.ts';
 
 /** Reports have threads of their own, as in the program. */
-const readingThread = join(import.meta.dirname, '../../build/long-reads.worker.js');
+const readingThread = join(import.meta.dirname, '../../../build/long-reads.worker.js');
 
 export default async function bench(
   row: (name: string, value: string, budget?: string) => void,

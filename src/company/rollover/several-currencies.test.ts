@@ -183,12 +183,13 @@ async function pay(party: Party, day: string, currency: CurrencyName, amount: nu
   return { party, day, currency, amount: -party.side * amount };
 }
 
-async function owe(...debts: Omit<Movement, 'day'>[]): Promise<Movement[]> {
+/** As the one opening entry, in place of what it said before. */
+async function owe(debts: readonly Omit<Movement, 'day'>[]): Promise<Movement[]> {
   const day = '2026-01-01';
   const total = debts.reduce((sum, { currency, amount }) => sum + amount * rateOn(currency, day), 0);
-  await saveSqlServerDocument(
-    'opening-entry',
-    entryForm({
+  const [stored] = await company.query('SELECT id FROM opening_entries');
+  await saveSqlServerDocument('opening-entry', {
+    ...entryForm({
       entryDate: day,
       ...moneyOn('SYP', day),
       rows: [
@@ -198,7 +199,8 @@ async function owe(...debts: Omit<Movement, 'day'>[]): Promise<Movement[]> {
         (total > 0 ? credit : debit)('211', Math.abs(total), moneyOn('SYP', day)),
       ],
     }),
-  );
+    id: stored?.id as string | undefined,
+  });
   return debts.map((debt) => ({ ...debt, day }));
 }
 
@@ -298,7 +300,7 @@ async function expectBooksToAgree(all: readonly Movement[], toDate: string) {
     );
     compare(`${number} in the final accounts`, balances.get(number) ?? 0, worth);
   }
-  for (const { accountNumber } of books.accounts) {
+  for (const accountNumber of sums.keys()) {
     const shown = await ledger(accountNumber);
     if (shown?.currencyName === 'SYP')
       compare(`ledger of ${accountNumber}`, shown.balance, sums.get(accountNumber) ?? 0);
@@ -364,15 +366,17 @@ const amountOf = (random: Random, currency: CurrencyName): number =>
 
 test('a random history, the end of its year, and another year', async () => {
   const random = createRandom(SEED);
-  const all = await owe(
-    ...parties.flatMap((party) => {
+  const debts = () =>
+    parties.flatMap((party) => {
       const currency = random.pick(currencies);
       // Some have paid ahead.
       const side = random.chance(0.2) ? -party.side : party.side;
       return random.chance(0.8) ? [{ party, currency, amount: side * amountOf(random, currency) }] : [];
-    }),
-  );
+    });
+  const opening = await owe(debts());
+  const all: Movement[] = [...opening];
   await saveHistory(random, 2026, all, ['2026-06-30', '2026-12-31']);
+  all.splice(0, opening.length, ...(await owe(debts())));
   const held = await expectBooksToAgree(all, '2026-12-31');
 
   const { openingBalance } = await getBalanceRolloverPreview(session.activeDatabase!);
