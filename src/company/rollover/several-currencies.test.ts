@@ -22,6 +22,8 @@ import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
 import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
 import { createRandom, type Random } from '../../shared/testing/random.ts';
 import { round } from '../../shared/values.ts';
+import { rollUpBalances } from '../../ui/screens/account-directory/account-balances.ts';
+import { accountNode, accountTree } from '../../ui/screens/account-directory/account-tree.ts';
 import { rowsToSave } from '../../ui/screens/voucher-entry/voucher-rows.ts';
 import { blankLine } from '../../ui/screens/voucher-entry/voucher-state.ts';
 import { voucherVariants } from '../../ui/screens/voucher-entry/voucher-variants.ts';
@@ -311,6 +313,16 @@ async function expectBooksToAgree(all: readonly Movement[], toDate: string) {
         sums.get(accountNumber) ?? 0,
       );
     }
+  }
+  const nodes = books.accounts.map(accountNode);
+  const picked = rollUpBalances(summed.rows, accountTree(nodes).childrenOf);
+  for (const number of ['121', '221']) {
+    const below = [...sums].filter(([accountNumber]) => accountNumber.startsWith(number));
+    compare(
+      `${number} in the account picker`,
+      picked(nodes.find(({ code }) => code === number)!),
+      below.reduce((sum, [, balance]) => sum + balance, 0),
+    );
   }
   const realized = settlements.settlements.reduce((sum, row) => sum + Number(row.realized_fx_base), 0);
   compare('realised differences', -(sums.get('609') ?? 0) - (sums.get('509') ?? 0), realized);
