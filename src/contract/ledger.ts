@@ -16,7 +16,9 @@ export interface LedgerRequest {
   customerNumber?: string;
   customerName?: string;
   currencyName?: string;
-  /** Rows of invoices carry their lines. */
+  /** The account's own movements, also where others stand below it. */
+  ownMovements?: boolean;
+  /** Rows of invoices carry what these sold or bought. */
   showInvoiceDetails?: boolean;
   /** Instead of whole entries, finished rows or no more than the balance: 20,000 entries are 25 MB. */
   as?: 'rows' | 'balance';

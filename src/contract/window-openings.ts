@@ -23,7 +23,7 @@ type Group = 'groupId' | 'groupNumber' | 'groupName';
 
 /** Ids of the kinds of documents to show; all without them. */
 type Sources = { sources?: readonly string[] };
-type LedgerRequest = Sources & { showInvoiceDetails?: boolean } & Known<
+type LedgerRequest = Sources & { showInvoiceDetails?: boolean; ownMovements?: boolean } & Known<
     Period | Account | Customer | 'currencyName'
   >;
 type FinalAccountRequest = Sources &

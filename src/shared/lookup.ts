@@ -16,9 +16,9 @@ const letters: Partial<Record<string, string>> = {
   ...{ أ: 'ا', إ: 'ا', آ: 'ا', ٱ: 'ا' },
   ...{ ؤ: 'و', ئ: 'ي', ى: 'ي', ة: 'ه' },
 };
-const VARIANTS = /[أإآٱؤئىة٠-٬۰-۹\u064B-\u0652\u0670\u0640]/g;
-/** Vowels, and the line that stretches a word. */
-const MARK = /[\p{M}\u0640]/u;
+const VARIANTS = /[أإآٱؤئىة٠-٬۰-۹\u064B-\u0652\u0670\u0640\u200E\u200F\u2066-\u2069]/g;
+/** Vowels, the line that stretches a word, and what only tells its direction. */
+const MARK = /[\p{M}\p{Cf}\u0640]/u;
 const FOREIGN = /[^ -~\u0600-\u06FF]/;
 const MOST_FOLDED_TEXTS = 200_000;
 const foldedTexts = new Map<string, string>();

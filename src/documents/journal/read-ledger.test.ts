@@ -149,15 +149,20 @@ INSERT INTO dbo.accounting_auto_posting_lines (posting_id, line_no, account_id, 
 SELECT id, 1, $1, 60 FROM dbo.accounting_auto_postings UNION ALL SELECT id, 2, $1, 5 FROM dbo.accounting_auto_postings`,
     [ids['1219001']],
   );
-  await company.query(`INSERT INTO dbo.sales_invoices (invoice_number, invoice_date, currency_name, payment_type) VALUES (N'SI-1', '2026-04-01', N'USD', N'آجل');
-INSERT INTO dbo.sales_invoice_lines (invoice_id, line_no, item_name, unit_name, quantity, price, line_total)
-SELECT id, 1, N'زيت', N'كرتونة', 12, 5, 60 FROM dbo.sales_invoices`);
+  await company.query(`INSERT INTO dbo.sales_invoices (invoice_number, invoice_date, currency_name, payment_type, discount_total, tax_total)
+VALUES (N'SI-1', '2026-04-01', N'USD', N'آجل', 7, 5);
+INSERT INTO dbo.sales_invoice_lines (invoice_id, line_no, item_name, unit_name, quantity, price, discount_amount, line_total)
+SELECT id, 1, N'زيت', N'كرتونة', 12, 5, 2, 12 * 5 - 2 - 7 + 5 FROM dbo.sales_invoices`);
   const request = { accountId: ids['1219001'], fromDate: '2026-04-01', as: 'rows' } as const;
   const { rows } = await read({ ...request, showInvoiceDetails: true });
-  const details = [{ item: 'زيت', unit: 'كرتونة', quantity: 12, price: 5, total: 60 }];
-  expect(rows?.map((row) => [row.debit, row.details])).toEqual([
-    [5, details],
+  const sold = { item: 'زيت', unit: 'كرتونة', quantity: 12, price: 5, discount: 2, addition: 0 };
+  const invoice = {
+    ...{ currencyName: 'USD', discount: 7, addition: 0, tax: 5 },
+    lines: [{ ...sold, total: 12 * 5 - 2 }],
+  };
+  expect(rows?.map((row) => [row.debit, row.invoice])).toEqual([
+    [5, invoice],
     [60, undefined],
   ]);
-  expect((await read(request)).rows?.[0]).not.toHaveProperty('details');
+  expect((await read(request)).rows?.[0]).not.toHaveProperty('invoice');
 });

@@ -18,6 +18,7 @@ import {
   balanceInOrder,
   getLedgerJournalSourceId,
   inOneCurrency,
+  type LedgerInvoiceLine,
   type ShownLedgerRow,
   type StoredMoney,
 } from '../../shared/accounts/ledger-rows.ts';
@@ -52,10 +53,11 @@ export async function readLedgerEntriesFromDatabase(
       return pending ? mergePendingLedgerLines(pending, rows, request) : rows;
     };
     if (request.as === 'rows') {
-      if (await hasAccountsBelow(client, request)) return { ...nothing, hasAccountsBelow: true };
+      if (!request.ownMovements && (await hasAccountsBelow(client, request)))
+        return { ...nothing, hasAccountsBelow: true };
       const ledger = toLedgerRows(await readLines());
       const isStored = ({ entryId }: ShownLedgerRow) => !pending?.entries.some(({ id }) => id === entryId);
-      if (request.showInvoiceDetails) await addInvoiceLines(client, ledger.rows?.filter(isStored) ?? []);
+      if (request.showInvoiceDetails) await addInvoices(client, ledger.rows?.filter(isStored) ?? []);
       return { ...nothing, ...ledger };
     }
     if (request.as === 'balance') {
@@ -180,28 +182,42 @@ function describeEntry(row: SqlRow): Pick<ShownLedgerRow, 'entryId' | 'voucher' 
   };
 }
 
-/** The first row of an invoice carries what it sold or bought. */
-async function addInvoiceLines(client: SqlServerClient, rows: readonly ShownLedgerRow[]): Promise<void> {
+/** The first row of an invoice carries what it sold or bought, in the invoice's own currency. */
+async function addInvoices(client: SqlServerClient, rows: readonly ShownLedgerRow[]): Promise<void> {
   const rowOf = new Map(rows.toReversed().map((row) => [row.entryId, row]));
-  for (const { sourceType, linesTable } of DOCUMENTS) {
+  for (const { sourceType, tableName, linesTable } of DOCUMENTS) {
     const ids = [...rowOf.keys()].flatMap((entryId) => {
       const source = parseAutomaticEntryId(entryId);
       return source?.sourceType === sourceType ? [source.sourceId] : [];
     });
     if (ids.length === 0) continue;
     const lines = await client.query(
-      `SELECT invoice_id, item_name, unit_name, quantity, price, line_total FROM dbo.${linesTable}
-WHERE invoice_id IN ${listed('$1')} ORDER BY invoice_id, line_no`,
+      `SELECT l.invoice_id, l.item_name, l.unit_name, l.quantity, l.price, l.discount_amount, l.addition_amount,
+  d.currency_name, d.discount_total, d.charge_total, d.tax_total
+FROM dbo.${tableName} AS d JOIN dbo.${linesTable} AS l ON l.invoice_id = d.id
+WHERE d.id IN ${listed('$1')} ORDER BY l.invoice_id, l.line_no`,
       [JSON.stringify(ids)],
     );
     for (const [id, stored] of groupRows(lines.rows, 'invoice_id')) {
-      rowOf.get(automaticEntryId(sourceType, id))!.details = stored.map((line) => ({
-        item: cleanText(line.item_name),
-        unit: cleanText(line.unit_name),
-        quantity: storedNumber(line.quantity),
-        price: storedNumber(line.price),
-        total: storedNumber(line.line_total),
-      }));
+      const [header = {}] = stored;
+      rowOf.get(automaticEntryId(sourceType, id))!.invoice = {
+        currencyName: cleanText(header.currency_name),
+        lines: stored.map(toInvoiceLine),
+        discount: storedNumber(header.discount_total),
+        addition: storedNumber(header.charge_total),
+        tax: storedNumber(header.tax_total),
+      };
     }
   }
+}
+
+function toInvoiceLine(row: SqlRow): LedgerInvoiceLine {
+  const [quantity, price] = [storedNumber(row.quantity), storedNumber(row.price)];
+  const [discount, addition] = [storedNumber(row.discount_amount), storedNumber(row.addition_amount)];
+  return {
+    item: cleanText(row.item_name),
+    unit: cleanText(row.unit_name),
+    ...{ quantity, price, discount, addition },
+    total: round(Math.max(0, quantity * price - discount + addition)),
+  };
 }

@@ -1,5 +1,4 @@
-/** What every customer stands at, from the sums of all entries. Customers that never moved are listed too. */
-import { currencyOfReport } from '../currencies/currencies.ts';
+/** What every customer stands at in base currency, from the sums of all entries. Customers that never moved are listed too. */
 import { normalizeKey } from '../lookup.ts';
 import { round } from '../values.ts';
 import { compareAccountsByNumberAndName } from './account-tree.ts';
@@ -15,34 +14,19 @@ import {
 export function computeCustomerBalances(
   accounts: readonly AccountSource[],
   sums: readonly AccountSum[],
-  baseCurrencyName: string,
-): { rows: AccountBalanceRow[]; currencyName: string } {
+): AccountBalanceRow[] {
   const customers = accounts
     .filter((account) => matchesPartyType(account, 'customer'))
     .map(newAccountBalanceRow)
     .sort(compareAccountsByNumberAndName);
   const findCustomer = customerFinder(customers);
-  const moved = sums.flatMap((sum) => {
-    const customer = findCustomer(sum);
-    return customer ? [{ customer, sum }] : [];
-  });
-  const currencyName = currencyOfReport(
-    moved.map(({ sum }) => sum.currencyName),
-    baseCurrencyName,
-  );
-  for (const { customer, sum } of moved) {
-    if (currencyName === baseCurrencyName) addToAccountTotals(customer, sum.baseDebit, sum.baseCredit);
-    else addToAccountTotals(customer, sum.debit, sum.credit);
-  }
-  return {
-    currencyName,
-    rows: customers.map((row) => ({
-      ...row,
-      debit: round(row.debit),
-      credit: round(row.credit),
-      balance: round(row.balance),
-    })),
-  };
+  for (const sum of sums) addToAccountTotals(findCustomer(sum) ?? null, sum.baseDebit, sum.baseCredit);
+  return customers.map((row) => ({
+    ...row,
+    debit: round(row.debit),
+    credit: round(row.credit),
+    balance: round(row.balance),
+  }));
 }
 
 /** A line with an account's id belongs to that account alone; the texts of others may hold more than the customer's name. */

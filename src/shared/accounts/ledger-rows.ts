@@ -79,7 +79,20 @@ export interface LedgerInvoiceLine {
   unit: string;
   quantity: number;
   price: number;
+  /** The line's own. */
+  discount: number;
+  addition: number;
+  /** As the invoice has it: without shares of what stands below its lines. */
   total: number;
+}
+
+export interface LedgerInvoice {
+  currencyName: string;
+  lines: LedgerInvoiceLine[];
+  /** Of the whole invoice, below its lines. */
+  discount: number;
+  addition: number;
+  tax: number;
 }
 
 /** What a shown ledger needs of them. */
@@ -87,8 +100,8 @@ export interface ShownLedgerRow extends Pick<
   LedgerRow,
   'date' | 'voucher' | 'entryId' | 'sourceId' | 'sortIndex' | 'statement' | 'debit' | 'credit' | 'balance'
 > {
-  /** Where they were asked for. */
-  details?: LedgerInvoiceLine[];
+  /** Where it was asked for. */
+  invoice?: LedgerInvoice;
 }
 
 // ── the order in which lines were entered ────────────────────────────────────────────────────────────────────

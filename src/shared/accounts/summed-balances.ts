@@ -1,5 +1,5 @@
 /** The trial balance of sums: one for each account and currency, as the host adds them up. */
-import { currencyOfReport, normalizeCurrencyCode } from '../currencies/currencies.ts';
+import { normalizeCurrencyCode } from '../currencies/currencies.ts';
 import { cleanText } from '../values.ts';
 import type { LedgerEntryLine } from './ledger-rows.ts';
 import {
@@ -27,35 +27,26 @@ interface SumsAnswer {
 }
 
 export interface SummedBalances extends TrialBalanceResult {
-  /** What the amounts are in: the base currency where they come from several. */
+  /** What the amounts are in. */
   currencyName: string;
 }
 
-/** Without a currency in the filter, accounts that moved several are shown in the base currency, each line at its own rate. */
+/** In the filter's currency its own lines alone; without one every line, at its value in base currency. */
 export function computeSummedBalances(
   filter: TrialBalanceFilter,
   accounts: SourceAnswer<'accounts', AccountSource>,
   answers: readonly [journal: SumsAnswer, opening: SumsAnswer],
   baseCurrencyName: string,
 ): SummedBalances {
-  const compute = (take: (sums: readonly AccountSum[]) => readonly LedgerEntryLine[]) => {
-    const [journal, opening] = answers.map(({ ok, error, loading, sums }) => ({
-      ...{ ok, error, loading: loading ?? false },
-      sums: take(sums ?? []),
-    }));
-    return computeTrialBalance(filter, accounts, journal, opening);
-  };
   const wanted = cleanText(filter.currencyName) && normalizeCurrencyCode(filter.currencyName);
-  if (wanted) return { ...compute((sums) => sums), currencyName: wanted };
-
-  const names = new Set(answers.flatMap(({ sums }) => (sums ?? []).map((sum) => sum.currencyName)));
-  const balances = new Map(
-    [...names]
-      .map((name) => [name, compute((sums) => sums.filter((sum) => sum.currencyName === name))] as const)
-      .filter(([, { rows }]) => rows.length > 0),
-  );
-  const currencyName = currencyOfReport(balances.keys(), baseCurrencyName);
-  const inBase = () =>
-    compute((sums) => sums.map((sum) => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit })));
-  return { ...((currencyName !== baseCurrencyName && balances.get(currencyName)) || inBase()), currencyName };
+  const [journal, opening] = answers.map(({ ok, error, loading, sums }) => ({
+    ...{ ok, error, loading: loading ?? false },
+    sums: wanted ? (sums ?? []) : (sums ?? []).map(inBase),
+  }));
+  return {
+    ...computeTrialBalance(filter, accounts, journal, opening),
+    currencyName: wanted || baseCurrencyName,
+  };
 }
+
+const inBase = (sum: AccountSum): AccountSum => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit });

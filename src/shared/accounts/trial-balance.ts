@@ -1,4 +1,4 @@
-/** Debit, credit and balance of every account of one currency in a period, from the posted entries. */
+/** Debit, credit and balance of every account in a period, from the posted entries. */
 import { compareAccountsByNumberAndName, normalizeArabicName } from './account-tree.ts';
 import {
   accountMatchKeys,
@@ -138,9 +138,7 @@ export function listTrialBalanceAccounts(
     .map(newAccountBalanceRow)
     .filter((row) => row.accountNumber !== '' || row.accountName !== '');
   const rowsByName = new Map(rows.toReversed().map((row) => [normalizeKey(row.accountName), row]));
-  const currency = cleanText(filter.currencyName) && normalizeCurrencyCode(filter.currencyName);
   return rows
-    .filter((row) => currency === '' || normalizeCurrencyCode(row.currencyName) === currency)
     .filter((row) => isAccountInFilterSubtree(row, filter, rowsByName))
     .sort(compareAccountsByNumberAndName);
 }

@@ -62,6 +62,8 @@ interface TableProps<Row> {
   onSelect?: (row: Row) => void;
   /** Enter and a double click. */
   onOpen?: (row: Row) => void;
+  /** The tooltip that tells what these do. */
+  openHint?: (row: Row) => string;
   /** A single click opens too. */
   opensOnClick?: boolean;
   /** The keys begin in the first rows that come. */
@@ -146,6 +148,17 @@ function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Ro
 const isPlain = <Row,>({ kind, tree, icon, badge, note, unit }: Column<Row>): boolean =>
   !(kind || tree || icon || badge || note || unit);
 
+/** A text that may be cut, and below it what the whole row tells of itself. A figure leaves that to the row. */
+function hintOf<Row>(
+  { hint, kind }: Column<Row>,
+  row: Row,
+  value: string | number,
+  whatOpens: string | undefined,
+): string | undefined {
+  const own = hint?.(row) ?? (typeof value === 'string' && kind !== 'num' ? value : '');
+  return own && whatOpens ? `${own}\n${whatOpens}` : own || undefined;
+}
+
 function Value<Row>({ column, row, value }: { column: Column<Row>; row: Row; value: string | number }) {
   const sign = column.icon && <Icon name={column.icon(row)} />;
   if (column.badge) {
@@ -183,6 +196,7 @@ export function Table<Row>(props: TableProps<Row>) {
     selectedKey = null,
     onSelect,
     onOpen,
+    openHint,
     opensOnClick = false,
     autoFocus = false,
     onMenu,
@@ -328,10 +342,12 @@ export function Table<Row>(props: TableProps<Row>) {
           {rows.slice(start, end).map((row, offset) => {
             const index = start + offset;
             const isTitle = isSection?.(row) ?? false;
+            const whatOpens = openHint?.(row) || undefined;
             return (
               <tr
                 key={rowKey(row)}
                 id={`${id}-${index}`}
+                title={whatOpens}
                 aria-rowindex={index + 2}
                 data-section={isTitle || undefined}
                 data-result={isResult?.(row) || undefined}
@@ -351,10 +367,7 @@ export function Table<Row>(props: TableProps<Row>) {
                       className={classOf(column, value)}
                       data-marked={column.isMarked}
                       dir={isPlain(column) ? directionOf(value) : undefined}
-                      title={
-                        column.hint?.(row) ??
-                        (typeof value === 'string' && column.kind !== 'num' ? value : undefined)
-                      }
+                      title={hintOf(column, row, value, whatOpens)}
                       style={{ paddingInlineStart: indentOf(column, row) }}
                     >
                       {column.tree && <Icon name={column.tree(row).hasChildren ? 'folder' : 'file'} />}

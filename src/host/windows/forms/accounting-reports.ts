@@ -33,6 +33,7 @@ export const accountingReportForms = {
       ...accountAndPeriod(argument),
       ...readFields(argument, 'customerId', 'customerNumber', 'customerName'),
       showInvoiceDetails: flag(argument.showInvoiceDetails),
+      ownMovements: argument.ownMovements === true ? '1' : '',
       sources: sourceList(argument.sources),
     }),
     title: (request) => ['دفتر الأستاذ', accountLabel(request)].filter(Boolean).join(' - '),

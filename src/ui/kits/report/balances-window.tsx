@@ -5,6 +5,7 @@ import { todayIsoDate } from '../../../shared/dates.ts';
 import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { accountColumns, balanceTotals } from './balance-columns.ts';
+import { currencyFact } from './currency-choice.tsx';
 import { ReportWindow, type ReportForm } from './report-window.tsx';
 import { useReport } from './use-report.ts';
 
@@ -39,7 +40,6 @@ interface BalancesWindowProps extends ScreenProps {
 
 export function BalancesWindow({ form, load, onClose }: BalancesWindowProps) {
   const report = useReport(load, `تعذر تحميل ${form.title}`);
-  const currencyName = report.result?.currencyName;
-  const facts = currencyName ? [{ label: 'العملة', value: currencyName }] : [];
+  const facts = [currencyFact('', report.result?.currencyName ?? '')];
   return <ReportWindow {...form} facts={facts} report={report} onClose={onClose} />;
 }

@@ -1,7 +1,7 @@
-/** The currency of a report, at first the company's own. */
+/** In which currency a report is shown, or of which currency the lines are that it counts. */
 
 import { useEffect, useState } from 'react';
-import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
+import { currencyOptionLabel, normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { Field } from '../../controls/field.tsx';
 import { InlineSelect } from '../../controls/selects.tsx';
 import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
@@ -12,6 +12,7 @@ export interface CurrencyChoice {
   choose: (currencyName: string) => void;
 }
 
+/** At first the company's own. */
 export function useCurrencyChoice(): CurrencyChoice {
   const [chosen, choose] = useState('');
   const [options, setOptions] = useState<readonly string[]>([]);
@@ -25,12 +26,27 @@ export function useCurrencyChoice(): CurrencyChoice {
   return { chosen, options, choose };
 }
 
+const ALL = 'كل العملات';
+
+/** At first every line counts. A currency, the company's own too, leaves those of all others out. */
+export function useCurrencyFilter(): CurrencyChoice {
+  const { options } = useCurrencyChoice();
+  const [chosen, choose] = useState('');
+  return { chosen, options: ['', ...options], choose };
+}
+
+/** For the heading: which lines count, and what the amounts are in. */
+export const currencyFact = (chosen: string, shown: string) => ({
+  label: 'العملة',
+  value: chosen ? `${normalizeCurrencyCode(chosen)} فقط` : shown ? `${ALL} (${shown})` : ALL,
+});
+
 export const CurrencyField = ({ currency }: { currency: CurrencyChoice }) => (
   <Field label="العملة">
     <InlineSelect
       value={currency.chosen}
       options={currency.options}
-      optionLabel={currencyOptionLabel}
+      optionLabel={(currencyName) => currencyOptionLabel(currencyName) || ALL}
       onChange={currency.choose}
     />
   </Field>

@@ -35,9 +35,11 @@ interface SourceDocument {
   number: string;
 }
 
-/** A row without a number has no document to open. */
+/** Rows without a number have none to open, such as what came before the period. */
+export const hasDocument = (number: string): boolean => !['', '-'].includes(number.trim());
+
 export function openSourceDocument({ sourceId, id, number }: SourceDocument): void {
-  if (number.trim() === '' || number === '-') return;
+  if (!hasDocument(number)) return;
   const entry = { entryId: id, entryNumber: number };
   const invoice = { invoiceNumber: number };
   const open: Partial<Record<string, () => unknown>> = {
@@ -62,9 +64,8 @@ export const openInvoiceEntry = (posting: string, { id, number }: Omit<SourceDoc
   });
 };
 
-/** A row without a number, such as what came before the period, has no document to open. */
 export function openStockDocument({ sourceId, id, number }: SourceDocument): void {
-  if (number.trim() === '' || number === '-') return;
+  if (!hasDocument(number)) return;
   const document = { ...(id && { documentId: id }), documentNumber: number };
   const open: Partial<Record<string, () => unknown>> = {
     purchases: () => openInvoiceEntry(documentKinds['purchase-invoice'].posting, { id, number }),

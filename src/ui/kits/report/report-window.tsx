@@ -29,6 +29,8 @@ export interface ReportForm<Row> {
   isStatement?: boolean;
   /** Enter and a double click. */
   onOpen?: (row: Row) => void;
+  /** The tooltip that tells what these do. */
+  openHint?: (row: Row) => string;
   /** Over all rows, whatever is searched. */
   totals?: (rows: readonly Row[]) => SummaryItem[];
   /** Over those that the search has found instead. */
@@ -64,7 +66,7 @@ interface ReportWindowProps<Row> extends ReportForm<Row> {
 }
 
 export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
-  const { title, icon, facts = [], columns, rowKey, isResult, isSection, onOpen } = props;
+  const { title, icon, facts = [], columns, rowKey, isResult, isSection, onOpen, openHint } = props;
   const { totals, search, print, lead, printedFacts = [], backdrop } = props;
   const { totalsFollowSearch = false, hideTools = false, isStatement = false } = props;
   const { labels, texts, report, period, onClose, children } = props;
@@ -140,6 +142,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             selectedKey={selectedKey}
             onSelect={(row) => setSelectedKey(rowKey(row))}
             onOpen={onOpen}
+            openHint={openHint}
             autoFocus={!search}
           >
             <Empty icon={icon ?? 'report'} loading={isLoading && rows.length === 0}>

@@ -74,11 +74,11 @@ test('An empty account field shows the trial balance of all accounts', async () 
     { width: 820, height: 280 },
   );
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/trial-balance-selector.png` });
-  await page.getByText('USD').waitFor();
+  await page.getByText('كل العملات').waitFor();
   await page.keyboard.press('Enter');
   await expect.poll(() => requests.at(-1)?.name).toBe('close');
   expect(requests.at(-2)).toMatchObject({
     name: 'openTrialBalancePreviewWindow',
-    argument: { accountId: '', accountNumber: '', accountName: '', currencyName: 'USD' },
+    argument: { accountId: '', accountNumber: '', accountName: '', currencyName: '' },
   });
 });

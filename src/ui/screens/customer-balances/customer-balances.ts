@@ -31,7 +31,7 @@ export async function computeCustomerBalanceRows(period: Period, how: { force: b
   const failed = [accounts, journal, opening].find(({ ok }) => !ok);
   if (failed) throw new Error(describeFailure(failed.error, 'تعذر قراءة أرصدة الزبائن'));
   const sums = [...(journal.sums ?? []), ...(opening.sums ?? [])];
-  return computeCustomerBalances(accounts.accounts ?? [], sums, baseCurrencyName);
+  return { rows: computeCustomerBalances(accounts.accounts ?? [], sums), currencyName: baseCurrencyName };
 }
 
 /** The first answer may be the kept one: it says that the new one is on its way. */

@@ -116,22 +116,51 @@ test('An account with others below it shows what these come to, in the base curr
     '131 - الصندوق50.0050.00',
     '132 - البنك125.00125.00',
   ]);
+  await page.getByText('13 - النقدية').last().dblclick();
+  const opened = { name: 'openLedgerPreviewWindow', argument: { accountNumber: '13', ownMovements: true } };
+  await expect.poll(() => requests.at(-1)).toMatchObject(opened);
   await page.getByText('132 - البنك').dblclick();
   await expect
     .poll(() => requests.at(-1))
     .toMatchObject({
       name: 'openLedgerPreviewWindow',
-      argument: { accountId: '2', accountNumber: '132', accountName: 'البنك' },
+      argument: { accountId: '2', accountNumber: '132', accountName: 'البنك', ownMovements: false },
     });
 });
 
 test('Below an invoice stands what it sold, and is searched too', async () => {
-  const details = [{ item: 'زيت زيتون', unit: 'كرتونة', quantity: 12, price: 5, total: 60 }];
+  const oil = {
+    item: 'زيت زيتون',
+    unit: 'كرتونة',
+    quantity: 12,
+    price: 5,
+    discount: 0,
+    addition: 0,
+    total: 60,
+  };
+  const cola = { item: 'Cola', unit: 'kg', quantity: 2, price: 10, discount: 1, addition: 0, total: 19 };
+  const invoice = { currencyName: 'EUR', lines: [oil, cola], discount: 4, addition: 0, tax: 7.5 };
   const { page } = await openPage(`${ofBank}&showInvoiceDetails=1`, {
-    getLedgerEntries: { ...ledger, rows: [{ ...rows[0]!, details }, rows[1]!] },
+    getLedgerEntries: { ...ledger, rows: [{ ...rows[0]!, invoice }, rows[1]!] },
   });
-  const detail = 'زيت زيتون: 12 كرتونة × 5.00 = 60.00';
-  await page.getByText(detail).waitFor();
-  await page.keyboard.type('زيتون');
-  await expect.poll(() => page.getByRole('row').allTextContents()).toEqual([expect.any(String), detail]);
+  const statements = async () =>
+    (await page.getByRole('row').allTextContents()).map((text) => text.replace(/[\u200F\u2068\u2069]/g, ''));
+  const sold = 'زيت زيتون: 12 كرتونة × 5.00 = 60.00 EUR';
+  await expect
+    .poll(async () => (await statements()).slice(2, 6))
+    .toEqual([sold, 'Cola: 2 kg × 10.00 - الحسم 1.00 = 19.00 EUR', 'الحسم: 4.00 EUR', 'الضريبة: 7.50 EUR']);
+  // Read from the right, whatever the letters are: the total stands at the left.
+  const left = await page.getByText('Cola').evaluate((cell) => {
+    const text = cell.firstChild!;
+    const placeOf = (part: string) => {
+      const range = document.createRange();
+      range.setStart(text, text.textContent!.indexOf(part));
+      range.setEnd(text, text.textContent!.indexOf(part) + part.length);
+      return range.getBoundingClientRect().left;
+    };
+    return ['Cola', 'kg', '10.00', '19.00'].map(placeOf);
+  });
+  expect(left).toEqual(left.toSorted((one, other) => other - one));
+  await page.keyboard.type('12 كرتونة');
+  await expect.poll(statements).toEqual([expect.any(String), sold]);
 });

@@ -1,7 +1,9 @@
 /** What the ledger of an account shows: its movements, or the balances of the accounts below it. */
 
 import { rollUpAccountHierarchy, type HierarchyBalanceRow } from '../../../shared/accounts/account-tree.ts';
-import type { ShownLedgerRow } from '../../../shared/accounts/ledger-rows.ts';
+import type { LedgerInvoice, ShownLedgerRow } from '../../../shared/accounts/ledger-rows.ts';
+import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { isSameCurrency } from '../../../shared/currencies/currency-rates.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
@@ -23,6 +25,7 @@ export interface LedgerPreviewRequest extends Record<
   string
 > {
   showInvoiceDetails: boolean;
+  ownMovements: boolean;
 }
 
 export const readLedgerPreviewParams = (): LedgerPreviewRequest => ({
@@ -32,6 +35,7 @@ export const readLedgerPreviewParams = (): LedgerPreviewRequest => ({
   >),
   ...readReportPeriodParams(),
   showInvoiceDetails: readWindowParam('showInvoiceDetails') === '1',
+  ownMovements: readWindowParam('ownMovements') === '1',
 });
 
 /** A movement, or below the movement of an invoice one of its lines. */
@@ -59,20 +63,50 @@ export async function loadLedgerPreviewRows(
   const { rows = [], currencyName = request.currencyName, loading } = answer;
   return {
     mode: 'detail',
-    rows: request.showInvoiceDetails ? rows.flatMap(withDetails) : rows,
+    rows: request.showInvoiceDetails ? rows.flatMap(withInvoice(currencyName)) : rows,
     currencyName,
     loading,
   };
 }
 
-/** "زيت زيتون: 12 كرتونة × 5.00 = 60.00" */
-const withDetails = (row: ShownLedgerRow): LedgerLine[] => [
-  row,
-  ...(row.details ?? []).map(({ item, unit, quantity, price, total }, place) => ({
-    ...row,
-    ...{ debit: 0, credit: 0, balance: 0 },
-    isDetail: true,
-    sortIndex: -1 - place,
-    statement: `${item}: ${quantity} ${unit} × ${formatAmountFixed2(price)} = ${formatAmountFixed2(total)}`,
-  })),
-];
+const withInvoice =
+  (shownCurrency: string) =>
+  (row: ShownLedgerRow): LedgerLine[] => [
+    row,
+    ...describeInvoice(row.invoice, shownCurrency).map((statement, place) => ({
+      ...row,
+      ...{ debit: 0, credit: 0, balance: 0 },
+      isDetail: true,
+      sortIndex: -1 - place,
+      statement,
+    })),
+  ];
+
+/** Names and units in Latin letters leave the figures around them in the order in which the line is read. */
+const apart = (text: string): string => `\u2068${text}\u2069`;
+const READ_FROM_RIGHT = '\u200F';
+
+/** "زيت زيتون: 12 كرتونة × 5.00 = 60.00", and below all lines what the invoice has below them. */
+function describeInvoice(invoice: LedgerInvoice | undefined, shownCurrency: string): string[] {
+  if (!invoice) return [];
+  const { currencyName, lines, discount, addition, tax } = invoice;
+  const isForeign = !isSameCurrency(currencyName, shownCurrency);
+  const money = (amount: number) =>
+    formatAmountFixed2(amount) + (isForeign ? ` ${apart(normalizeCurrencyCode(currencyName))}` : '');
+  const adjustments = (of: Pick<LedgerInvoice, 'discount' | 'addition'>) => [
+    { sign: '-', label: 'الحسم', amount: of.discount },
+    { sign: '+', label: 'الإضافة', amount: of.addition },
+  ];
+  return [
+    ...lines.map(({ item, unit, quantity, price, total, ...own }) => {
+      const adjusted = adjustments(own)
+        .filter(({ amount }) => amount > 0)
+        .map(({ sign, label, amount }) => ` ${sign} ${label} ${formatAmountFixed2(amount)}`);
+      const product = `${quantity} ${apart(unit)} × ${formatAmountFixed2(price)}${adjusted.join('')}`;
+      return `${READ_FROM_RIGHT}${apart(item)}: ${product} = ${money(total)}`;
+    }),
+    ...[...adjustments({ discount, addition }), { label: 'الضريبة', amount: tax }]
+      .filter(({ amount }) => amount > 0)
+      .map(({ label, amount }) => `${label}: ${money(amount)}`),
+  ];
+}

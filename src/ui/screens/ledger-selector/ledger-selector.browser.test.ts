@@ -31,7 +31,7 @@ test('A part of a name and Enter find the account, and Enter again shows its led
       accountNumber: '131',
       accountName: 'الصندوق',
       customerId: '',
-      currencyName: 'SYP',
+      currencyName: '',
     },
   });
 });

@@ -65,6 +65,7 @@ export default function MaterialReportSelectorWindow({
           label="حساب الزبون/المورد"
           placeholder="الكل أو ابحث عن حساب"
           pickLabel="اختيار حساب زبون/مورد"
+          entersNext
           autoFocus
         />
       )}
@@ -75,6 +76,7 @@ export default function MaterialReportSelectorWindow({
             label="المجموعة"
             placeholder="الكل أو ابحث عن مجموعة"
             pickLabel="اختيار مجموعة"
+            entersNext
             autoFocus
           />
           <CriterionField
@@ -82,6 +84,7 @@ export default function MaterialReportSelectorWindow({
             label="المادة"
             placeholder="الكل أو ابحث عن مادة"
             pickLabel="اختيار مادة"
+            entersNext
           />
         </>
       )}

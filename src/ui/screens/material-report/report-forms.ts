@@ -38,7 +38,7 @@ interface Reading extends MaterialReportRequest {
 
 export interface MaterialReport<Row> extends Pick<
   ReportForm<Row>,
-  'columns' | 'rowKey' | 'onOpen' | 'search' | 'hideTools'
+  'columns' | 'rowKey' | 'onOpen' | 'openHint' | 'search' | 'hideTools'
 > {
   /** Throws what the user reads. */
   load: (request: Reading) => Promise<readonly Row[]>;
@@ -284,6 +284,7 @@ export const invoiceProfit: MaterialReport<InvoiceProfitRow> = {
       id: invoiceId,
       number: invoiceNumber,
     }),
+  openHint: () => 'فتح القيد المحاسبي',
   columns: [
     code('invoiceDate', 'التاريخ', 110, ({ invoiceDate }) => invoiceDate),
     text('customerName', 'الزبون', undefined, ({ customerName }) => customerName),

@@ -2,10 +2,10 @@
 
 import { accountLabel } from '../../../shared/accounts/accounts.ts';
 import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
-import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
 import { ask } from '../../bridge.ts';
 import { loadLedgerSourceRows } from '../../kits/report/account-balances.ts';
 import { accountColumns, balanceTotals } from '../../kits/report/balance-columns.ts';
+import { currencyFact } from '../../kits/report/currency-choice.tsx';
 import { ReportWindow, type ReportForm } from '../../kits/report/report-window.tsx';
 import { useReport } from '../../kits/report/use-report.ts';
 import type { ScreenProps } from '../../routes.ts';
@@ -17,16 +17,12 @@ const request = {
   accountId: readWindowParam('accountId'),
   accountNumber: readWindowParam('accountNumber'),
   accountName: readWindowParam('accountName'),
-  currencyName: readWindowParam('currencyName') || 'USD',
+  currencyName: readWindowParam('currencyName'),
 };
 const label = accountLabel(request) || 'كل الحسابات';
 
 const trialBalance: ReportForm<AccountBalanceRow> = {
   title: 'ميزان المراجعة',
-  facts: [
-    { label: 'الحساب', value: label },
-    { label: 'العملة', value: currencyOptionLabel(request.currencyName) },
-  ],
   columns: accountColumns('اسم الحساب'),
   rowKey: ({ id }) => id,
   totals: (rows) => balanceTotals(rows, 'الفرق'),
@@ -37,5 +33,9 @@ const trialBalance: ReportForm<AccountBalanceRow> = {
 
 export default function TrialBalancePreviewWindow({ onClose }: ScreenProps) {
   const report = useReport((how) => loadLedgerSourceRows(request, how), 'تعذر قراءة ميزان المراجعة');
-  return <ReportWindow {...trialBalance} report={report} period={period} onClose={onClose} />;
+  const facts = [
+    { label: 'الحساب', value: label },
+    currencyFact(request.currencyName, report.result?.currencyName ?? ''),
+  ];
+  return <ReportWindow {...trialBalance} facts={facts} report={report} period={period} onClose={onClose} />;
 }

@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import { CriterionField, useCriterion } from '../../kits/report/criterion.tsx';
-import { CurrencyField, useCurrencyChoice } from '../../kits/report/currency-choice.tsx';
+import { CurrencyField, useCurrencyFilter } from '../../kits/report/currency-choice.tsx';
 import { allLedgerSources } from '../../kits/report/open-window.ts';
 import { accountCriterion } from '../../kits/report/records.ts';
 import { PeriodFields, SelectorWindow } from '../../kits/report/selector-window.tsx';
@@ -14,7 +14,7 @@ const accounts = accountCriterion();
 
 export default function TrialBalanceSelectorWindow({ onClose }: ScreenProps) {
   const account = useCriterion(accounts);
-  const currency = useCurrencyChoice();
+  const currency = useCurrencyFilter();
   const [period, setPeriod] = useState(readReportPeriodParams);
   const show = async () => {
     const chosen = await account.resolve();
