@@ -33,7 +33,6 @@ function AccountShortcutItem(props: ItemProps) {
   const name = accountName || accountNumber;
   const currency = balance?.currencyName || account.currencyName || companyCurrency;
   const missing = hasFailed ? 'غير متاح' : '...';
-  const amount = balance ? `${formatAmountFixed2(balance.balance)} ${currency}` : missing;
   return (
     <div className="shortcut">
       <button type="button" className="shortcut__open" title={`فتح دفتر الأستاذ: ${name}`} onClick={onOpen}>
@@ -48,7 +47,15 @@ function AccountShortcutItem(props: ItemProps) {
         </span>
         <span className="shortcut__balance">
           <span className="quiet">الرصيد</span>
-          <Num>{amount}</Num>
+          <span className="money">
+            {balance ? (
+              <>
+                <Num>{formatAmountFixed2(balance.balance)}</Num> {currency}
+              </>
+            ) : (
+              missing
+            )}
+          </span>
         </span>
       </button>
       <button
