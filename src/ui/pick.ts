@@ -44,6 +44,11 @@ export function pick<Picker extends LookupPickerType>(
   });
 }
 
+/** Another record takes the place of the one whose fields have asked: no choice may reach it. */
+export function dropPicks(): void {
+  for (const drop of [...waiting.values()]) drop();
+}
+
 /** What follows an answer meets the component as it is by then, and nothing follows once the component has gone. */
 export function useLatest<Given extends unknown[]>(
   work: (...given: Given) => void,

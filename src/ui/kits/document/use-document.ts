@@ -16,6 +16,7 @@ import type { Reply } from '../replies.ts';
 import { settleLookups } from '../../controls/lookups-under-way.ts';
 import { placeAfterDeletion, readPosition } from './places.ts';
 import { describeFailure } from '../../failures.ts';
+import { dropPicks } from '../../pick.ts';
 
 export interface DocumentTexts {
   /** "تعذر قراءة الفواتير" */
@@ -228,6 +229,7 @@ export function useDocument<Item, Form extends object>(
     const form = item ? toForm(item) : blank();
     const identity = item ? identify(item) : unstored;
     untouched.current = form;
+    dropPicks();
     tell(false);
     const message = item ? (describe?.(item) ?? identity.number) : '';
     update({

@@ -127,3 +127,15 @@ test('a stored transfer keeps its rates, and stays after it was changed and prin
   });
   expect(requests.some(({ name }) => name === 'getCurrencyRateAt')).toBe(false);
 });
+
+test('a picker that one record has asked for leaves the next one alone', async () => {
+  const { page, requests, emit } = await openTransfers();
+  const from = page.getByRole('textbox', { name: 'من المستودع' });
+  await from.press('Enter');
+  await expect.poll(() => requests.at(-1)?.name).toBe('openWarehousePickerWindow');
+  await emit('onDocumentOpenRequested', { documentId: '7' });
+  await expect.poll(() => status(page)).toBe('TR-0007');
+  await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });
+  await page.getByRole('textbox', { name: 'إلى المستودع' }).click();
+  expect(await from.inputValue()).toBe(stored.fromWarehouseName);
+});
