@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sharedTestServer } from '../platform/sqlserver/testing.ts';
 import { newCompany } from './desktop.ts';
 import { startProgram, type TestProgram } from './program.ts';
+import { startWithCards, typeIn } from './typing.ts';
 
 let program: TestProgram;
 beforeEach(async () => {
@@ -52,7 +53,7 @@ test('create, sign in, back up in the background, and close when an administrato
   expect(await program.ask('listAccountCards')).toMatchObject({ ok: false, accounts: [] });
   expect(await program.ask('listUsers')).toMatchObject({
     ok: false,
-    error: 'هذه العملية متاحة لمدير النظام فقط',
+    error: 'انتهت جلستك. سجّل الدخول من جديد.',
   });
   expect(await program.ask('getActiveDatabase')).toMatchObject({ database: company.database });
   await window.evaluate(() =>
@@ -60,4 +61,43 @@ test('create, sign in, back up in the background, and close when an administrato
   );
   await vi.waitFor(async () => expect(await program.ask('getActiveDatabase')).toBeNull(), 5000);
   expect(program.output()).not.toContain('secret-1');
+});
+
+test('who is signed out while he types signs in again, by a save or the menu, and saves what stands there', async () => {
+  const own = await startWithCards([
+    ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
+    ['saveMaterialCard', { materialNumber: '11', materialName: 'أرز', groupName: 'عام', unitName: 'كيس' }],
+    ['saveAccountCard', { accountNumber: '121500', accountName: 'بقالة الندى', partyType: 'customer' }],
+    ['saveCashAccount', { accountNumber: '131', accountName: 'الصندوق' }],
+  ]);
+  const { surface } = own;
+  await own.ask('openPurchaseInvoiceWindow');
+  const purchase = await typeIn(own, 'purchase-invoice', 'مواد الفاتورة');
+  await purchase.find('المورد', 'الندى');
+  await purchase.find('المستودع', 'الرئيسي');
+  await purchase.type('11', '10', '6');
+  const server = await sharedTestServer();
+  const { database } = (await own.ask('getActiveDatabase')) as { database: string };
+  const pool = await new sql.ConnectionPool(server.config(database)).connect();
+  await pool.request().query('UPDATE user_sessions SET signed_out_at = SYSUTCDATETIME()');
+  await pool.close();
+
+  const shot = (name: string) =>
+    process.env.SHOTS && surface.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+  await purchase.page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await purchase.page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+  let password = await own.window('password');
+  await shot('signed-out-save');
+  await password.getByRole('button', { name: 'إلغاء' }).click();
+  await surface.waitForSelector('iframe[data-route="password"]', { state: 'detached' });
+
+  await own.ask('openDatabaseWindow');
+  password = await own.window('password');
+  await password.locator('[name="password"]').fill('secret-1');
+  await surface.keyboard.press('Enter');
+  await surface.waitForSelector('iframe[data-route="password"]', { state: 'detached' });
+  await shot('signed-in-again');
+  await surface.waitForSelector('iframe[data-route="purchase-invoice"][data-active]');
+  await purchase.save(/PI-0001/);
+  await own.close();
 });

@@ -7,19 +7,12 @@ import {
 import { withCatalogClient, withCompanyClient } from '../data/clients.ts';
 import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { updateOfflineSyncState } from '../data/offline/sync-status.ts';
-import { getActiveDatabaseName, session } from '../data/session.ts';
+import { getActiveDatabaseName, session, type SessionHandle } from '../data/session.ts';
 import { writeLocalStatePatch } from '../local/state-file.ts';
 import { OFFLINE_SYNC_RETRY_DELAY_MS } from '../local/sync-settings.ts';
 import { writeAudit } from './audit.ts';
 import { getCompanyCache, setCompanyCache } from './catalog.ts';
-import {
-  clearActiveIdentity,
-  getActiveUserSession,
-  getIdentityContext,
-  setActiveIdentity,
-  type SessionHandle,
-  type TypedSignIn,
-} from './identity.ts';
+import { clearActiveIdentity, getIdentityContext, setActiveIdentity, type TypedSignIn } from './identity.ts';
 import { closeSession, createSession, type SignOutReason } from './sessions.ts';
 
 /** Whoever calls this closes the windows of the company before. */
@@ -100,7 +93,7 @@ export async function startActiveUserSession(
 
 /** Answers whether a session was open. What the host remembers of it is the caller's to change. */
 export async function endActiveUserSession(reason: SignOutReason = 'signed_out'): Promise<boolean> {
-  const handle = getActiveUserSession();
+  const handle = session.handle;
   const databaseName = getActiveDatabaseName();
   if (!handle || !databaseName) return false;
   const { activeUser, computerName } = getIdentityContext();

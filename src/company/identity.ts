@@ -2,21 +2,11 @@
 import { hostname } from 'node:os';
 import type { SignIn } from '../contract/company.ts';
 import type { UserSummary } from '../contract/records.ts';
-import { session } from '../data/session.ts';
-
-/** With both the desktop that opened a session refreshes and closes it. */
-export interface SessionHandle {
-  id: number;
-  tokenHash: string;
-}
+import { session, type SessionHandle } from '../data/session.ts';
 
 export type TypedSignIn = Pick<SignIn, 'username' | 'password'>;
 
-let activeUserSession: SessionHandle | null = null;
 let unconfirmedSignIn: TypedSignIn | null = null;
-
-/** Null offline, and when nobody is signed in. */
-export const getActiveUserSession = (): SessionHandle | null => activeUserSession;
 
 /** What the user has typed who signed in without the server; null after every other sign-in. */
 export const getUnconfirmedSignIn = (): TypedSignIn | null => unconfirmedSignIn;
@@ -29,7 +19,7 @@ export function setActiveIdentity(
   const { id, username, displayName, isAdmin, isActive } = user;
   session.activeUser = { id, username, displayName, isAdmin, isActive };
   session.activeUserName = username;
-  activeUserSession = handle;
+  session.handle = handle;
   unconfirmedSignIn = unconfirmed;
 }
 
@@ -37,7 +27,7 @@ export function setActiveIdentity(
 export function clearActiveIdentity(): void {
   session.activeUser = null;
   session.activeUserName = '';
-  activeUserSession = null;
+  session.handle = null;
   unconfirmedSignIn = null;
 }
 
@@ -51,7 +41,7 @@ export interface IdentityContext {
 
 export const getIdentityContext = (): IdentityContext => ({
   activeUser: session.activeUser,
-  activeSessionId: activeUserSession?.id ?? 0,
+  activeSessionId: session.handle?.id ?? 0,
   computerName: hostname(),
 });
 

@@ -2,9 +2,10 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { UserSession } from '../contract/company.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import type { SessionHandle } from '../data/session.ts';
 import { cleanText } from '../shared/values.ts';
 import { writeAudit } from './audit.ts';
-import { assertAdmin, type IdentityContext, type SessionHandle } from './identity.ts';
+import { assertAdmin, type IdentityContext } from './identity.ts';
 
 export type SignOutReason =
   | 'signed_out'

@@ -161,6 +161,15 @@ export function handleAccountingDocumentChangeNotification(
   });
 }
 
+/** For windows that could read nothing for a while. */
+export function tellAllMayHaveChanged(databaseName: string): void {
+  tellForeignChanges(
+    databaseName,
+    DOCUMENT_TYPES.flatMap((kind) => documentTable(kind) ?? []),
+  );
+  notifyDerivedRowsChanged(databaseName);
+}
+
 /** Most programs write no log. What they have changed is known by its kind alone: windows of that kind read again. */
 function tellForeignChanges(databaseName: string, tables: readonly string[]): void {
   const kinds = DOCUMENT_TYPES.filter((kind) => tables.includes(documentTable(kind) ?? ''));

@@ -3,7 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { keepOthersChanges } from './saving/record-stamps.ts';
 import { getCompanyPool, getDatabasePool } from './server/runtime.ts';
 import type { SqlServerClient, SqlServerPool } from './server/client.ts';
-import { getActiveDatabaseName } from './session.ts';
+import { requireActiveDatabaseName, session } from './session.ts';
 
 type Work<Result> = (client: SqlServerClient) => Promise<Result>;
 
@@ -30,9 +30,8 @@ export const withSharedTransaction = <Result>(databaseName: string, work: Work<R
 
 /** On the company that is open now, also when another one is opened meanwhile. */
 export async function withActiveCompanyClient<Result>(work: Work<Result>): Promise<Result> {
-  const databaseName = getActiveDatabaseName();
-  if (!databaseName) throw new Error('لا يوجد ملف شركة مفتوح');
-  return withCompanyClient(databaseName, work);
+  if (!session.activeDatabase) throw new Error('لا يوجد ملف شركة مفتوح');
+  return withCompanyClient(requireActiveDatabaseName(), work);
 }
 
 /** The catalog lists the company files. */

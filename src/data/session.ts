@@ -2,6 +2,12 @@
 import type { CompanyFile, UserSummary } from '../contract/records.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 
+/** With both the desktop that opened a session refreshes and closes it. */
+export interface SessionHandle {
+  id: number;
+  tokenHash: string;
+}
+
 export interface Session {
   activeDatabase: CompanyFile | null;
   lastOpenedDatabase: CompanyFile | null;
@@ -9,6 +15,8 @@ export interface Session {
   pendingLoginDatabase: CompanyFile | null;
   activeUser: UserSummary | null;
   activeUserName: string;
+  /** Null offline, and when nobody is signed in. */
+  handle: SessionHandle | null;
   /** After a sign-in without the server, until it is reached again. */
   localReadOnlyMode: boolean;
   isClosingAllWindows: boolean;
@@ -20,6 +28,7 @@ export const session: Session = {
   pendingLoginDatabase: null,
   activeUser: null,
   activeUserName: '',
+  handle: null,
   localReadOnlyMode: false,
   isClosingAllWindows: false,
 };
@@ -27,13 +36,22 @@ export const session: Session = {
 /** Empty while no company is open. */
 export const getActiveDatabaseName = (): string => session.activeDatabase?.database.trim() ?? '';
 
-export const sessionEnded = (): Error => new Error('انتهت جلستك. سجّل الدخول من جديد.');
+/** He signs in again and goes on: his windows keep what was typed in them. */
+export class SessionEndedError extends Error {
+  readonly isRestored: boolean;
+
+  constructor(reason?: 'restored') {
+    const told = reason ? 'استُبدلت بيانات ملف الشركة بنسخة احتياطية.' : 'انتهت جلستك.';
+    super(`${told} سجّل الدخول من جديد.`);
+    this.isRestored = reason === 'restored';
+  }
+}
 
 /** For whoever reads or changes the books. An administrator can end a session while its windows are still open. */
 export function requireActiveDatabaseName(): string {
   const name = getActiveDatabaseName();
   if (!name) throw new Error('No open database');
-  if (!session.activeUserName) throw sessionEnded();
+  if (!session.activeUserName) throw new SessionEndedError();
   return name;
 }
 

@@ -4,11 +4,11 @@ import type { EventName } from '../contract/bridge.ts';
 import type { WindowRoute } from '../contract/screens.ts';
 import type { EventSender } from '../data/notices.ts';
 import { getDesktop, state } from './state.ts';
-import { getOpenWindows, getRelatedWindows } from './windows/children.ts';
+import { getChildWindows, getOpenWindows } from './windows/children.ts';
 
 const everyWindow = () => getDesktop().windows;
 const mainWindow = () => [state.mainWindow];
-const mainAndRelated = () => [state.mainWindow, ...getRelatedWindows().map((child) => child.window)];
+const mainAndChildren = () => [state.mainWindow, ...getChildWindows().map((child) => child.window)];
 const opened =
   (...routes: WindowRoute[]) =>
   () =>
@@ -36,7 +36,7 @@ const receivers: Partial<Record<EventName, () => readonly (DesktopWindow | null)
     'return-sales-invoice',
   ),
 
-  onDocumentPatternsChanged: () => [...mainAndRelated(), state.menuOverlayWindow],
+  onDocumentPatternsChanged: () => [...mainAndChildren(), state.menuOverlayWindow],
   onActiveDatabaseChanged: mainWindow,
   onDatabaseSelectionStateChanged: mainWindow,
   onUpdateStatus: mainWindow,

@@ -12,7 +12,7 @@ import { normalizeSqlServerSettings, readSqlServerSettings, serverTarget } from 
 import { session } from '../data/session.ts';
 import { hydrateRuntimeCache } from '../data/start.ts';
 import { writeLocalStatePatch } from '../local/state-file.ts';
-import { closeCompanyWithWindows } from './requests/users.ts';
+import { closeCompanyWithWindows } from './signing-out.ts';
 import { getDesktop, state } from './state.ts';
 import { getCompanySwitchBlockedMessage } from './windows/company-guard.ts';
 

@@ -8,7 +8,7 @@ import { removeUnfinishedSafetyBackups } from '../company/safety-backups.ts';
 import program from '../../package.json' with { type: 'json' };
 import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { registerDocumentServices } from '../data/saving/document-services.ts';
-import { setAccountingEngineRefresh, setSignInConfirmation } from '../data/saving/save-path.ts';
+import { setAccountingEngineRefresh, setSignInConfirmation, setWayBackIn } from '../data/saving/save-path.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
@@ -21,7 +21,7 @@ import { setBaseCurrencyNamed } from '../masters/currencies.ts';
 import { sendToWindows } from './events.ts';
 import { createWindow, showMainWindowForStartup } from './main-window.ts';
 import { answerRequest, bridge } from './requests/index.ts';
-import { confirmSignIn } from './requests/users.ts';
+import { confirmSignIn, leadBackIn } from './signing-out.ts';
 import { services } from './services.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { connectSqlServer, signInToLocalServer } from './sql-server.ts';
@@ -60,6 +60,7 @@ export async function startProgram(programs: string): Promise<void> {
   });
 
   setSignInConfirmation(confirmSignIn);
+  setWayBackIn(leadBackIn);
   setBaseCurrencyNamed(followBaseCurrencyName);
   registerDocumentServices(services);
   setDocumentPatternReader(readDocumentPatternsSettings);

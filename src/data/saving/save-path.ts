@@ -20,7 +20,13 @@ import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
-import { getActiveDatabaseName, requireActiveDatabaseName, session } from '../session.ts';
+import {
+  getActiveDatabaseName,
+  requireActiveDatabaseName,
+  session,
+  SessionEndedError,
+  type SessionHandle,
+} from '../session.ts';
 import { runWithSqlServerDeadlockRetry } from '../server/deadlock-retry.ts';
 import {
   applyMutationRevision,
@@ -55,6 +61,24 @@ export function setSignInConfirmation(confirm: typeof confirmSignIn): void {
   confirmSignIn = confirm;
 }
 
+let leadBackIn: (ended: SessionHandle | null) => void = () => undefined;
+
+/** For whoever is refused because his session was ended: he signs in again and saves once more. */
+export function setWayBackIn(lead: typeof leadBackIn): void {
+  leadBackIn = lead;
+}
+
+/** Around what the user has asked for, and not around what windows read by themselves. */
+export async function orLeadBackIn<Result>(work: () => Promise<Result>): Promise<Result> {
+  const { handle } = session;
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof SessionEndedError) leadBackIn(handle);
+    throw error;
+  }
+}
+
 /** Ends the work offline. Fails while the server can't be reached, and when it refuses him. */
 export async function endLocalMode(): Promise<void> {
   await confirmSignIn();
@@ -63,7 +87,12 @@ export async function endLocalMode(): Promise<void> {
 
 const newOperationId = (): string => `direct:${randomUUID()}`;
 
-export async function saveSqlServerDocument<Kind extends SavedKind>(
+export const saveSqlServerDocument = <Kind extends SavedKind>(
+  documentType: Kind,
+  record: SaveForm<Kind>,
+): Promise<SavedAnswer<Kind>> => orLeadBackIn(() => saveRecord(documentType, record));
+
+async function saveRecord<Kind extends SavedKind>(
   documentType: Kind,
   record: SaveForm<Kind>,
 ): Promise<SavedAnswer<Kind>> {
@@ -87,10 +116,18 @@ export async function saveSqlServerDocument<Kind extends SavedKind>(
 }
 
 /** `remove`: for whoever deletes a document as a part of something else, in place of the kind's own service. */
-export async function deleteSqlServerDocument<Kind extends DeletedKind>(
+export const deleteSqlServerDocument = <Kind extends DeletedKind>(
   documentType: Kind,
   targetId: string | number,
   record: object = {},
+  remove?: (targetId: string | number) => Promise<Deleted<Kind>>,
+): Promise<Mutation<Kind, Deleted<Kind>>> =>
+  orLeadBackIn(() => deleteRecord(documentType, targetId, record, remove));
+
+async function deleteRecord<Kind extends DeletedKind>(
+  documentType: Kind,
+  targetId: string | number,
+  record: object,
   remove?: (targetId: string | number) => Promise<Deleted<Kind>>,
 ): Promise<Mutation<Kind, Deleted<Kind>>> {
   const operation: DocumentOperation = {

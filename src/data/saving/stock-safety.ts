@@ -5,6 +5,7 @@
 import { isStockDocument, type DocumentKind } from '../../shared/documents/document-kinds.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import type { SqlServerClient, SqlServerPool } from '../server/client.ts';
+import { joinCompanyFile } from './file-turn.ts';
 import { getMutationContext, type MutationContext } from './mutation-context.ts';
 
 export const STOCK_MUTATION_LOCK_SQL =
@@ -99,6 +100,7 @@ function instrumentClient(client: SqlServerClient): SqlServerClient {
     }
     const result = await query(statement, values);
     if (current && /^\s*BEGIN\b/i.test(statement)) {
+      await joinCompanyFile(client);
       if (takesTurn(current.context)) await query(STOCK_MUTATION_LOCK_SQL);
       await current.ends?.begin(client, current.context);
     }

@@ -4,7 +4,7 @@ import { cleanText } from '../../shared/values.ts';
 import { SUPPORT_CHAT_URL, SUPPORT_MAIL_COMPOSE_URL } from '../../shared/support.ts';
 import { getDesktop, state } from '../state.ts';
 import { checkForAppUpdates, getUpdateStatus, installReadyUpdate } from '../updater.ts';
-import { getRelatedWindows } from '../windows/children.ts';
+import { getChildWindows } from '../windows/children.ts';
 import {
   closeMenuOverlayWindow,
   createMenuOverlayWindow,
@@ -78,7 +78,7 @@ export const windowHandlers: Handlers<typeof windowRequests> = {
     return true as const;
   },
   notifyDesktopShortcutsChanged(shortcuts, from) {
-    const windows = [state.mainWindow, ...getRelatedWindows().map((child) => child.window)];
+    const windows = [state.mainWindow, ...getChildWindows().map((child) => child.window)];
     for (const window of windows) {
       if (window !== from) sendWindowMessage(window, 'onDesktopShortcutsChanged', shortcuts);
     }

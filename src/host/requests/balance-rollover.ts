@@ -17,7 +17,7 @@ import { confirm } from '../questions.ts';
 import { getDesktop } from '../state.ts';
 import {
   afterLastWorkWindow,
-  closeWorkspaceWindows,
+  closeCompanyWindows,
   getCompanySwitchBlockedMessage,
   scheduleWorkspaceWindowPreload,
 } from '../windows/company-guard.ts';
@@ -64,7 +64,7 @@ const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) =
   const result = { ...(await executeBalanceRollover(company, options)), backupCreated: true };
   await tellRolledOver(result, owner);
   setTimeout(
-    () => afterLastWorkWindow(() => enterNewYear(company, result.targetCompany), owner),
+    () => afterLastWorkWindow(() => enterNewYear(company, result.targetCompany, owner), owner),
     SWITCH_DELAY_MS,
   );
   return { result };
@@ -87,13 +87,13 @@ const tellRolledOver = (
 const SWITCH_DELAY_MS = 250;
 
 /** The user goes on working as himself, with a session of the new file. */
-async function enterNewYear(closed: CompanyFile, company: CompanyFile): Promise<void> {
+async function enterNewYear(closed: CompanyFile, company: CompanyFile, wizard: Caller): Promise<void> {
   const { activeUser } = session;
   // He may have signed out since, or opened another file.
   if (!activeUser || getActiveDatabaseName() !== closed.database) return;
   try {
     await openCompany(company, activeUser);
-    closeWorkspaceWindows();
+    closeCompanyWindows(wizard);
     sendEvent('onActiveDatabaseChanged', company);
     scheduleWorkspaceWindowPreload();
     warmCompanyCache({ force: true }).catch(() => undefined);

@@ -15,11 +15,11 @@ import { registerDocumentServices } from '../../data/saving/document-services.ts
 import { setSignInConfirmation } from '../../data/saving/save-path.ts';
 import { session } from '../../data/session.ts';
 import { services } from '../services.ts';
+import { confirmSignIn } from '../signing-out.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { openWindow } from '../windows/open.ts';
 import { answerRequest } from './index.ts';
-import { confirmSignIn } from './users.ts';
 
 let connection: Connection;
 let host: TestDesktop;

@@ -13,20 +13,22 @@ import {
 } from '../../company/recovery.ts';
 import { createSafetyBackupForDatabase } from '../../company/safety-backups.ts';
 import { checkSignIn } from '../../company/sign-in.ts';
+import { tellAllMayHaveChanged } from '../../data/change-listener.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { connectSqlServer, getSqlServerStatus, waitForChosenServer } from '../sql-server.ts';
 import { getDesktop, state } from '../state.ts';
 import {
-  closeWorkspaceWindows,
+  closeCompanyWindows,
   getCompanySwitchBlockedMessage,
   scheduleWorkspaceWindowPreload,
   showCompanySwitchBlockedMessage,
 } from '../windows/company-guard.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
-import { closeCompanyWithWindows, userHandlers } from './users.ts';
+import { closeCompanyWithWindows } from '../signing-out.ts';
+import { userHandlers } from './users.ts';
 
 export const companyHandlers: Handlers<typeof companyRequests> = {
   getLocalSqlServerStatus: getSqlServerStatus,
@@ -167,7 +169,8 @@ async function signIn(request: SignIn, from: Caller) {
   if (from?.destroyed || server !== getDatabaseRuntimeUrl()) return null;
   const isSwitch = company.database !== getActiveDatabaseName();
   await openCompany(company, user, offline ? request : null);
-  if (isSwitch) closeWorkspaceWindows();
+  if (isSwitch) closeCompanyWindows();
+  else tellAllMayHaveChanged(company.database);
   if (!offline) {
     createSafetyBackupForDatabase(company.database).catch((error: unknown) =>
       console.error('Automatic backup failed:', error),

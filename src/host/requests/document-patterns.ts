@@ -12,11 +12,11 @@ import { isSystemPatternId } from '../../shared/documents/document-patterns.ts';
 import { cleanText } from '../../shared/values.ts';
 import { confirm } from '../questions.ts';
 import { getDesktop } from '../state.ts';
-import { answer, readRecord, type Caller, type Handlers } from './handlers.ts';
+import { change, readRecord, type Caller, type Handlers } from './handlers.ts';
 
 export const documentPatternHandlers: Handlers<typeof documentPatternRequests> = {
   getDocumentPatterns: readRecord('settings', getDocumentPatterns, 'تعذر قراءة أنماط المستندات'),
-  saveDocumentPatterns: answer(
+  saveDocumentPatterns: change(
     async (settings) => ({
       settings: await persistDocumentPatternsSettings(settings),
       queued: false as const,
@@ -42,7 +42,7 @@ export const documentPatternHandlers: Handlers<typeof documentPatternRequests> =
 
 const COULD_NOT_DELETE = 'تعذر حذف نوع الفاتورة';
 
-const tryToDelete = answer(
+const tryToDelete = change(
   async (pattern: { id: string }, from): Promise<DeletedPattern> => {
     const id = cleanText(pattern?.id);
     if (!id) throw new Error('معرّف النمط مطلوب');

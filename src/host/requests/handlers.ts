@@ -14,7 +14,7 @@ import type {
 } from '../../contract/saved-documents.ts';
 import { ensureActiveAccountingEngine, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
 import { OutdatedRecordError } from '../../data/saving/record-stamps.ts';
-import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { deleteSqlServerDocument, orLeadBackIn, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import {
   explainServerError,
   isOfflineNetworkError,
@@ -87,6 +87,13 @@ export const answer =
   ) =>
   (argument: Argument, from: Caller = null): Promise<BridgeResult<Result>> =>
     attempt(() => work(argument, from), fallback, empty);
+
+/** Something that the user changes: whose session was ended signs in again and repeats it. */
+export const change = <Argument, Result extends object>(
+  work: (argument: Argument, from: Caller) => Result | null | Promise<Result | null>,
+  fallback: string,
+  empty: Partial<Result> = {},
+) => answer((argument: Argument, from) => orLeadBackIn(async () => work(argument, from)), fallback, empty);
 
 /** Reads a list of the open company, afresh each time: other desktops write too. */
 export const listRecords =

@@ -1,6 +1,7 @@
 /** Every request of the windows and its one handler. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { bridgeMembers, requests, type BridgeRequests, type RequestName } from '../../contract/bridge.ts';
+import { isOfClosedCompany } from '../windows/company-guard.ts';
 import { windowHandlers } from './application.ts';
 import { backupHandlers } from './backups.ts';
 import { balanceRolloverHandlers } from './balance-rollover.ts';
@@ -49,9 +50,14 @@ export const bridge = {
   requests: bridgeMembers.requests.filter(([name]) => Object.hasOwn(handlers, name)),
 };
 
+const ofWindowsThemselves = { ...windowHandlers, ...popupHandlers };
+
 /** An error that a handler throws reaches the page as the failure of its request. */
 export function answerRequest(from: DesktopWindow | null, name: string, argument: unknown): unknown {
   if (!Object.hasOwn(handlers, name)) throw new Error(`Unknown request: ${name}`);
+  if (isOfClosedCompany(from) && !Object.hasOwn(ofWindowsThemselves, name)) {
+    throw new Error('فُتحت هذه النافذة في ملف شركة آخر. أغلقها وافتحها من جديد.');
+  }
   const handler = handlers[name as keyof typeof handlers] as (...given: unknown[]) => unknown;
   return answerAs(name, () =>
     requests[name as RequestName].args === 0 ? handler(from) : handler(argument, from),

@@ -17,7 +17,7 @@ import {
   testSalesOrderConnection,
 } from '../../documents/orders/order-connection.ts';
 import { linkSavedInvoice, saveOrder, setReviewedOrderStatus } from '../../documents/orders/review-orders.ts';
-import { answer, type Handlers } from './handlers.ts';
+import { answer, change, type Handlers } from './handlers.ts';
 
 const lists = (kind: OrderInboxKind, fallback: string) =>
   answer(
@@ -28,7 +28,7 @@ const lists = (kind: OrderInboxKind, fallback: string) =>
   );
 
 const saves = (kind: OrderInboxKind, fallback: string) =>
-  answer(
+  change(
     async (form: OrderForm) => ({
       id: await withActiveCompanyClient((client) => saveOrder(client, kind, form)),
     }),
@@ -36,13 +36,13 @@ const saves = (kind: OrderInboxKind, fallback: string) =>
   );
 
 const reviews = (kind: OrderInboxKind, fallback: string) =>
-  answer(
+  change(
     async (request: OrderStatusRequest) => ({ id: await setReviewedOrderStatus(kind, request) }),
     fallback,
   );
 
 const links = (kind: OrderInboxKind, fallback: string) =>
-  answer(
+  change(
     async (request: OrderInvoiceLinkRequest) => ({ id: await linkSavedInvoice(kind, request) }),
     fallback,
   );
@@ -67,7 +67,7 @@ export const orderInboxHandlers: Handlers<typeof orderInboxRequests> = {
     async () => ({ settings: await getSalesOrderConnection() }),
     'تعذر قراءة إعدادات الاتصال',
   ),
-  saveSalesOrderConnection: answer(
+  saveSalesOrderConnection: change(
     async (settings: SalesOrderConnection) => ({ settings: await saveSalesOrderConnection(settings) }),
     'تعذر حفظ إعدادات الاتصال',
   ),

@@ -51,73 +51,73 @@ test('every screen with a window of its own has a row in the table', () => {
   expect(Object.keys(windowForms).sort()).toEqual(screens.sort());
 });
 
-/** What each request opens while nothing is open: route, size, smallest size, how it belongs to the others, title. */
+/** What each request opens while nothing is open: route, size, smallest size, whether it belongs to no company, title. */
 const windows = `
-  openProviderWindow                      | provider                         | 620x520  | 560x460 | related                      | المزود
-  openCreateFilesWindow                   | create-files                     | 570x430  | 540x405 | related                      | إنشاء ملفات
-  openDatabaseWindow                      | open-database                    | 520x390  | 500x370 | related                      | فتح ملف
-  openPasswordWindow                      | password                         | 460x320  | 440x320 | related                      | كلمة المرور
-  openChangePasswordWindow                | change-password                  | 560x560  | 520x520 | related                      | تغيير كلمة المرور
-  openUserManagementWindow                | user-management                  | 1060x700 | 920x620 | workspace cascades           | إدارة المستخدمين
-  openActiveUsersWindow                   | active-users                     | 920x620  | 820x560 | workspace cascades           | المستخدمون الحاليون
-  openBackupActionWindow                  | backup-action                    | 500x260  | 460x240 | related                      | إنشاء نسخة احتياطية
-  openQuitConfirmWindow                   | quit-confirm                     | 304x166  | 304x166 | related                      | إنهاء البرنامج
-  openOfflineSyncQueueWindow              | offline-sync-queue               | 980x640  | 760x480 | company                      | عمليات المزامنة
-  openPurchaseInvoiceWindow               | purchase-invoice                 | 960x580  | 900x540 | workspace cascades           | فاتورة شراء
-  openSalesInvoiceWindow                  | sales-invoice                    | 960x580  | 900x540 | workspace cascades           | فاتورة مبيعات
-  openReturnPurchaseInvoiceWindow         | return-purchase-invoice          | 960x580  | 900x540 | workspace cascades           | مردود شراء
-  openReturnSalesInvoiceWindow            | return-sales-invoice             | 960x580  | 900x540 | workspace cascades           | مردود مبيعات
-  openSalesOrderInboxWindow               | sales-order-inbox                | 1180x780 | 820x570 | workspace cascades           | طلبات البيع
-  openTransferOperationWindow             | transfer-operation               | 840x540  | 800x500 | workspace cascades           | عملية مناقلة
-  openBeginningInventoryWindow            | beginning-inventory              | 840x540  | 800x500 | workspace cascades           | بضاعة أول مدة
-  openManufacturingOperationWindow        | manufacturing-operation          | 1800x850 | 860x600 | workspace cascades           | عملية تصنيع
-  openManufacturingBomCardWindow          | manufacturing-bom-card           | 920x520  | 800x460 | workspace cascades           | بطاقة نموذج تصنيع
-  openManufacturingBomDirectoryWindow     | manufacturing-bom-directory      | 900x580  | 780x500 | workspace cascades           | دليل نماذج التصنيع
-  openManufacturingMovementsWindow        | manufacturing-movements-selector | 540x250  | 500x230 | workspace cascades           | حركات التصنيع
-  openManufacturingMovementsPreviewWindow | manufacturing-movements          | 1120x680 | 920x560 | workspace cascades maximized | حركات التصنيع
-  openJournalEntryWindow                  | journal-entry                    | 1280x620 | 800x500 | workspace cascades           | قيد
-  openOpeningEntryWindow                  | opening-entry                    | 840x540  | 800x500 | workspace cascades           | القيد الافتتاحي
-  openPaymentVoucherWindow                | payment-voucher                  | 780x560  | 740x500 | workspace cascades           | سند دفع
-  openReceiptVoucherWindow                | receipt-voucher                  | 780x560  | 740x500 | workspace cascades           | سند قبض
-  openDailyVoucherWindow                  | daily-voucher                    | 1180x620 | 800x500 | workspace cascades           | سند يومية
-  openAccountCardWindow                   | account-card                     | 760x450  | 680x420 | workspace cascades           | بطاقة حساب
-  openPartyCardWindow                     | party-card                       | 760x500  | 680x440 | workspace cascades           | بطاقة زبون/مورد
-  openAccountDirectoryWindow              | account-directory                | 900x560  | 780x480 | workspace                    | دليل الحسابات
-  openAccountPickerWindow                 | account-picker                   | 680x430  | 600x360 | workspace                    | اختيار حساب
-  openCostCenterDirectoryWindow           | cost-center-directory            | 960x650  | 820x560 | -                            | دليل مراكز الكلفة
-  openCostCenterPickerWindow              | cost-center-picker               | 680x430  | 600x360 | workspace                    | اختيار مركز الكلفة
-  openCostCenterReportWindow              | cost-center-report               | 1120x720 | 900x600 | -                            | تقارير مراكز الكلفة
-  openMaterialCardWindow                  | material-card                    | 580x430  | 540x390 | workspace cascades           | بطاقة مادة
-  openMaterialGroupWindow                 | material-group                   | 700x500  | 640x430 | workspace cascades           | بطاقة مجموعة
-  openMaterialGroupPickerWindow           | material-group-picker            | 470x380  | 430x330 | workspace                    | اختيار مجموعة
-  openMaterialPickerWindow                | material-picker                  | 540x420  | 480x360 | workspace                    | اختيار مادة
-  openMaterialDirectoryWindow             | material-directory               | 900x560  | 780x480 | workspace                    | دليل المواد
-  openWarehouseCardWindow                 | warehouse-card                   | 760x360  | 680x330 | workspace cascades           | بطاقة مستودع
-  openWarehouseDirectoryWindow            | warehouse-directory              | 820x520  | 720x440 | workspace                    | دليل المستودعات
-  openWarehousePickerWindow               | warehouse-picker                 | 600x320  | 540x300 | workspace                    | اختيار مستودع
-  openWarehouseStockWindow                | warehouse-stock                  | 880x560  | 760x460 | workspace maximized          | مخزون المستودع
-  openCurrencyRatesWindow                 | currency-rates                   | 700x360  | 640x320 | workspace cascades           | أسعار صرف العملات
-  openCurrencyBulletinWindow              | currency-bulletin                | 660x370  | 620x350 | workspace cascades           | نشرة أسعار العملات
-  openCurrencyEditorWindow                | currency-editor                  | 520x470  | 500x440 | workspace cascades           | إضافة عملة
-  openCurrencyPickerWindow                | currency-picker                  | 360x280  | 330x240 | workspace                    | اختيار عملة
-  openLedgerSelectorWindow                | ledger-selector                  | 660x320  | 560x290 | workspace                    | دفتر الأستاذ
-  openTrialBalanceSelectorWindow          | trial-balance-selector           | 820x280  | 720x250 | workspace                    | ميزان المراجعة
-  openFinalAccountSelectorWindow          | final-account-selector           | 790x650  | 720x590 | workspace                    | خيارات الحسابات الختامية
-  openCustomerStatementWindow             | customer-statement               | 640x260  | 560x230 | workspace                    | كشف حساب زبون
-  openCustomerBalancesWindow              | customer-balances                | 900x560  | 800x460 | workspace                    | أرصدة الزبائن
-  openAccountBalancesWindow               | account-balances                 | 900x560  | 800x460 | workspace                    | أرصدة الحسابات
-  openLedgerPreviewWindow                 | ledger-preview                   | 1180x760 | 960x620 | workspace maximized          | دفتر الأستاذ
-  openTrialBalancePreviewWindow           | trial-balance-preview            | 1180x760 | 960x620 | workspace maximized          | ميزان المراجعة
-  openFinalAccountPreviewWindow           | final-account-preview            | 1180x760 | 960x620 | maximized                    | الميزانية
-  openMaterialStatementWindow             | material-statement-selector      | 820x440  | 700x380 | workspace                    | كشف مادة
-  openMaterialStatementPreviewWindow      | material-statement               | 1180x760 | 960x620 | workspace maximized          | كشف مادة
-  openMaterialReportSelectorWindow        | material-report-selector         | 720x270  | 620x240 | workspace                    | حركة إجمالي المواد
-  openMaterialReportWindow                | material-report                  | 1180x760 | 960x620 | workspace maximized          | حركة إجمالي المواد
-  openAccountingControlWindow             | accounting-control               | 1120x720 | 900x600 | cascades                     | مركز المحاسبة المتقدمة
-  openBalanceRolloverWindow               | balance-rollover                 | 900x660  | 820x600 | company cascades             | تدوير الأرصدة
-  openDocumentPatternsWindow              | document-patterns                | 1080x690 | 980x620 | company cascades             | أنماط الفواتير
-  openFileMaintenanceWindow               | file-maintenance                 | 920x650  | 780x560 | company cascades             | صيانة الملفات
-  openDesktopShortcutsWindow              | desktop-shortcuts                | 900x500  | 760x440 | company cascades             | تخصيص سطح المكتب
+  openProviderWindow                      | provider                         | 620x520  | 560x460 | outside             | المزود
+  openCreateFilesWindow                   | create-files                     | 570x430  | 540x405 | outside             | إنشاء ملفات
+  openDatabaseWindow                      | open-database                    | 520x390  | 500x370 | outside             | فتح ملف
+  openPasswordWindow                      | password                         | 460x320  | 440x320 | outside             | كلمة المرور
+  openChangePasswordWindow                | change-password                  | 560x560  | 520x520 | -                   | تغيير كلمة المرور
+  openUserManagementWindow                | user-management                  | 1060x700 | 920x620 | cascades            | إدارة المستخدمين
+  openActiveUsersWindow                   | active-users                     | 920x620  | 820x560 | cascades            | المستخدمون الحاليون
+  openBackupActionWindow                  | backup-action                    | 500x260  | 460x240 | -                   | إنشاء نسخة احتياطية
+  openQuitConfirmWindow                   | quit-confirm                     | 304x166  | 304x166 | outside             | إنهاء البرنامج
+  openOfflineSyncQueueWindow              | offline-sync-queue               | 980x640  | 760x480 | -                   | عمليات المزامنة
+  openPurchaseInvoiceWindow               | purchase-invoice                 | 960x580  | 900x540 | cascades            | فاتورة شراء
+  openSalesInvoiceWindow                  | sales-invoice                    | 960x580  | 900x540 | cascades            | فاتورة مبيعات
+  openReturnPurchaseInvoiceWindow         | return-purchase-invoice          | 960x580  | 900x540 | cascades            | مردود شراء
+  openReturnSalesInvoiceWindow            | return-sales-invoice             | 960x580  | 900x540 | cascades            | مردود مبيعات
+  openSalesOrderInboxWindow               | sales-order-inbox                | 1180x780 | 820x570 | cascades            | طلبات البيع
+  openTransferOperationWindow             | transfer-operation               | 840x540  | 800x500 | cascades            | عملية مناقلة
+  openBeginningInventoryWindow            | beginning-inventory              | 840x540  | 800x500 | cascades            | بضاعة أول مدة
+  openManufacturingOperationWindow        | manufacturing-operation          | 1800x850 | 860x600 | cascades            | عملية تصنيع
+  openManufacturingBomCardWindow          | manufacturing-bom-card           | 920x520  | 800x460 | cascades            | بطاقة نموذج تصنيع
+  openManufacturingBomDirectoryWindow     | manufacturing-bom-directory      | 900x580  | 780x500 | cascades            | دليل نماذج التصنيع
+  openManufacturingMovementsWindow        | manufacturing-movements-selector | 540x250  | 500x230 | cascades            | حركات التصنيع
+  openManufacturingMovementsPreviewWindow | manufacturing-movements          | 1120x680 | 920x560 | cascades maximized  | حركات التصنيع
+  openJournalEntryWindow                  | journal-entry                    | 1280x620 | 800x500 | cascades            | قيد
+  openOpeningEntryWindow                  | opening-entry                    | 840x540  | 800x500 | cascades            | القيد الافتتاحي
+  openPaymentVoucherWindow                | payment-voucher                  | 780x560  | 740x500 | cascades            | سند دفع
+  openReceiptVoucherWindow                | receipt-voucher                  | 780x560  | 740x500 | cascades            | سند قبض
+  openDailyVoucherWindow                  | daily-voucher                    | 1180x620 | 800x500 | cascades            | سند يومية
+  openAccountCardWindow                   | account-card                     | 760x450  | 680x420 | cascades            | بطاقة حساب
+  openPartyCardWindow                     | party-card                       | 760x500  | 680x440 | cascades            | بطاقة زبون/مورد
+  openAccountDirectoryWindow              | account-directory                | 900x560  | 780x480 | -                   | دليل الحسابات
+  openAccountPickerWindow                 | account-picker                   | 680x430  | 600x360 | -                   | اختيار حساب
+  openCostCenterDirectoryWindow           | cost-center-directory            | 960x650  | 820x560 | -                   | دليل مراكز الكلفة
+  openCostCenterPickerWindow              | cost-center-picker               | 680x430  | 600x360 | -                   | اختيار مركز الكلفة
+  openCostCenterReportWindow              | cost-center-report               | 1120x720 | 900x600 | -                   | تقارير مراكز الكلفة
+  openMaterialCardWindow                  | material-card                    | 580x430  | 540x390 | cascades            | بطاقة مادة
+  openMaterialGroupWindow                 | material-group                   | 700x500  | 640x430 | cascades            | بطاقة مجموعة
+  openMaterialGroupPickerWindow           | material-group-picker            | 470x380  | 430x330 | -                   | اختيار مجموعة
+  openMaterialPickerWindow                | material-picker                  | 540x420  | 480x360 | -                   | اختيار مادة
+  openMaterialDirectoryWindow             | material-directory               | 900x560  | 780x480 | -                   | دليل المواد
+  openWarehouseCardWindow                 | warehouse-card                   | 760x360  | 680x330 | cascades            | بطاقة مستودع
+  openWarehouseDirectoryWindow            | warehouse-directory              | 820x520  | 720x440 | -                   | دليل المستودعات
+  openWarehousePickerWindow               | warehouse-picker                 | 600x320  | 540x300 | -                   | اختيار مستودع
+  openWarehouseStockWindow                | warehouse-stock                  | 880x560  | 760x460 | maximized           | مخزون المستودع
+  openCurrencyRatesWindow                 | currency-rates                   | 700x360  | 640x320 | cascades            | أسعار صرف العملات
+  openCurrencyBulletinWindow              | currency-bulletin                | 660x370  | 620x350 | cascades            | نشرة أسعار العملات
+  openCurrencyEditorWindow                | currency-editor                  | 520x470  | 500x440 | cascades            | إضافة عملة
+  openCurrencyPickerWindow                | currency-picker                  | 360x280  | 330x240 | -                   | اختيار عملة
+  openLedgerSelectorWindow                | ledger-selector                  | 660x320  | 560x290 | -                   | دفتر الأستاذ
+  openTrialBalanceSelectorWindow          | trial-balance-selector           | 820x280  | 720x250 | -                   | ميزان المراجعة
+  openFinalAccountSelectorWindow          | final-account-selector           | 790x650  | 720x590 | -                   | خيارات الحسابات الختامية
+  openCustomerStatementWindow             | customer-statement               | 640x260  | 560x230 | -                   | كشف حساب زبون
+  openCustomerBalancesWindow              | customer-balances                | 900x560  | 800x460 | -                   | أرصدة الزبائن
+  openAccountBalancesWindow               | account-balances                 | 900x560  | 800x460 | -                   | أرصدة الحسابات
+  openLedgerPreviewWindow                 | ledger-preview                   | 1180x760 | 960x620 | maximized           | دفتر الأستاذ
+  openTrialBalancePreviewWindow           | trial-balance-preview            | 1180x760 | 960x620 | maximized           | ميزان المراجعة
+  openFinalAccountPreviewWindow           | final-account-preview            | 1180x760 | 960x620 | maximized           | الميزانية
+  openMaterialStatementWindow             | material-statement-selector      | 820x440  | 700x380 | -                   | كشف مادة
+  openMaterialStatementPreviewWindow      | material-statement               | 1180x760 | 960x620 | maximized           | كشف مادة
+  openMaterialReportSelectorWindow        | material-report-selector         | 720x270  | 620x240 | -                   | حركة إجمالي المواد
+  openMaterialReportWindow                | material-report                  | 1180x760 | 960x620 | maximized           | حركة إجمالي المواد
+  openAccountingControlWindow             | accounting-control               | 1120x720 | 900x600 | cascades            | مركز المحاسبة المتقدمة
+  openBalanceRolloverWindow               | balance-rollover                 | 900x660  | 820x600 | cascades            | تدوير الأرصدة
+  openDocumentPatternsWindow              | document-patterns                | 1080x690 | 980x620 | cascades            | أنماط الفواتير
+  openFileMaintenanceWindow               | file-maintenance                 | 920x650  | 780x560 | cascades            | صيانة الملفات
+  openDesktopShortcutsWindow              | desktop-shortcuts                | 900x500  | 760x440 | cascades            | تخصيص سطح المكتب
 `;
 
 test.each(
@@ -130,12 +130,14 @@ test.each(
   await settled();
   const [window, another] = getOpenWindows(route as WindowRoute);
   expect(another).toBeUndefined();
-  const { list, cascades } = findChildWindow(window!)!;
+  const { company: owner, cascades } = findChildWindow(window!)!;
   const { normalBounds, minimumSize, maximized } = window!;
   expect([answer ?? true, host.address(window!).window, window!.title]).toEqual([true, route, title]);
   expect(`${normalBounds.width}x${normalBounds.height}`).toBe(size);
   expect(`${minimumSize.width}x${minimumSize.height}`).toBe(minimum);
-  const found = [list, cascades && 'cascades', maximized && 'maximized'].filter(Boolean);
+  const found = [owner === null && 'outside', cascades && 'cascades', maximized && 'maximized'].filter(
+    Boolean,
+  );
   expect(found.join(' ') || '-').toBe(marks);
 });
 

@@ -4,6 +4,7 @@ import type { AnswerOf } from '../../contract/forms.ts';
 import { openingRequests } from '../../contract/window-openings.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
+import { askToSignInAgain, isSignedOut } from '../signing-out.ts';
 import { getDesktop, state } from '../state.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { getCompanySwitchBlockedMessage, showCompanySwitchBlockedMessage } from '../windows/company-guard.ts';
@@ -21,11 +22,16 @@ type PlainOpening = Exclude<
 
 const ownHandlers: Handlers<Omit<Openings, PlainOpening>> = {
   openCreateFilesWindow: () => unlessCompanyInUse(() => openWindow('create-files')),
-  openDatabaseWindow: () =>
-    unlessCompanyInUse(() => {
+  openDatabaseWindow() {
+    if (isSignedOut()) {
+      askToSignInAgain();
+      return true;
+    }
+    return unlessCompanyInUse(() => {
       sendEvent('onDatabaseSelectionStateChanged', true);
       openWindow('open-database');
-    }),
+    });
+  },
   openPasswordWindow(company) {
     const open = () => {
       session.pendingLoginDatabase = company || session.pendingLoginDatabase || fallbackDatabase;

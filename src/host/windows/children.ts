@@ -3,18 +3,13 @@ import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import type { WindowRoute } from '../../contract/screens.ts';
 import { state } from '../state.ts';
 
-/**
- * How a window belongs to the others. All three are docked when minimised and close with the main window;
- * `company` and `workspace` windows keep the company file in use; `workspace` windows close with it.
- */
-export type WindowList = 'related' | 'company' | 'workspace';
-
 export interface ChildWindow {
   readonly window: DesktopWindow;
   readonly route: WindowRoute;
   /** Tells windows of one route apart: the report type, for example. Null: nobody asks for this window again. */
   readonly instance: string | null;
-  readonly list: WindowList | null;
+  /** Database of the company file in which it was opened. Null: it belongs to none. */
+  readonly company: string | null;
   readonly cascades: boolean;
   /** Closing it asks when changes are not saved. */
   readonly isInvoice: boolean;
@@ -58,14 +53,12 @@ export const getOpenWindows = (...routes: WindowRoute[]): DesktopWindow[] =>
     .filter((child) => routes.includes(child.route))
     .map((child) => child.window);
 
-export const getRelatedWindows = (): ChildWindow[] => getChildWindows().filter((child) => child.list);
+/** Also those that are prepared in the background. */
+export const getCompanyWindows = (): ChildWindow[] =>
+  getChildWindows().filter(({ company }) => company !== null);
 
-export const getWorkspaceWindows = (): ChildWindow[] =>
-  getChildWindows().filter((child) => child.list === 'workspace');
-
-/** They keep the company file in use, docked ones too. */
-export const getOpenCompanyWorkWindows = (): ChildWindow[] =>
-  getRelatedWindows().filter((child) => child.list !== 'related' && child.wanted);
+/** They keep the company file open, docked ones too. */
+export const getWorkWindows = (): ChildWindow[] => getCompanyWindows().filter(({ wanted }) => wanted);
 
 export const isOnScreen = (window: DesktopWindow): boolean =>
   window.visible && !window.minimized && !children.get(window)?.closing;

@@ -3,10 +3,12 @@ import type { WindowRoute } from '../../contract/screens.ts';
 import { session } from '../../data/session.ts';
 import { answerRequest } from '../requests/index.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
-import { closeWorkspaceWindows, getCompanySwitchBlockedMessage } from './company-guard.ts';
+import { closeCompanyWindows, getCompanySwitchBlockedMessage } from './company-guard.ts';
 import { findChildWindow, getOpenWindow } from './children.ts';
 import { fitAllWindowsToDisplays } from './display.ts';
 import { sendOpenRequest } from './messages.ts';
+import { openWindow } from './open.ts';
+import type { TableRoute } from './table.ts';
 import { focusChildWindow, waitForChildWindowReady } from './showing.ts';
 import { createChildWindow, type ChildWindowOptions } from './tracking.ts';
 
@@ -34,7 +36,6 @@ function open(route: WindowRoute, options: Partial<ChildWindowOptions> = {}) {
     minWidth: 900,
     minHeight: 540,
     owner: host.main,
-    list: 'workspace',
     ...options,
   });
   window.load(`window=${route}`);
@@ -114,14 +115,13 @@ describe('an invoice with changes', () => {
 
 test('a company file is in use as long as a work window is open, docked ones too', () => {
   session.activeDatabase = { name: '', file: '', database: 'MorDb001', provider: '' };
-  open('provider', { list: 'related' });
+  open('provider', { isOutsideCompanies: true });
   createChildWindow({
     route: 'account-picker',
     title: '',
     width: 9,
     height: 9,
     owner: null,
-    list: 'workspace',
   });
   expect(getCompanySwitchBlockedMessage()).toBe('');
   const window = open('sales-invoice', { isInvoice: true });
@@ -129,15 +129,29 @@ test('a company file is in use as long as a work window is open, docked ones too
   expect(getCompanySwitchBlockedMessage()).toMatch('أغلق نوافذ العمل المفتوحة');
 
   answerRequest(window, 'setInvoiceDirtyState', true);
-  closeWorkspaceWindows();
+  closeCompanyWindows();
   expect(window.destroyed).toBe(true);
   expect([getOpenWindow('provider') != null, getOpenWindow('account-picker')]).toEqual([true, null]);
 });
 
-test('a window outside the lists is minimised by the desktop', () => {
-  const window = open('cost-center-report', { list: null });
+test.each<TableRoute>([
+  'cost-center-directory',
+  'final-account-preview',
+  'accounting-control',
+  'change-password',
+])('%s keeps its company open, and reaches no other one', (route) => {
+  const company = { name: '', file: '', database: 'MorDb001', provider: '' };
+  session.activeDatabase = company;
+  openWindow(route);
+  const window = getOpenWindow(route, route === 'final-account-preview' ? 'الميزانية' : '')!;
+  expect(getCompanySwitchBlockedMessage()).toMatch('أغلق نوافذ العمل المفتوحة');
+
+  session.activeDatabase = { ...company, database: 'MorDb002' };
+  expect(() => answerRequest(window, 'saveCostCenter', {})).toThrow('فُتحت هذه النافذة في ملف شركة آخر');
   answerRequest(window, 'minimize', undefined);
-  expect([window.minimized, answerRequest(host.main, 'getMinimizedWindows', undefined)]).toEqual([true, []]);
+  expect(answerRequest(host.main, 'getMinimizedWindows', undefined)).toHaveLength(1);
+  closeCompanyWindows();
+  expect(window.destroyed).toBe(true);
 });
 
 test('of the requests that meet a loading page, the latest reaches it once it listens', () => {
@@ -176,8 +190,8 @@ test('waiting for a window ends when it is ready, gone, or 12 s have passed', as
   expect(ended).toEqual(['ready', 'gone', 'slow']);
 });
 
-test.each(['workspace', 'related'] as const)('%s windows move into a display that has shrunk', (list) => {
-  const window = open('party-card', { list });
+test('windows move into a display that has shrunk', () => {
+  const window = open('party-card');
   window.setBounds({ x: 900, y: 400 });
   host.resize(1280, 720);
   fitAllWindowsToDisplays();

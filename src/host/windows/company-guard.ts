@@ -1,8 +1,8 @@
 /** A company file stays open while windows work on it, and takes them along when it closes. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
-import { session } from '../../data/session.ts';
+import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { getDesktop, state } from '../state.ts';
-import { getOpenCompanyWorkWindows, getOpenWindow, getWorkspaceWindows } from './children.ts';
+import { findChildWindow, getCompanyWindows, getOpenWindow, getWorkWindows } from './children.ts';
 import { cancelWindowPreparations, openWindow } from './open.ts';
 
 const WORKSPACE_PRELOAD_DELAY_MS = 520;
@@ -10,9 +10,15 @@ let workspacePreloadTimer: NodeJS.Timeout | undefined;
 
 /** Empty when nothing speaks against another company file. The window that asks doesn't stand in its own way. */
 export const getCompanySwitchBlockedMessage = (asking?: DesktopWindow | null): string =>
-  session.activeDatabase && getOpenCompanyWorkWindows().some(({ window }) => window !== asking)
+  session.activeDatabase && getWorkWindows().some(({ window }) => window !== asking)
     ? 'أغلق نوافذ العمل المفتوحة، بما فيها النوافذ المصغّرة، قبل تبديل ملف الشركة أو إغلاقه.'
     : '';
+
+/** What it shows is of another company file than the one that is open now. */
+export function isOfClosedCompany(window: DesktopWindow | null): boolean {
+  const company = findChildWindow(window)?.company ?? null;
+  return company !== null && session.activeDatabase !== null && company !== getActiveDatabaseName();
+}
 
 export function showCompanySwitchBlockedMessage(message: string): void {
   if (!message) return;
@@ -27,18 +33,18 @@ export function showCompanySwitchBlockedMessage(message: string): void {
 
 /** At once when no work window is open, or none but the one that is named. */
 export function afterLastWorkWindow(action: () => unknown, except?: DesktopWindow | null): void {
-  const first = getOpenCompanyWorkWindows().find(({ window }) => window !== except);
+  const first = getWorkWindows().find(({ window }) => window !== except);
   if (first) first.window.on('closed', () => afterLastWorkWindow(action, except));
   else action();
 }
 
-/** Without questions: whoever asks has made sure. */
-export function closeWorkspaceWindows(): void {
+/** Without questions: whoever asks has made sure. A window that still has something to tell may stay. */
+export function closeCompanyWindows(staying?: DesktopWindow | null): void {
   clearTimeout(workspacePreloadTimer);
   cancelWindowPreparations();
   const before = session.isClosingAllWindows;
   session.isClosingAllWindows = true;
-  for (const { window } of getWorkspaceWindows()) window.close();
+  for (const { window } of getCompanyWindows()) if (window !== staying) window.close();
   session.isClosingAllWindows = before;
 }
 

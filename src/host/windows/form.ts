@@ -1,6 +1,5 @@
 /** The form of the window table: what the host knows of a route before one of its windows is open. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
-import type { WindowList } from './children.ts';
 
 /** What a page is given with its address. Pages take an empty text for a missing one. */
 export type Texts = Readonly<Partial<Record<string, string>>>;
@@ -22,7 +21,8 @@ export interface WindowForm<Request extends Texts = Texts> {
   backdrop?: string;
   resizable?: false;
   maximized?: Given<Request, boolean>;
-  list?: WindowList;
+  /** All others belong to the company file that is open: they keep it open, and close with it. */
+  isOutsideCompanies?: true;
   /** Stands in the cascade of work windows; the others open in the middle. */
   cascades?: true;
   isInvoice?: true;

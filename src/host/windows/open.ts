@@ -59,7 +59,7 @@ function createWindow(
     owner: form.owner?.() ?? getSourceWindowParent(opener),
     opener,
     instance,
-    list: form.list ?? null,
+    isOutsideCompanies: form.isOutsideCompanies ?? false,
     cascades: form.cascades ?? false,
     isInvoice: form.isInvoice ?? false,
   });

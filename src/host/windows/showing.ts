@@ -62,10 +62,10 @@ export async function waitForChildWindowReady(window: DesktopWindow | null): Pro
 
 // ---- The dock
 
-/** False for windows that don't belong there: the desktop minimises those. */
+/** False for the main window and popups, which the desktop minimises. */
 export function minimizeChildWindowToDock(window: DesktopWindow): boolean {
   const child = findChildWindow(window);
-  if (!child?.list) return false;
+  if (!child) return false;
   handFocusOn(window);
   window.hide();
   dock.add(child);

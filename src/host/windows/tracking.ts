@@ -1,7 +1,7 @@
 /** Makes child windows, follows what happens to them, and asks before typed work is lost. */
 import type { DesktopWindow, WindowOptions } from '../../../platform/desktop/types.ts';
 import type { WindowRoute } from '../../contract/screens.ts';
-import { session } from '../../data/session.ts';
+import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { confirm } from '../questions.ts';
 import { getDesktop, state } from '../state.ts';
 import { closeChildWindowWithAnimation } from './activation.ts';
@@ -12,7 +12,7 @@ import {
   isOnScreen,
   removeChildWindow,
 } from './children.ts';
-import type { ChildWindow, WindowList } from './children.ts';
+import type { ChildWindow } from './children.ts';
 import { scheduleWindowDisplayFit } from './display.ts';
 import { closeMenuOverlayForWindow } from './menu-overlay.ts';
 import { focusChildWindow, removeMinimizedChildWindow } from './showing.ts';
@@ -22,7 +22,7 @@ export interface ChildWindowOptions extends Omit<WindowOptions, 'x' | 'y' | 'own
   route: WindowRoute;
   owner: DesktopWindow | null;
   instance?: string | null;
-  list?: WindowList | null;
+  isOutsideCompanies?: boolean;
   cascades?: boolean;
   isInvoice?: boolean;
   opener?: DesktopWindow | null;
@@ -30,7 +30,7 @@ export interface ChildWindowOptions extends Omit<WindowOptions, 'x' | 'y' | 'own
 
 /** Hidden, and without a page. */
 export function createChildWindow(options: ChildWindowOptions): ChildWindow {
-  const { owner, instance, list, cascades, isInvoice, opener, ...wanted } = options;
+  const { owner, instance, isOutsideCompanies, cascades, isInvoice, opener, ...wanted } = options;
   const desktop = getDesktop();
   const fitted = fitWindowOptionsToWorkArea(wanted, desktop.workArea((owner ?? state.mainWindow)?.bounds));
   const window = desktop.open({
@@ -42,7 +42,7 @@ export function createChildWindow(options: ChildWindowOptions): ChildWindow {
     window,
     route: options.route,
     instance: instance === undefined ? '' : instance,
-    list: list ?? null,
+    company: isOutsideCompanies ? null : getActiveDatabaseName(),
     cascades: cascades ?? false,
     isInvoice: isInvoice ?? false,
     opener: opener ?? null,

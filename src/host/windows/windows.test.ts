@@ -77,7 +77,6 @@ test.each([1, 2, 3, 4, 5, 6])('order, focus and places after 500 random steps (%
         width: cascades ? 960 : 400,
         height: cascades ? 580 : 300,
         owner: owner?.window ?? host.main,
-        list: 'workspace',
         cascades,
       });
       focusChildWindow(window);

@@ -2,6 +2,7 @@
 import type { RestoreResult, TableCount } from '../../contract/backups.ts';
 import { inTransaction } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
+import { takeFileTurn } from '../../data/saving/file-turn.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { completeCompanyFile, fileVersions } from '../../schema/complete.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
@@ -15,7 +16,6 @@ import {
   type TableHead,
 } from './format.ts';
 import type { BackupTable, OpenBackup } from './read.ts';
-import { takeBackupLock } from './snapshot.ts';
 
 type Named = Pick<TableHead, 'schema' | 'name'>;
 
@@ -32,7 +32,7 @@ export async function restoreDatabase(
   const { tables, foreignKeys, encrypted, manifest } = backup;
   const ordered = sortTablesForRestore(tables, foreignKeys);
   const restoredCounts = await inTransaction(client, async () => {
-    await takeBackupLock(client, 'Exclusive');
+    await takeFileTurn(client, 'Exclusive');
     await ensureMissingRecoveryTables(client, tables);
     await addStructureOfBackup(client, tables);
     const types = await validateRestoreSchema(client, tables);

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import type { TableCount } from '../../contract/backups.ts';
 import { allowSnapshots, inTransaction, readOneMoment } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
+import { takeFileTurn } from '../../data/saving/file-turn.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { tableExists } from '../../data/server/probes.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
@@ -14,11 +15,6 @@ import {
   type TableHead,
 } from './format.ts';
 import { chunksOf, type Spool } from './storage.ts';
-
-export const takeBackupLock = (client: SqlServerClient, mode: 'Shared' | 'Exclusive') =>
-  client.query(
-    `EXEC sp_getapplock @Resource=N'morvane-backup-restore', @LockMode='${mode}', @LockOwner='Transaction'`,
-  );
 
 export interface Snapshot {
   /** The text of the snapshot, in pieces; as often as it is wanted. */
@@ -62,7 +58,7 @@ export async function snapshotSqlServerDatabase(client: SqlServerClient, spool: 
 async function readWhileOthersSave(client: SqlServerClient, spool: Spool): Promise<FoundRows | null> {
   await allowSnapshots(client);
   return readOneMoment(client, async () => {
-    await takeBackupLock(client, 'Shared');
+    await takeFileTurn(client, 'Shared');
     const tables: TableHead[] = [];
     const rows: TableRows[] = [];
     for (const [name, columns] of await readColumns(client)) {
@@ -87,7 +83,7 @@ async function countRows(client: SqlServerClient, name: string): Promise<number>
  */
 const readUnderLocks = (client: SqlServerClient, spool: Spool): Promise<FoundRows> =>
   inTransaction(client, async () => {
-    await takeBackupLock(client, 'Shared');
+    await takeFileTurn(client, 'Shared');
     const columns = await readColumns(client);
     const versions = await readVersions(client);
     const early = new Map<string, TableRows>();

@@ -64,26 +64,13 @@ export function useCustomPatterns(isPresent: boolean, database: string): readonl
 }
 const NO_PATTERNS: readonly DocumentPattern[] = [];
 
-/** Closes the company when the session was ended elsewhere; once only, since the host may refuse. */
+/** The host signs him out when the session was ended elsewhere. */
 export function useSessionHeartbeat(isUsable: boolean, database: string): void {
   useEffect(() => {
     if (!isUsable) return;
-    let isRunning = true;
-    let hasClosed = false;
-    const beat = async () => {
-      const user = await ask('getActiveUser');
-      if (!isRunning || !user.ok) return;
-      const answer = await ask('heartbeatActiveSession');
-      const isSignedOut = !answer.ok && 'signedOut' in answer && answer.signedOut;
-      if (!isRunning || !isSignedOut || hasClosed) return;
-      hasClosed = true;
-      void bridge().closeActiveDatabase?.();
-    };
-    void beat();
-    const timer = setInterval(() => void beat(), HEARTBEAT_INTERVAL);
-    return () => {
-      isRunning = false;
-      clearInterval(timer);
-    };
+    const beat = () => void ask('heartbeatActiveSession');
+    beat();
+    const timer = setInterval(beat, HEARTBEAT_INTERVAL);
+    return () => clearInterval(timer);
   }, [isUsable, database]);
 }

@@ -106,17 +106,15 @@ test('operations that wait on this desktop are told of, and shown with a click',
   await expect.poll(() => requests.at(-1)?.name).toBe('openOfflineSyncQueueWindow');
 });
 
-test('a session that was ended elsewhere closes the company, once', async () => {
+test('a session is kept alive in each company that opens', async () => {
   const { requests, emit } = await openPage('main', {
     ...open,
-    getActiveUser: { ok: true, offline: false, user: null },
-    heartbeatActiveSession: { ok: false, signedOut: true },
-    closeActiveDatabase: false,
+    heartbeatActiveSession: { ok: true, offline: false },
   });
-  const closings = () => requests.filter(({ name }) => name === 'closeActiveDatabase').length;
-  await expect.poll(closings).toBe(1);
+  const beats = () => requests.filter(({ name }) => name === 'heartbeatActiveSession').length;
+  await expect.poll(beats).toBe(1);
   await emit('onActiveDatabaseChanged', { ...company, database: 'MorDb002' });
-  await expect.poll(closings).toBe(2);
+  await expect.poll(beats).toBe(2);
 });
 
 test('windows put away come back from the dock, and an open menu stays', async () => {

@@ -8,12 +8,11 @@ import { defineWindow, type WindowForm } from '../form.ts';
 import { flag, readFields } from './parts.ts';
 
 export const accountingReportForms = {
-  'ledger-selector': { title: 'دفتر الأستاذ', size: [660, 320], minimum: [560, 290], list: 'workspace' },
+  'ledger-selector': { title: 'دفتر الأستاذ', size: [660, 320], minimum: [560, 290] },
   'trial-balance-selector': {
     title: 'ميزان المراجعة',
     size: [820, 280],
     minimum: [720, 250],
-    list: 'workspace',
   },
   'final-account-selector': defineWindow({
     request: ({ accountType }) => ({ accountType: classifyFinalAccountName(accountType) }),
@@ -21,12 +20,11 @@ export const accountingReportForms = {
     size: [790, 650],
     minimum: [720, 590],
     backdrop: '#f3f6f8',
-    list: 'workspace',
     again: 'reload',
   }),
-  'customer-statement': { title: 'كشف حساب زبون', size: [640, 260], minimum: [560, 230], list: 'workspace' },
-  'customer-balances': { title: 'أرصدة الزبائن', size: [900, 560], minimum: [800, 460], list: 'workspace' },
-  'account-balances': { title: 'أرصدة الحسابات', size: [900, 560], minimum: [800, 460], list: 'workspace' },
+  'customer-statement': { title: 'كشف حساب زبون', size: [640, 260], minimum: [560, 230] },
+  'customer-balances': { title: 'أرصدة الزبائن', size: [900, 560], minimum: [800, 460] },
+  'account-balances': { title: 'أرصدة الحسابات', size: [900, 560], minimum: [800, 460] },
 
   'ledger-preview': defineWindow({
     request: (argument) => ({
@@ -40,7 +38,6 @@ export const accountingReportForms = {
     size: [1180, 760],
     minimum: [960, 620],
     maximized: true,
-    list: 'workspace',
     instance: () => null,
   }),
   'trial-balance-preview': defineWindow({
@@ -49,7 +46,6 @@ export const accountingReportForms = {
     size: [1180, 760],
     minimum: [960, 620],
     maximized: true,
-    list: 'workspace',
     again: 'reload',
   }),
   'final-account-preview': defineWindow({

@@ -3,17 +3,17 @@ import type { WindowRoute } from '../../../contract/screens.ts';
 import { sendEvent } from '../../../data/notices.ts';
 import { session } from '../../../data/session.ts';
 import { state } from '../../state.ts';
-import { getOpenWindow } from '../children.ts';
+import { getOpenWindow, getWorkWindows, isOnScreen } from '../children.ts';
 import { defineWindow, type WindowForm } from '../form.ts';
 
 export const companyForms = {
-  provider: { title: 'المزود', size: [620, 520], minimum: [560, 460], list: 'related' },
-  'create-files': { title: 'إنشاء ملفات', size: [570, 430], minimum: [540, 405], list: 'related' },
+  provider: { title: 'المزود', size: [620, 520], minimum: [560, 460], isOutsideCompanies: true },
+  'create-files': { title: 'إنشاء ملفات', size: [570, 430], minimum: [540, 405], isOutsideCompanies: true },
   'open-database': {
     title: 'فتح ملف',
     size: [520, 390],
     minimum: [500, 370],
-    list: 'related',
+    isOutsideCompanies: true,
     preparedAgain: true,
     closed: () => getOpenWindow('password') ?? endDatabaseSelection(),
   },
@@ -21,16 +21,15 @@ export const companyForms = {
     title: 'كلمة المرور',
     size: [460, 320],
     minimum: [440, 320],
-    list: 'related',
+    isOutsideCompanies: true,
     closed: endSignIn,
   },
-  'change-password': { title: 'تغيير كلمة المرور', size: [560, 560], minimum: [520, 520], list: 'related' },
+  'change-password': { title: 'تغيير كلمة المرور', size: [560, 560], minimum: [520, 520] },
   'user-management': {
     title: 'إدارة المستخدمين',
     size: [1060, 700],
     minimum: [920, 620],
     backdrop: '#f5f7f8',
-    list: 'workspace',
     cascades: true,
   },
   'active-users': {
@@ -38,7 +37,6 @@ export const companyForms = {
     size: [920, 620],
     minimum: [820, 560],
     backdrop: '#f5f7f8',
-    list: 'workspace',
     cascades: true,
   },
   'backup-action': defineWindow({
@@ -46,7 +44,6 @@ export const companyForms = {
     title: ({ action }) => (action === 'restore' ? 'استعادة نسخة احتياطية' : 'إنشاء نسخة احتياطية'),
     size: [500, 260],
     minimum: [460, 240],
-    list: 'related',
   }),
   'quit-confirm': {
     title: 'إنهاء البرنامج',
@@ -54,9 +51,9 @@ export const companyForms = {
     minimum: [304, 166],
     backdrop: '#ffffff',
     resizable: false,
-    list: 'related',
+    isOutsideCompanies: true,
   },
-  'offline-sync-queue': { title: 'عمليات المزامنة', size: [980, 640], minimum: [760, 480], list: 'company' },
+  'offline-sync-queue': { title: 'عمليات المزامنة', size: [980, 640], minimum: [760, 480] },
 } satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 function endDatabaseSelection(): void {
@@ -71,6 +68,8 @@ function endSignIn(): void {
   endDatabaseSelection();
   if (!company) return;
   sendEvent('onActiveDatabaseChanged', company);
+  // Whoever signed in again goes on in the window that he came from.
+  if (getWorkWindows().some(({ window }) => isOnScreen(window))) return;
   if (state.mainWindow?.minimized) state.mainWindow.restore();
   state.mainWindow?.show();
 }

@@ -15,7 +15,6 @@ export const documentForms = {
     size: [1180, 780],
     minimum: [820, 570],
     backdrop: '#eef3f5',
-    list: 'workspace',
     cascades: true,
   },
 
@@ -44,7 +43,6 @@ function invoice(kind: Extract<DocumentKind, `${string}-invoice`>): WindowForm {
     size: [960, 580],
     minimum: [900, 540],
     backdrop: '#eef3f5',
-    list: 'workspace',
     cascades: true,
     isInvoice: true,
     query: async (request) => ({
@@ -67,7 +65,6 @@ function entry(title: string, size: Size, minimum: Size): WindowForm {
     size,
     minimum,
     backdrop: '#eef3f5',
-    list: 'workspace',
     cascades: true,
     again: (window, request) => sendRecordRequest(window, 'onEntryOpenRequested', request),
   });
@@ -81,7 +78,6 @@ function stockDocument(title: string, size: Size, minimum: Size): WindowForm {
     size,
     minimum,
     backdrop: '#eef3f5',
-    list: 'workspace',
     cascades: true,
     again: (window, request) => sendRecordRequest(window, 'onDocumentOpenRequested', request),
   });

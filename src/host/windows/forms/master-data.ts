@@ -26,7 +26,6 @@ export const cardForms = {
     title: 'بطاقة حساب',
     size: [760, 450],
     minimum: [680, 420],
-    list: 'workspace',
     cascades: true,
     // A card of its own for each account and each new one; whoever just wants the window shares one.
     instance: ({ action, accountId, accountNumber, accountName, parentAccountName }) =>
@@ -49,7 +48,6 @@ export const cardForms = {
     title: 'بطاقة زبون/مورد',
     size: [760, 500],
     minimum: [680, 440],
-    list: 'workspace',
     cascades: true,
     again: 'reload',
   }),
@@ -57,7 +55,6 @@ export const cardForms = {
     title: 'بطاقة مستودع',
     size: [760, 360],
     minimum: [680, 330],
-    list: 'workspace',
     cascades: true,
   },
   'material-card': defineWindow({
@@ -66,7 +63,6 @@ export const cardForms = {
     title: 'بطاقة مادة',
     size: [580, 430],
     minimum: [540, 390],
-    list: 'workspace',
     cascades: true,
     instance: ({ materialId, materialNumber, materialName }) =>
       materialId || materialNumber || materialName ? null : '',
@@ -78,7 +74,6 @@ export const cardForms = {
     title: 'بطاقة مجموعة',
     size: [700, 500],
     minimum: [640, 430],
-    list: 'workspace',
     cascades: true,
     again: (window, request) => sendRecordRequest(window, 'onMaterialGroupCardRequested', request),
   }),
@@ -116,7 +111,6 @@ function picker(
     title,
     size,
     minimum,
-    list: 'workspace',
     takenOver: (before) =>
       sendWindowMessage(before, 'onLookupPickerCanceled', { pickerType, isTakenOver: true }),
     // After a choice nobody waits any more.
@@ -139,7 +133,6 @@ export const directoryForms = {
     title: ({ title }) => title,
     size: [900, 560],
     minimum: [780, 480],
-    list: 'workspace',
   }),
   'cost-center-directory': { title: 'دليل مراكز الكلفة', size: [960, 650], minimum: [820, 560] },
   'cost-center-report': defineWindow({
@@ -157,14 +150,12 @@ export const directoryForms = {
     title: 'دليل المواد',
     size: [900, 560],
     minimum: [780, 480],
-    list: 'workspace',
   }),
   'warehouse-directory': defineWindow({
     ...searches('warehouse-directory'),
     title: 'دليل المستودعات',
     size: [820, 520],
     minimum: [720, 440],
-    list: 'workspace',
   }),
   'warehouse-stock': defineWindow({
     request: (argument) => readFields(argument, 'warehouseId or id', 'warehouseNumber', 'warehouseName'),
@@ -172,7 +163,6 @@ export const directoryForms = {
     size: [880, 560],
     minimum: [760, 460],
     maximized: true,
-    list: 'workspace',
     again: 'reload',
   }),
 } satisfies Partial<Record<WindowRoute, WindowForm>>;
@@ -182,7 +172,6 @@ export const currencyForms = {
     title: 'أسعار صرف العملات',
     size: [700, 360],
     minimum: [640, 320],
-    list: 'workspace',
     cascades: true,
     closed: () => getOpenWindow('currency-editor')?.close(),
   },
@@ -190,14 +179,12 @@ export const currencyForms = {
     title: 'نشرة أسعار العملات',
     size: [660, 370],
     minimum: [620, 350],
-    list: 'workspace',
     cascades: true,
   },
   'currency-editor': {
     title: 'إضافة عملة',
     size: [520, 470],
     minimum: [500, 440],
-    list: 'workspace',
     cascades: true,
     owner: () => getOpenWindow('currency-rates'),
   },

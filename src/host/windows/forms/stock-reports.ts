@@ -19,7 +19,6 @@ export const stockReportForms = {
     title: 'كشف مادة',
     size: [820, 440],
     minimum: [700, 380],
-    list: 'workspace',
     again: 'reload',
   }),
   'material-statement': defineWindow({
@@ -28,7 +27,6 @@ export const stockReportForms = {
     size: [1180, 760],
     minimum: [960, 620],
     maximized: true,
-    list: 'workspace',
     instance: () => null,
   }),
   'material-report-selector': defineWindow({
@@ -36,7 +34,6 @@ export const stockReportForms = {
     title: ({ reportType }) => MATERIAL_REPORTS[reportType].title,
     size: (request) => (isInventory(request) ? [760, 330] : [720, 270]),
     minimum: (request) => (isInventory(request) ? [700, 310] : [620, 240]),
-    list: 'workspace',
     instance: ({ reportType }) => reportType,
     again: 'reload',
     // Its date fields open the popup, which shall be there by then.
@@ -66,7 +63,6 @@ export const stockReportForms = {
     size: (request) => (isMaterialProfit(request) ? [1180, 430] : [1180, 760]),
     minimum: (request) => (isMaterialProfit(request) ? [900, 330] : [960, 620]),
     maximized: (request) => !isMaterialProfit(request),
-    list: 'workspace',
     instance: ({ reportType }) => reportType,
     again: 'reload',
     resizedAgain: true,
@@ -77,7 +73,6 @@ export const stockReportForms = {
     title: 'حركات التصنيع',
     size: [540, 250],
     minimum: [500, 230],
-    list: 'workspace',
     cascades: true,
     again: 'reload',
   }),
@@ -88,7 +83,6 @@ export const stockReportForms = {
     minimum: [920, 560],
     maximized: true,
     backdrop: '#f4f7fa',
-    list: 'workspace',
     cascades: true,
     again: 'reload',
   }),

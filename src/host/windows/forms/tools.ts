@@ -27,7 +27,6 @@ export const toolForms = {
     title: 'بطاقة نموذج تصنيع',
     size: [920, 520],
     minimum: [800, 460],
-    list: 'workspace',
     cascades: true,
     again: (window, request) => sendRecordRequest(window, 'onManufacturingBomCardRequested', request),
   }),
@@ -35,13 +34,12 @@ export const toolForms = {
     title: 'دليل نماذج التصنيع',
     size: [900, 580],
     minimum: [780, 500],
-    list: 'workspace',
     cascades: true,
   },
 } satisfies Partial<Record<WindowRoute, WindowForm>>;
 
 function tool(title: string, size: Size, minimum: Size, backdrop: string): WindowForm {
-  return { title, size, minimum, backdrop, list: 'company', cascades: true };
+  return { title, size, minimum, backdrop, cascades: true };
 }
 
 interface ControlLayout {

@@ -4,7 +4,7 @@ import './active-users.css';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { UserSession } from '../../../contract/company.ts';
 import { formatDateTimeShort } from '../../../shared/dates.ts';
-import { ask, bridge } from '../../bridge.ts';
+import { ask } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Empty, StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
@@ -37,9 +37,6 @@ export default function ActiveUsersWindow({ onClose }: ScreenProps) {
     setEndingId(null);
     if (!answer.ok) return setMessage(describeFailure(answer.error, 'تعذر إنهاء الجلسة'));
     if (!answer.isCurrent) return load();
-    await bridge()
-      .closeActiveDatabase?.()
-      .catch(() => false);
     onClose();
   };
 

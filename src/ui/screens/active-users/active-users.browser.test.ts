@@ -16,7 +16,7 @@ const session = (id: number, displayName: string, isCurrent = false): UserSessio
   isCurrent,
 });
 
-test('ending a session of another desktop updates the list, ending the own one closes the company', async () => {
+test('ending a session of another desktop updates the list, ending the own one closes the window', async () => {
   let sessions = [session(1, 'سارة', true), session(2, 'سامر')];
   const { page, requests } = await openPage('active-users', {
     listActiveUserSessions: () => ({ ok: true, sessions }),
@@ -24,7 +24,6 @@ test('ending a session of another desktop updates the list, ending the own one c
       sessions = sessions.filter((listed) => listed.id !== id);
       return { ok: true, id, isCurrent: id === 1 };
     },
-    closeActiveDatabase: true,
   });
   const row = page.getByRole('row', { name: 'سامر' });
   await row.waitFor();
@@ -36,5 +35,4 @@ test('ending a session of another desktop updates the list, ending the own one c
   await row.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'تسجيل الخروج' }).click();
   await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)?.name).toBe('closeActiveDatabase');
 });

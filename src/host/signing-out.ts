@@ -1,0 +1,75 @@
+/** How work in a company file ends on this desktop, and the way back in for whoever has not ended it himself. */
+import { closeCompany } from '../company/active-company.ts';
+import { clearActiveIdentity } from '../company/identity.ts';
+import { confirmOfflineSignIn } from '../company/offline-confirmation.ts';
+import { forgetOfflineLoginVerifier } from '../company/offline-sign-in.ts';
+import type { SignOutReason } from '../company/sessions.ts';
+import type { DesktopWindow } from '../../platform/desktop/types.ts';
+import { sendEvent } from '../data/notices.ts';
+import { getActiveDatabaseName, session, SessionEndedError, type SessionHandle } from '../data/session.ts';
+import { getDesktop, state } from './state.ts';
+import { afterLastWorkWindow, closeCompanyWindows } from './windows/company-guard.ts';
+import { openWindow } from './windows/open.ts';
+
+/** Before the first save after an outage. */
+export async function confirmSignIn(): Promise<void> {
+  const { handle } = session;
+  if (await confirmOfflineSignIn()) return;
+  signOutRefused(handle);
+  throw new SessionEndedError();
+}
+
+export function signOutRefused(handle: SessionHandle | null): void {
+  // Somebody may have signed in again while the server was asked.
+  if (!session.activeUser || session.handle !== handle) return;
+  // This desktop alone doesn't let him in again: he may have been disabled.
+  forgetOfflineLoginVerifier(getActiveDatabaseName(), session.activeUserName);
+  signOut();
+}
+
+/** Nothing more is saved. The company stays on the screen while windows are open, and closes with the last of them. */
+export function signOut(): void {
+  const databaseName = getActiveDatabaseName();
+  clearActiveIdentity();
+  afterLastWorkWindow(async () => {
+    if (session.activeUser || getActiveDatabaseName() !== databaseName) return;
+    await closeCompanyWithWindows();
+  });
+}
+
+/** Without questions: whoever asks has made sure. */
+export async function closeCompanyWithWindows(
+  reason?: SignOutReason,
+  staying?: DesktopWindow | null,
+): Promise<void> {
+  await closeCompany(reason);
+  closeCompanyWindows(staying);
+  sendEvent('onActiveDatabaseChanged', null);
+}
+
+export const isSignedOut = (): boolean => session.activeDatabase !== null && session.activeUser === null;
+
+/** Into the file that is still open: its windows stay as they are. */
+export function askToSignInAgain(): void {
+  session.pendingLoginDatabase = session.activeDatabase;
+  openWindow('password');
+}
+
+/** A save was refused because the session had been ended. */
+export function leadBackIn(handle: SessionHandle | null): void {
+  signOutRefused(handle);
+  if (isSignedOut()) askToSignInAgain();
+}
+
+/** He would learn of it only when he saves, and have typed for nothing what the backup holds already. */
+export async function tellRestored(): Promise<void> {
+  await getDesktop().message({
+    kind: 'info',
+    title: 'استُعيد ملف الشركة',
+    message: 'استُبدلت بيانات ملف الشركة بنسخة احتياطية من جهاز آخر.',
+    detail: 'سجّل الدخول من جديد للمتابعة. ما كتبته ولم تحفظه باقٍ في نوافذه.',
+    buttons: ['موافق'],
+    owner: getDesktop().focusedWindow ?? state.mainWindow,
+  });
+  if (isSignedOut()) askToSignInAgain();
+}
