@@ -74,5 +74,7 @@ const movements: ReportForm<ManufacturingMovement> = {
 export default function ManufacturingMovementsWindow({ onClose }: ScreenProps) {
   const report = useReport(loadMovements, unread);
   useHostEvent('onManufacturingMovementsChanged', report.follow);
+  // A purchase of an earlier day moves the costs of operations, and other desktops tell no more than that.
+  useHostEvent('onAccountingDocumentsChanged', report.follow);
   return <ReportWindow {...movements} report={report} period={period} onClose={onClose} />;
 }

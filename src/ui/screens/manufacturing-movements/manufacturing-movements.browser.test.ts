@@ -37,6 +37,9 @@ test('the movements follow what is saved, and stand on paper as they are shown',
   movements.unshift(movement(41));
   await emit('onManufacturingMovementsChanged', { database: 'MorDb001', source: 'save' } as never);
   await expect.poll(() => rows.nth(1).textContent()).toContain('MF-0041');
+  movements[0]!.materialCost = 1640;
+  await emit('onAccountingDocumentsChanged', { documentType: 'purchase-invoice', action: 'save' } as never);
+  await expect.poll(() => rows.nth(1).textContent()).toContain('1,640.00');
 
   const { texts } = await printPage(page);
   const cells = await rows.nth(2).getByRole('gridcell').allTextContents();

@@ -59,5 +59,7 @@ const form: ReportForm<InventoryValuationRow> = {
 export default function WarehouseStockWindow({ onClose }: ScreenProps) {
   const report = useReport(loadStock, unread);
   useHostEvent('onWarehouseStockChanged', report.follow);
+  // Other desktops tell no more than that.
+  useHostEvent('onAccountingDocumentsChanged', report.follow);
   return <ReportWindow {...form} report={report} onClose={onClose} />;
 }
