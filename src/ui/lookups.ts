@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import type { LookupRoute } from '../contract/events.ts';
 import type { WarehouseCard } from '../contract/records.ts';
+import { findSingleLookupMatch } from '../shared/lookup.ts';
 import { cleanText } from '../shared/values.ts';
 import { ask, useHostEvent } from './bridge.ts';
 import { useFollowedRead } from './kits/followed-read.ts';
@@ -22,7 +23,12 @@ export function useLookupSearch(
 /** The page's own list, so that every warehouse field finds cards by their number too. */
 let activeWarehouseCardCache: readonly WarehouseCard[] = [];
 
-export const activeWarehouseCards = (): readonly WarehouseCard[] => activeWarehouseCardCache;
+/** The active warehouse that the text can only mean. */
+export const findWarehouseCard = (text: string): WarehouseCard | null =>
+  findSingleLookupMatch(activeWarehouseCardCache, text, [
+    (warehouse) => warehouse.warehouseNumber,
+    (warehouse) => warehouse.warehouseName,
+  ]);
 
 function keepActiveCards(cards: readonly WarehouseCard[] | null | undefined): string[] {
   activeWarehouseCardCache = (cards ?? []).filter((card) => card.isActive !== false);

@@ -4,7 +4,7 @@ import { useRef, useState, type KeyboardEvent } from 'react';
 import type { WarehousePickerSelection } from '../../contract/application.ts';
 import { findSingleLookupMatch } from '../../shared/lookup.ts';
 import { cleanText } from '../../shared/values.ts';
-import { activeWarehouseCards } from '../lookups.ts';
+import { findWarehouseCard } from '../lookups.ts';
 import { pick, useLatest } from '../pick.ts';
 import { noteLookup } from './lookups-under-way.ts';
 import { PickerInput } from './picker-input.tsx';
@@ -52,10 +52,7 @@ export function WarehousePickerField({
   };
   /** Takes the warehouse that the text can only mean; otherwise the picker goes on with it. */
   const resolveOrPick = () => {
-    const card = findSingleLookupMatch(activeWarehouseCards(), text, [
-      (warehouse) => warehouse.warehouseNumber,
-      (warehouse) => warehouse.warehouseName,
-    ]);
+    const card = findWarehouseCard(text);
     const cardName = cleanText(card?.warehouseName);
     if (card && cardName) return accept(cardName, card);
     const names = (options.length > 0 ? options : [value]).map(cleanText);

@@ -8,6 +8,9 @@ import {
   type OptionalColumnId,
 } from '../../../shared/documents/document-vocabulary.ts';
 import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { findWarehouseCard } from '../../lookups.ts';
+import { pick } from '../../pick.ts';
 import type { Answered, EntryColumn } from '../entry-grid/entry-grid.tsx';
 import { findLineMaterial, materialCells, pickLineMaterial, type FoundMaterial } from './line-materials.ts';
 import type { MaterialLine, StockLine } from './stock-line.ts';
@@ -68,6 +71,24 @@ export const quantityColumn = <Line extends MaterialLine>(
   isStop: true,
 });
 
+/** A line of its own warehouse names it as the document's head does: by a part of its name or number, or in the picker. */
+const inWarehouse = <Line extends StockLine>(card: {
+  id: number | string;
+  warehouseName: string;
+}): Partial<Line> =>
+  ({ warehouse: cleanText(card.warehouseName), warehouseId: String(card.id) }) as Partial<Line>;
+
+async function pickLineWarehouse<Line extends StockLine>(_: Line, text: string): Promise<Answered<Line>> {
+  const warehouse = await pick('warehouse-picker', { search: text.trim() });
+  return warehouse && inWarehouse<Line>(warehouse);
+}
+
+function findLineWarehouse<Line extends StockLine>(line: Line, text: string) {
+  if (text.trim() === '') return undefined;
+  const card = findWarehouseCard(text);
+  return card ? inWarehouse<Line>(card) : pickLineWarehouse(line, text);
+}
+
 /** Computed for the whole document. */
 export type NetsOf<Line> = (line: Line) => { itemNet: number; itemTaxNet: number } | undefined;
 
@@ -92,6 +113,10 @@ function optionalColumn<Line extends StockLine>(
   const text = (line: Line) => String(line[key]);
   if (more.readOnly) return { ...column, kind: 'num', text };
   const type = (_: Line, typed: string) => ({ [key]: typed }) as Partial<Line>;
+  if (key === 'warehouse') {
+    const named = (_: Line, warehouse: string) => ({ warehouse, warehouseId: '' }) as Partial<Line>;
+    return { ...column, text, type: named, leave: findLineWarehouse, open: pickLineWarehouse };
+  }
   if (more.type === 'date') {
     return {
       ...column,
