@@ -9,6 +9,7 @@ import {
   saveInvoiceOf,
   type InvoiceOfTest,
 } from '../../documents/testing/invoices.ts';
+import { bringEngineUpToDate } from '../engine.ts';
 import { saveCompanySetting } from '../../settings/company-settings.ts';
 import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { rebuildUnifiedPostingForDocument } from './keep-postings.ts';
@@ -86,6 +87,34 @@ test('a changed invoice keeps its entry, one that says the same is left alone, a
 
   await deleteSqlServerDocument('sales-invoice', id);
   expect(await readEntry('sales-invoice', id)).toEqual([]);
+});
+
+test('accounts that entries use by themselves get their card with the first entry, and older entries then name it', async () => {
+  const withTax = { properties: ['useVat' as const], taxRate: 10, rows: [line('شاي', 10, 3)] };
+  const { id } = await saveInvoiceOf('sales-invoice', withTax);
+  const readCards = () =>
+    company.query(
+      `SELECT id, account_name, parent_account_name, final_account_name FROM account_cards WHERE account_number = N'231'`,
+    );
+  const [card] = await readCards();
+  expect(card).toMatchObject({
+    account_name: 'ضريبة مخرجات',
+    parent_account_name: 'المطاليب',
+    final_account_name: 'الميزانية',
+  });
+  // As files of former versions are: the card is missing, and entries know nothing but the number.
+  await company.query(`UPDATE accounting_auto_posting_lines SET account_id = NULL WHERE account_number = N'231';
+DELETE FROM account_cards WHERE account_number = N'231'`);
+  await saveInvoiceOf('sales-invoice', withTax);
+  await bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
+  const [again] = await readCards();
+  const lines = await company.query(
+    `SELECT account_id, foreign_credit FROM accounting_auto_posting_lines WHERE account_number = N'231'`,
+  );
+  expect(lines).toEqual(
+    [1, 2].map(() => ({ account_id: again?.id as unknown, foreign_credit: (10 * 3) / 10 })),
+  );
+  await deleteSqlServerDocument('sales-invoice', id);
 });
 
 test('the cash account of the settings takes cash invoices', async () => {

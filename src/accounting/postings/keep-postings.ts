@@ -5,7 +5,9 @@
 import type { PostingRebuildSummary } from '../../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../../data/saving/stock-safety.ts';
+import { disprovePart } from '../../data/proven-parts.ts';
 import { readDayRates } from '../../masters/day-rates.ts';
+import { addMissingAccountCards, lockAccountCards } from '../../masters/default-chart.ts';
 import { writeRows, type Row, type Writing } from '../../schema/engine/differing-rows.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
 import { documentKinds } from '../../shared/documents/document-kinds.ts';
@@ -15,6 +17,7 @@ import {
   hasAutomaticPosting,
   isBinding,
   isCashPayment,
+  USUAL_CASH_ACCOUNT,
   type InvoiceSourceType,
   type PostedDocumentKind,
 } from '../../shared/documents/posting-rules.ts';
@@ -109,8 +112,15 @@ const getNamedAccounts = (
   }),
 ];
 
+interface AccountWithoutCard {
+  sourceId: number;
+  accountNumber: string;
+  accountName: string;
+}
+
 interface WorkedOutPostings {
   postings: AutomaticPosting[];
+  withoutCard: AccountWithoutCard[];
   writings: Writing[];
   /** Invoices about which anything is to be written. */
   differing: number[];
@@ -194,19 +204,50 @@ async function workOutPostings(
       storedBalances.filter((row) => !onCredit.has(String(row.invoice_id))),
     ),
   ];
-  const differing = new Set(writings.flatMap(({ rows }) => rows.map(idOfRow)));
-  return { postings, writings, differing: [...differing] };
+  const withoutCard = findAccountsWithoutCard(kind, postings, ledger);
+  const differing = new Set([
+    ...writings.flatMap(({ rows }) => rows.map(idOfRow)),
+    ...withoutCard.map(({ sourceId }) => sourceId),
+  ]);
+  return { postings, writings, withoutCard, differing: [...differing] };
 }
 
+/** Those that entries use by themselves. Nobody could open their ledger, or pay them. */
+const findAccountsWithoutCard = (
+  kind: PostedDocumentKind,
+  postings: readonly AutomaticPosting[],
+  { accounts }: LedgerAccounts,
+): AccountWithoutCard[] => {
+  const missing = new Set(
+    [kind.sourceAccountNumber, kind.taxAccountNumber, USUAL_CASH_ACCOUNT].filter(
+      (number) => !accounts.byNumber.has(number),
+    ),
+  );
+  if (missing.size === 0) return [];
+  return postings.flatMap(({ sourceId, rows }) =>
+    rows
+      .filter(({ accountId, accountNumber }) => accountId === null && missing.has(accountNumber))
+      .map(({ accountNumber, accountName }) => ({ sourceId: Number(sourceId), accountNumber, accountName })),
+  );
+};
+
 async function postInvoices(
-  client: QueryingClient,
+  client: SqlServerClient,
   kind: PostedDocumentKind,
   ids: readonly number[],
   context: PostingContext,
 ): Promise<AutomaticPosting[]> {
-  const { postings, writings } = await workOutPostings(client, kind, ids, context);
-  await writeRows(client, writings);
-  return postings;
+  let found = await workOutPostings(client, kind, ids, context);
+  if (found.withoutCard.length > 0) {
+    await lockAccountCards(client);
+    await addMissingAccountCards(client, found.withoutCard, context.baseCurrencyName);
+    // Entries of other invoices name them, too.
+    await disprovePart(client, 'postings');
+    if (context.all) context.all = await loadLedgerAccounts(client);
+    found = await workOutPostings(client, kind, ids, context);
+  }
+  await writeRows(client, found.writings);
+  return found.postings;
 }
 
 // ── one invoice ──────────────────────────────────────────────────────────────────────────────────────────────

@@ -187,10 +187,6 @@ test('the closing balance sheet opens the new year, and the one after it', async
     alreadyCompleted: false,
   });
   const { targetCompany } = await endYear('2026-12-31', '2027-01-01', saveCardInLastMoment);
-  // Its tax accounts had no cards, and it gets none.
-  expect(await company.query("SELECT id FROM account_cards WHERE account_number IN ('125', '231')")).toEqual(
-    [],
-  );
   await expect(run()).rejects.toThrow('This fiscal year was already rolled over');
 
   session.activeDatabase = targetCompany;
