@@ -1,6 +1,7 @@
 /** The lines of an invoice: what they hold beside a material and its quantity. */
 
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { OptionalColumnKey } from '../../../shared/documents/document-vocabulary.ts';
 import { getReturnedShare } from '../../../shared/documents/returned-lines.ts';
 import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
@@ -59,6 +60,14 @@ export function withLineTotal({ quantity, price }: GridLine, text: string): Part
 const lineTotal = ({ quantity, price }: GridLine): string =>
   quantity || price ? formatAmountFixed2(Math.max(0, cleanNumber(quantity) * cleanNumber(price))) : '';
 
+/** The invoice decides what a part of its line brings back: whatever were typed here, nothing would come of it. */
+const OF_SOURCE: ReadonlySet<string> = new Set<'unit' | 'unitPrice' | 'total' | OptionalColumnKey>([
+  ...(['unit', 'unitPrice', 'total', 'giftQuantity'] as const),
+  ...(['discountPercent', 'discountValue', 'additionPercent', 'additionValue'] as const),
+]);
+const asSold = (column: EntryColumn<GridLine>): EntryColumn<GridLine> =>
+  OF_SOURCE.has(column.id) ? { ...column, isReadOnly: ({ whole }) => whole !== undefined } : column;
+
 const DEFAULT_FIELDS = ['item', 'quantity', 'unit', 'unitPrice', 'total'];
 
 interface LineWork {
@@ -107,5 +116,5 @@ export function lineColumns(
     price,
   ];
   const visible = new Set([...visibleFieldsOf(pattern, DEFAULT_FIELDS), ...more]);
-  return visibleColumns([...visible], usual, total, netsOf);
+  return visibleColumns([...visible], usual, total, netsOf).map(asSold);
 }
