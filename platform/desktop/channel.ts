@@ -7,6 +7,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { createPages, typeOf } from './pages.ts';
 import { withData, type Command, type Report } from './protocol.ts';
@@ -37,6 +38,9 @@ export interface Channel {
 
 /** What a surface without the secret has to wait for its dismissal. */
 const patience = 2000;
+
+/** Bytes that are taken from somebody who has not shown it. */
+const longestGreeting = 64 * 1024;
 
 /** Reasons given to a surface that is sent away. */
 const replaced = 4001;
@@ -121,11 +125,17 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
     if (from.headers.origin !== origin) return refuse('403 Forbidden');
     if (from.headers['sec-websocket-protocol']?.startsWith('vite-')) return pages.upgrade(from, socket, head);
     if (pathOf(from.url) !== '/desktop/channel') return refuse('404 Not Found');
-    sockets.handleUpgrade(from, socket, head, greet);
+    sockets.handleUpgrade(from, socket, head, (client) => greet(client, socket));
   });
 
   /** The first message must bring the secret; only then is the socket heard. */
-  function greet(socket: WebSocket) {
+  function greet(socket: WebSocket, wire: Duplex) {
+    let received = 0;
+    const measure = (bytes: Buffer) => {
+      received += bytes.length;
+      if (received > longestGreeting) socket.terminate();
+    };
+    wire.on('data', measure);
     const dismissal = setTimeout(() => socket.close(refused), patience);
     socket.on('error', () => socket.terminate());
     socket.on('close', () => clearTimeout(dismissal));
@@ -133,6 +143,7 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
       const hello = helloIn(String(message));
       if (!hello || !isSecret(hello.key)) return; // the dismissal comes when the patience ends
       clearTimeout(dismissal);
+      wire.off('data', measure);
       const last = surface;
       surface = socket;
       waiting = [];

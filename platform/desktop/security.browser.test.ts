@@ -77,6 +77,12 @@ it.each([
   { name: 'our origin without the secret', first: () => hello('x'.repeat(43)), from: 'own', answer: '4003' },
   { name: 'our origin with something else', first: () => '{"say":"focus"}', from: 'own', answer: '4003' },
   { name: 'our origin in silence', first: () => null, from: 'own', answer: '4003' },
+  {
+    name: 'our origin with a long message',
+    first: () => hello('x'.repeat(1024 * 1024)),
+    from: 'own',
+    answer: '1006',
+  },
   { name: 'the secret and our origin', first: () => hello(key), from: 'own', answer: 'commands' },
 ])('gives the channel to $name: $answer', async ({ first, from, answer }) => {
   expect(await intrude(first(), from ? { Origin: from === 'own' ? origin : from } : {})).toBe(answer);

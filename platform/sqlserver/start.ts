@@ -4,7 +4,16 @@
  * nobody does.
  */
 import { spawn } from 'node:child_process';
-import { chmodSync, closeSync, existsSync, openSync, readFileSync, statSync } from 'node:fs';
+import {
+  accessSync,
+  chmodSync,
+  closeSync,
+  constants,
+  existsSync,
+  openSync,
+  readFileSync,
+  statSync,
+} from 'node:fs';
 import type { Socket } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -94,8 +103,18 @@ function offerSqlCmd({ environment, programs }: LocalServerOptions, isOwn: boole
   const folders = (environment['PATH'] ?? '').split(delimiter);
   const installed = folders.map((folder) => join(folder, 'sqlcmd')).find((path) => existsSync(path));
   const path = isOwn || !installed ? small : installed;
-  if (path === small) chmodSync(small, 0o755);
+  // Another user of this computer may own the program.
+  if (path === small && !isExecutable(small)) chmodSync(small, 0o755);
   environment['SQLCMD_PATH'] = path;
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Tells a server of this build from one that an older program has left behind. */

@@ -160,6 +160,13 @@ test('deleting backs up first, and refuses what the catalog does not list', asyn
   desktop.protection.available = true;
   expect(await listCompanies()).toEqual(['MorDb001']);
 
+  const query = (statement: string) => withCompanyClient('MorDb001', (client) => client.query(statement));
+  await query(`INSERT INTO user_sessions (user_id, session_token_hash, computer_name, signed_in_at, last_seen_at)
+    SELECT MIN(id), N'other', N'PC-2', SYSUTCDATETIME(), SYSUTCDATETIME() FROM app_users`);
+  await expect(deleteCompanyFile('MorDb001')).rejects.toThrow('يعمل في هذا الملف الآن: مدير على PC-2.');
+  await query(`UPDATE user_sessions SET last_seen_at = DATEADD(SECOND, -121, SYSUTCDATETIME())
+    WHERE session_token_hash = N'other'`);
+
   expect(await deleteCompanyFile('MorDb001')).toEqual([]);
   expect(await listDatabases()).toEqual([]);
   expect(session).toMatchObject({ activeDatabase: null, lastOpenedDatabase: null, activeUser: null });

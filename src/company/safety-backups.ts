@@ -5,7 +5,11 @@ import { join } from 'node:path';
 import program from '../../package.json' with { type: 'json' };
 import { makeFileOnce } from '../local/files.ts';
 import { getLocalPlace } from '../local/protected-storage.ts';
-import { createAutomaticBackup, type AutomaticBackup } from '../maintenance/backup/files.ts';
+import {
+  createAutomaticBackup,
+  type AutomaticBackup,
+  type BackupFolder,
+} from '../maintenance/backup/files.ts';
 import { removeUnfinishedBackups } from '../maintenance/backup/leftovers.ts';
 
 export type SafetyBackupReason = 'automatic' | 'before-delete' | 'before-rollover';
@@ -16,14 +20,14 @@ const folders: Record<SafetyBackupReason, string> = {
   'before-rollover': 'automatic-backups',
 };
 
-const folderOf = (reason: SafetyBackupReason): string =>
+export const getBackupFolder = (reason: SafetyBackupReason): string =>
   join(getLocalPlace().userDataFolder, folders[reason]);
 
 /** At the start of the program. What can't be removed now is none of the user's troubles. */
 export function removeUnfinishedSafetyBackups(): void {
   try {
     for (const reason of ['automatic', 'before-delete'] as const) {
-      removeUnfinishedBackups(folderOf(reason), { isShared: false });
+      removeUnfinishedBackups(getBackupFolder(reason), { isShared: false });
     }
   } catch (error) {
     console.warn('Could not remove unfinished backups:', error);
@@ -58,18 +62,17 @@ export function findBackupEncryptionPassword(): string {
   }
 }
 
+export const getSafetyFolder = (reason: SafetyBackupReason = 'automatic'): BackupFolder => ({
+  backupDirectory: getBackupFolder(reason),
+  appVersion: program.version,
+  password: getBackupEncryptionPassword(),
+  maxBackups: reason === 'before-delete' ? 3 : 7,
+});
+
 export async function createSafetyBackupForDatabase(
   databaseName: string,
-  reason: SafetyBackupReason = 'automatic',
-  spared = '',
+  reason?: SafetyBackupReason,
 ): Promise<AutomaticBackup | null> {
   if (!databaseName.trim()) return null;
-  return createAutomaticBackup({
-    databaseName: databaseName.trim(),
-    backupDirectory: folderOf(reason),
-    appVersion: program.version,
-    password: getBackupEncryptionPassword(),
-    maxBackups: reason === 'before-delete' ? 3 : 7,
-    spared,
-  });
+  return createAutomaticBackup({ databaseName: databaseName.trim(), ...getSafetyFolder(reason) });
 }

@@ -113,7 +113,14 @@ export const companyRequests = {
   >(),
 
   /** Read afresh from the catalog: the open company or the last one first, then the newest. */
-  listCompanies: withoutArgument<BridgeResult<{ companies: CompanyFile[]; loading: false }>>(),
+  listCompanies: withoutArgument<
+    BridgeResult<{
+      companies: CompanyFile[];
+      loading: false;
+      /** Where a deleted one is kept. */
+      backupFolder: string;
+    }>
+  >(),
   /** Answers after the user has dismissed the notice with the administrator's recovery code. */
   createCompany: withArgument<NewCompany, BridgeResult<{ company: CompanyFile }> & FailedStatement>(),
   /** By database name; answers the companies that are left. */

@@ -11,7 +11,7 @@ import {
   recoverCompanyPassword,
   rotateActiveRecoveryCode,
 } from '../../company/recovery.ts';
-import { createSafetyBackupForDatabase } from '../../company/safety-backups.ts';
+import { createSafetyBackupForDatabase, getBackupFolder } from '../../company/safety-backups.ts';
 import { checkSignIn } from '../../company/sign-in.ts';
 import { tellAllMayHaveChanged } from '../../data/change-listener.ts';
 import { sendEvent } from '../../data/notices.ts';
@@ -35,7 +35,12 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
   initializeLocalSqlServer: (settings) => connectSqlServer({ force: true, ...(settings && { settings }) }),
 
   listCompanies: answer(
-    async () => ({ companies: await readCompaniesFromDatabase(), loading: false as const, error: '' }),
+    async () => ({
+      companies: await readCompaniesFromDatabase(),
+      loading: false as const,
+      backupFolder: getBackupFolder('before-delete'),
+      error: '',
+    }),
     'تعذر تحميل قواعد البيانات',
     { companies: [], loading: false },
   ),
@@ -52,12 +57,14 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
     const isDevelopment = Boolean(process.env.MORVANE_PAGES);
     return isDevelopment && typeof failedSql === 'string' ? { ...result, debugSql: failedSql } : result;
   },
-  deleteCompany: answer(
-    async (databaseName: string) => ({
-      companies: await deleteCompanyFile(databaseName, closeCompanyWithWindows),
-    }),
-    'تعذر حذف ملف الشركة',
-  ),
+  deleteCompany: answer(async (databaseName: string) => {
+    // What is typed in its windows would go with it.
+    const close = () => {
+      refuseWhileInUse();
+      return closeCompanyWithWindows();
+    };
+    return { companies: await deleteCompanyFile(databaseName, close) };
+  }, 'تعذر حذف ملف الشركة'),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
   hasActiveDatabase: () => session.activeDatabase !== null,
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,

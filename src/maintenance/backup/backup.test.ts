@@ -8,6 +8,7 @@ import { startSecondDesktop } from '../../../tests/second-desktop.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { companyTables } from '../../schema/complete.ts';
 import type { Column, Table } from '../../schema/engine/form.ts';
+import { saveWarehouse } from '../../masters/testing/cards.ts';
 import { createEncryptedBackup, restoreEncryptedBackup, verifyEncryptedBackup } from './files.ts';
 import {
   createBackupDocument,
@@ -113,11 +114,11 @@ async function fillTables(): Promise<void> {
   }
 }
 
-/** Numbers with all their digits. The counters of changes go on through a restore, so that nobody misses it. */
+/** Numbers with all their digits. A restore ends all sessions, and counts as a change of every table. */
 async function readAll(): Promise<Record<string, string[]>> {
   const found: Record<string, string[]> = {};
   for (const { name, columns } of companyTables) {
-    if (name === 'morvane_connector_table_versions') continue;
+    if (['morvane_connector_table_versions', 'user_sessions'].includes(name)) continue;
     const fields = Object.entries(columns).map(([column, { facts }]) =>
       facts.type.name === 'NUMERIC' ? `CAST([${column}] AS NVARCHAR(60)) AS [${column}]` : `[${column}]`,
     );
@@ -213,6 +214,38 @@ test('a backup holds no half of a document that is saved meanwhile', async () =>
   expect(new Set(linesWithout).size).toBe(1);
   expect(found[3]).toBeGreaterThan(found[0]!);
 });
+
+test('what others save during a restore stands in its safety backup or in the restored file', async () => {
+  await company.query('DELETE FROM user_sessions');
+  await company.query(`INSERT INTO user_sessions (user_id, session_token_hash, signed_in_at, last_seen_at)
+    SELECT MAX(id), N'open', SYSUTCDATETIME(), SYSUTCDATETIME() FROM app_users`);
+  await backUp();
+  const answered: string[] = [];
+  let isRunning = true;
+  const saving = [1, 2, 3].map(async (desktop) => {
+    for (let count = 1; isRunning; count += 1) {
+      const warehouseName = `مستودع ${desktop}-${count}`;
+      await saveWarehouse({ warehouseNumber: `${desktop}-${count}`, warehouseName });
+      answered.push(warehouseName);
+    }
+  });
+  await expect.poll(() => answered.length).toBeGreaterThan(5);
+  const safetyFolder = { backupDirectory: join(folder, 'kept'), appVersion: '1.0.0' };
+  await restoreEncryptedBackup({ databaseName: company.databaseName, sourcePath: targetPath, safetyFolder });
+  isRunning = false;
+  await Promise.all(saving);
+
+  const [kept] = readdirSync(safetyFolder.backupDirectory);
+  const { snapshot } = decodeBackupBuffer(readFileSync(join(safetyFolder.backupDirectory, kept!)));
+  const before = JSON.stringify(snapshot.tables.find(({ name }) => name === 'warehouses'));
+  const after = JSON.stringify(await company.query('SELECT warehouse_name FROM warehouses'));
+  expect(answered.filter((name) => !before.includes(`"${name}"`) && !after.includes(`"${name}"`))).toEqual(
+    [],
+  );
+  expect(await company.query('SELECT signed_out_reason FROM user_sessions')).toEqual([
+    { signed_out_reason: 'file_restored' },
+  ]);
+}, 60_000);
 
 test('a restore that is killed leaves the old rows', async () => {
   await backUp();

@@ -1,11 +1,12 @@
 /** Backup files: written, checked and restored; and the folders of those that are made without being asked for. */
-import { mkdirSync, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { BackupVerification, BackupWriteResult, RestoreResult } from '../../contract/backups.ts';
 import { getLocalSignIn } from '../../data/server/driver.ts';
 import { clearCompanySchemaState } from '../../data/prepared.ts';
 import { getDatabaseConnectionString } from '../../data/server/runtime.ts';
 import { removeFile } from '../../local/files.ts';
+import type { BackupTarget } from './jobs.ts';
 import { runBackupJob } from './run.ts';
 
 const EXTENSION = '.morvane-backup';
@@ -55,19 +56,25 @@ export async function restoreEncryptedBackup({
   databaseName,
   sourcePath,
   password = '',
+  safetyFolder,
 }: {
   databaseName: string;
   sourcePath: string;
   password?: string;
+  /** What the file holds at that moment is kept there. */
+  safetyFolder?: BackupFolder;
 }): Promise<RestoreResult> {
   if (!sourcePath) throw new Error('A backup source path is required');
+  const kept = safetyFolder && nextIn(safetyFolder, databaseName);
   const result = await runBackupJob('restore', {
     ...accessTo(databaseName),
     databaseName,
     sourcePath: resolve(sourcePath),
     password,
+    ...(kept && { kept }),
   });
   clearCompanySchemaState(databaseName);
+  if (kept) trimFolder([kept.targetPath, sourcePath], databaseName, safetyFolder.maxBackups);
   return result;
 }
 
@@ -84,40 +91,47 @@ export interface AutomaticBackup extends BackupWriteResult {
   removed: string[];
 }
 
+/** Holds the newest backups of each company file. */
+export interface BackupFolder {
+  backupDirectory: string;
+  appVersion: string;
+  password?: string;
+  maxBackups?: number;
+}
+
+function nextIn(
+  { backupDirectory, appVersion, password = '' }: BackupFolder,
+  databaseName: string,
+): BackupTarget {
+  if (!backupDirectory) throw new Error('An automatic backup directory is required');
+  const targetPath = join(resolve(backupDirectory), automaticBackupFileName(databaseName));
+  return { targetPath, appVersion, password };
+}
+
 export async function createAutomaticBackup({
   databaseName,
-  backupDirectory,
-  appVersion,
-  password,
-  maxBackups = 7,
-  spared = '',
-}: Omit<NewBackup, 'targetPath'> & {
-  backupDirectory: string;
-  maxBackups?: number;
-  /** A backup that is still needed, however old. */
-  spared?: string;
-}): Promise<AutomaticBackup> {
-  if (!backupDirectory) throw new Error('An automatic backup directory is required');
-  const folder = resolve(backupDirectory);
-  mkdirSync(folder, { recursive: true });
-  const written = await createEncryptedBackup({
-    databaseName,
-    targetPath: join(folder, automaticBackupFileName(databaseName)),
-    appVersion,
-    ...(password && { password }),
-  });
-  const removed = trimFolder([written.targetPath, spared], getSafeName(databaseName), maxBackups);
+  ...folder
+}: BackupFolder & { databaseName: string }): Promise<AutomaticBackup> {
+  const written = await createEncryptedBackup({ databaseName, ...nextIn(folder, databaseName) });
+  const removed = trimFolder([written.targetPath], databaseName, folder.maxBackups);
   return { ...written, automatic: true, removed };
 }
 
 /** The new one stays in any case: others seem newer when the computer's clock was ahead for a day. */
-function trimFolder(stay: [newest: string, spared: string], safeName: string, maxBackups: number): string[] {
+function trimFolder(
+  stay: [newest: string, ...needed: string[]],
+  databaseName: string,
+  maxBackups = 7,
+): string[] {
   const folder = dirname(stay[0]);
   const names = stay.map((path) => basename(path));
   const kept = Math.max(1, Math.trunc(maxBackups) || 7);
   const old = readdirSync(folder, { withFileTypes: true })
     .filter(
-      (entry) => entry.isFile() && entry.name.startsWith(`${safeName}-`) && entry.name.endsWith(EXTENSION),
+      (entry) =>
+        entry.isFile() &&
+        entry.name.startsWith(`${getSafeName(databaseName)}-`) &&
+        entry.name.endsWith(EXTENSION),
     )
     .map(({ name }) => name)
     .filter((name) => !names.includes(name))

@@ -19,14 +19,27 @@ export interface ServerAccess {
   signIn: SignIn | null;
 }
 
+export interface BackupTarget {
+  targetPath: string;
+  appVersion: string;
+  /** Empty: everybody who has the file can read it. */
+  password: string;
+}
+
 export interface BackupJobs {
   write: {
-    given: ServerAccess & { databaseName: string; targetPath: string; appVersion: string; password: string };
+    given: ServerAccess & BackupTarget & { databaseName: string };
     result: BackupWriteResult;
   };
   verify: { given: { sourcePath: string; password: string }; result: BackupVerification };
   restore: {
-    given: ServerAccess & { databaseName: string; sourcePath: string; password: string };
+    given: ServerAccess & {
+      databaseName: string;
+      sourcePath: string;
+      password: string;
+      /** For what the file holds before. */
+      kept?: BackupTarget;
+    };
     result: RestoreResult;
   };
 }
@@ -36,28 +49,14 @@ export type JobName = keyof BackupJobs;
 export const backupJobs: {
   [Name in JobName]: (given: BackupJobs[Name]['given']) => Promise<BackupJobs[Name]['result']>;
 } = {
-  async write({ databaseName, targetPath, appVersion, password, ...access }) {
-    const target = resolve(targetPath);
-    mkdirSync(dirname(target), { recursive: true });
-    removeUnfinishedBackups(dirname(target), { isShared: true });
-    return withOwnClient(access, (client) =>
+  write: ({ databaseName, targetPath, appVersion, password, ...access }) =>
+    withOwnClient(access, (client) =>
       // The backup has written nothing, so the server ends it rather than a save that waits for it.
       runWithSqlServerDeadlockRetry(
-        async () => {
-          const spool = new Spool(dirname(target));
-          try {
-            const { read, checksum, tableCounts } = await snapshotSqlServerDatabase(client, spool);
-            const manifest = createManifest(checksum, tableCounts, { databaseName, appVersion });
-            writeBackupFile(target, manifest, read(), password);
-            return { ok: true, targetPath: target, encrypted: password !== '', manifest };
-          } finally {
-            spool.close();
-          }
-        },
+        () => backUp(client, databaseName, { targetPath, appVersion, password }),
         { maxRetries: 5 },
       ),
-    );
-  },
+    ),
 
   verify: ({ sourcePath, password }) =>
     withBackup(sourcePath, { password, folder: tmpdir() }, ({ encrypted, manifest }) => ({
@@ -67,11 +66,39 @@ export const backupJobs: {
       tableCounts: manifest.tableCounts,
     })),
 
-  restore: ({ databaseName, sourcePath, password, ...access }) =>
+  restore: ({ databaseName, sourcePath, password, kept, ...access }) =>
     withBackup(sourcePath, { password, folder: tmpdir() }, (backup) =>
-      withOwnClient(access, (client) => restoreDatabase(client, databaseName, backup)),
+      withOwnClient(access, (client) =>
+        runWithSqlServerDeadlockRetry(() =>
+          restoreDatabase(
+            client,
+            databaseName,
+            backup,
+            async () => kept && backUp(client, databaseName, kept),
+          ),
+        ),
+      ),
     ),
 };
+
+async function backUp(
+  client: SqlServerClient,
+  databaseName: string,
+  { targetPath, appVersion, password }: BackupTarget,
+): Promise<BackupWriteResult> {
+  const target = resolve(targetPath);
+  mkdirSync(dirname(target), { recursive: true });
+  removeUnfinishedBackups(dirname(target), { isShared: true });
+  const spool = new Spool(dirname(target));
+  try {
+    const { read, checksum, tableCounts } = await snapshotSqlServerDatabase(client, spool);
+    const manifest = createManifest(checksum, tableCounts, { databaseName, appVersion });
+    writeBackupFile(target, manifest, read(), password);
+    return { ok: true, targetPath: target, encrypted: password !== '', manifest };
+  } finally {
+    spool.close();
+  }
+}
 
 const HOUR = 60 * 60 * 1000;
 

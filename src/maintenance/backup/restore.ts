@@ -2,7 +2,7 @@
 import type { RestoreResult, TableCount } from '../../contract/backups.ts';
 import { inTransaction } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
-import { takeFileTurn } from '../../data/saving/file-turn.ts';
+import { FILE_RESTORED, takeFileTurn } from '../../data/saving/file-turn.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { completeCompanyFile, fileVersions } from '../../schema/complete.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
@@ -24,15 +24,18 @@ const quoteQualified = ({ schema, name }: Named): string => `${quote(schema)}.${
 /** For the names that go into texts of a statement. */
 const literal = (text: string): string => `N'${text.replaceAll("'", "''")}'`;
 
+/** `keep` backs up what the file holds by then: nobody saves anything between the two. */
 export async function restoreDatabase(
   client: SqlServerClient,
   databaseName: string,
   backup: OpenBackup,
+  keep: () => Promise<unknown> = () => Promise.resolve(),
 ): Promise<RestoreResult> {
   const { tables, foreignKeys, encrypted, manifest } = backup;
   const ordered = sortTablesForRestore(tables, foreignKeys);
   const restoredCounts = await inTransaction(client, async () => {
     await takeFileTurn(client, 'Exclusive');
+    await keep();
     await ensureMissingRecoveryTables(client, tables);
     await addStructureOfBackup(client, tables);
     const types = await validateRestoreSchema(client, tables);
@@ -57,6 +60,11 @@ export async function restoreDatabase(
     const counts = await countRows(client, tables);
     // Other desktops work on as soon as this is committed, also on what an older program has saved.
     await completeCompanyFile(client, databaseName);
+    // Those of the backup, whose desktops know nothing of them any more.
+    await client.query(
+      'UPDATE user_sessions SET signed_out_at = SYSUTCDATETIME(), signed_out_reason = $1 WHERE signed_out_at IS NULL',
+      [FILE_RESTORED],
+    );
     return counts;
   });
   return { ok: true, encrypted, manifest, restoredCounts };

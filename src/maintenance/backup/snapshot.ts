@@ -30,9 +30,11 @@ interface FoundRows {
   foreignKeys: SnapshotForeignKey[];
 }
 
+/** Within a transaction nobody changes what was read until it ends. */
 export async function snapshotSqlServerDatabase(client: SqlServerClient, spool: Spool): Promise<Snapshot> {
   const { tables, foreignKeys, rows } =
-    (await readWhileOthersSave(client, spool)) ?? (await readUnderLocks(client, spool));
+    (!client.inTransaction && (await readWhileOthersSave(client, spool))) ||
+    (await readUnderLocks(client, spool));
 
   function* read(): Generator<Buffer> {
     yield Buffer.from(`{"foreignKeys":${stableStringify(foreignKeys)},"sequences":[],"tables":[`);

@@ -29,6 +29,7 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
   /** Null until the first answer. */
   const [companies, setCompanies] = useState<readonly CompanyFile[] | null>(null);
   const [listError, setListError] = useState('');
+  const [backupFolder, setBackupFolder] = useState('');
   /** What the user has chosen; until then the first row, which is the company used last or just created. */
   const [chosen, setChosen] = useState<string | null>(null);
   const [deletion, setDeletion] = useState<{ company: CompanyFile; isRunning?: boolean; error?: string }>();
@@ -42,6 +43,7 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
     void ask('listCompanies').then((answer) => {
       if (own !== latest.current) return;
       setListError(answer.ok ? '' : explainListError(answer.error));
+      if (answer.ok) setBackupFolder(answer.backupFolder);
       // Rows already shown stay: while the server is away, people can still sign in.
       setCompanies((shown) => (answer.ok ? (answer.companies ?? []) : (shown ?? [])));
     });
@@ -154,6 +156,9 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
               <Code>{deletion.company.database}</Code>
             </strong>
             .
+          </p>
+          <p className="soft">
+            تُحفظ نسخة احتياطية منه أولاً على هذا الجهاز، في المجلد <Code>{backupFolder}</Code>
           </p>
           {deletion.error && (
             <p className="field__note" role="alert">

@@ -19,7 +19,12 @@ test('the list follows what happened elsewhere, and never moves the user to anot
       listCompanies: () =>
         typeof listed === 'string'
           ? { ok: false, error: listed }
-          : { ok: true, companies: listed, loading: false },
+          : {
+              ok: true,
+              companies: listed,
+              loading: false,
+              backupFolder: '/home/salma/.config/Morvane/before-delete-backups',
+            },
       openPasswordWindow: false,
     },
     size,
@@ -54,7 +59,12 @@ test('a company is deleted only after a question, which also says why it could n
   const { page, requests } = await openPage(
     'open-database',
     {
-      listCompanies: { ok: true, companies: [first], loading: false },
+      listCompanies: {
+        ok: true,
+        companies: [first],
+        loading: false,
+        backupFolder: '/home/salma/.config/Morvane/before-delete-backups',
+      },
       deleteCompany: () => (refusal ? { ok: false, error: refusal } : { ok: true, companies: [] }),
     },
     size,
@@ -65,6 +75,8 @@ test('a company is deleted only after a question, which also says why it could n
   await page.getByRole('button', { name: 'حذف' }).click();
   await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
   await page.getByRole('alert').getByText(refusal).waitFor();
+  await page.getByText('/home/salma/.config/Morvane/before-delete-backups').waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/deletion.png` });
   expect(await findAccessibilityFaults(page)).toEqual([]);
 
   refusal = '';
