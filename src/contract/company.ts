@@ -2,7 +2,7 @@
 
 import type { BridgeResult } from './forms.ts';
 import { withArgument, withoutArgument, withTruthValue } from './forms.ts';
-import type { CompanyFile, UserSummary } from './records.ts';
+import type { CompanyFile, FileYear, UserSummary } from './records.ts';
 import type { SqlServerSettings, SqlServerStatus } from './sql-server.ts';
 
 /** The base currency as the wizard collects it. */
@@ -128,6 +128,8 @@ export const companyRequests = {
   /** The company being signed in to, else the open one. */
   getActiveDatabase: withoutArgument<CompanyFile | null>(),
   hasActiveDatabase: withoutArgument<boolean>(),
+  /** Of the open company; null: the running one. */
+  getFileYear: withoutArgument<BridgeResult<{ year: FileYear | null }>>(),
   /** A company file is being chosen. */
   getDatabaseSelectionState: withoutArgument<boolean>(),
   /** False: windows still work on it, and the user has been told. */

@@ -18,6 +18,14 @@ export interface CompanyFile {
   currencyName?: string;
 }
 
+/** Of a company file that doesn't hold the running year. */
+export interface FileYear {
+  yearCode: string;
+  isEnded: boolean;
+  /** Name of the file in which the work goes on. */
+  nextFile: string;
+}
+
 /** What windows know of a user. */
 export interface UserSummary {
   /** Null: signed in offline, where only the name is known. */

@@ -36,6 +36,13 @@ let timer: NodeJS.Timeout | undefined;
 let listeningTo = '';
 let pendingPull: Promise<void> | null = null;
 
+let followForeignChanges: (databaseName: string, tables: readonly string[]) => void = () => undefined;
+
+/** For what is no matter of windows. */
+export function setForeignChangesFollower(follow: typeof followForeignChanges): void {
+  followForeignChanges = follow;
+}
+
 const mayListenTo = (databaseName: string): boolean =>
   databaseName !== '' &&
   getActiveDatabaseName() === databaseName &&
@@ -69,7 +76,9 @@ export async function startAccountingDocumentChangeListener(databaseName: string
     if (thisPass !== generation || !mayListenTo(name)) return;
     for (const kind of DOCUMENT_TYPES) await ensureMultiUserDocumentSchema(client, name, kind);
     await pullAccountingChangeLog(name, client);
-    tellForeignChanges(name, await findForeignChanges(client, name));
+    const changed = await findForeignChanges(client, name);
+    tellForeignChanges(name, changed);
+    followForeignChanges(name, changed);
     delay = ACCOUNTING_CHANGE_POLL_DELAY_MS;
   } catch (error) {
     // Whoever stopped the listener may have closed the pool under this pass.

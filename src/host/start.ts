@@ -6,6 +6,7 @@ import { createDesktop } from '../../platform/desktop/index.ts';
 import { createProtectedStorage } from '../../platform/secrets/index.ts';
 import { removeUnfinishedSafetyBackups } from '../company/safety-backups.ts';
 import program from '../../package.json' with { type: 'json' };
+import { setForeignChangesFollower } from '../data/change-listener.ts';
 import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { registerDocumentServices } from '../data/saving/document-services.ts';
 import { setAccountingEngineRefresh, setSignInConfirmation, setWayBackIn } from '../data/saving/save-path.ts';
@@ -32,6 +33,7 @@ import { fitAllWindowsToDisplays } from './windows/display.ts';
 import { setDocumentPatternReader } from './windows/initial-pattern.ts';
 import { ensureMenuOverlayWindow } from './windows/menu-overlay.ts';
 import { openWindow } from './windows/open.ts';
+import { tellYearEnd } from './year-end.ts';
 import { focusChildWindow, waitForChildWindowReady } from './windows/showing.ts';
 
 /** `programs` is the folder of the built programs and pages. */
@@ -61,6 +63,11 @@ export async function startProgram(programs: string): Promise<void> {
 
   setSignInConfirmation(confirmSignIn);
   setWayBackIn(leadBackIn);
+  setForeignChangesFollower((databaseName, tables) => {
+    tellYearEnd(databaseName, tables).catch((error: unknown) =>
+      console.warn('Could not look whether the year was ended:', error),
+    );
+  });
   setBaseCurrencyNamed(followBaseCurrencyName);
   registerDocumentServices(services);
   setDocumentPatternReader(readDocumentPatternsSettings);

@@ -26,6 +26,7 @@ import { appUsers, companyProfile } from '../../schema/users.ts';
 import { cleanText } from '../../shared/values.ts';
 import { COMPANY_COLUMNS, mapCompanyRow, type CompanyRow } from '../catalog.ts';
 import { makeDatabase } from '../creation.ts';
+import { noteNextFile } from './file-year.ts';
 import { assertRolloverDatabaseName, copyRolloverMasterData, holdRolloverTables } from './master-data.ts';
 import {
   configureRolloverTargetFiscalYear,
@@ -154,7 +155,9 @@ const closeYear = (catalog: string, baseCurrencyName: string, rollover: Rollover
     checkRollover(state, rollover.options);
     const filled = await fillFile(client, state, rollover, async () => {
       await client.query(CLOSE_YEAR, [state.fiscalYear.id, rollover.retainedAccount?.id ?? null]);
-      return listNewFile(client, catalog, rollover, baseCurrencyName);
+      const next = await listNewFile(client, catalog, rollover, baseCurrencyName);
+      await noteNextFile(client, next);
+      return next;
     });
     return {
       sourceYear: state.fiscalYear.yearCode,

@@ -21,6 +21,7 @@ import {
   getCompanySwitchBlockedMessage,
   scheduleWorkspaceWindowPreload,
 } from '../windows/company-guard.ts';
+import { noteYearEndTold } from '../year-end.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany } from './open-company.ts';
 
@@ -62,6 +63,7 @@ const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) =
     refreshActiveAccountingEngine(),
   ]);
   const result = { ...(await executeBalanceRollover(company, options)), backupCreated: true };
+  noteYearEndTold(company.database);
   await tellRolledOver(result, owner);
   setTimeout(
     () => afterLastWorkWindow(() => enterNewYear(company, result.targetCompany, owner), owner),

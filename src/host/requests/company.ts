@@ -11,9 +11,11 @@ import {
   recoverCompanyPassword,
   rotateActiveRecoveryCode,
 } from '../../company/recovery.ts';
+import { readFileYear } from '../../company/rollover/file-year.ts';
 import { createSafetyBackupForDatabase, getBackupFolder } from '../../company/safety-backups.ts';
 import { checkSignIn } from '../../company/sign-in.ts';
 import { tellAllMayHaveChanged } from '../../data/change-listener.ts';
+import { withCompanyClient } from '../../data/clients.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
@@ -26,7 +28,7 @@ import {
   showCompanySwitchBlockedMessage,
 } from '../windows/company-guard.ts';
 import { getOpenWindow } from '../windows/children.ts';
-import { answer, type Caller, type Handlers } from './handlers.ts';
+import { answer, readRecord, type Caller, type Handlers } from './handlers.ts';
 import { closeCompanyWithWindows } from '../signing-out.ts';
 import { userHandlers } from './users.ts';
 
@@ -67,6 +69,11 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
   }, 'تعذر حذف ملف الشركة'),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
   hasActiveDatabase: () => session.activeDatabase !== null,
+  getFileYear: readRecord(
+    'year',
+    (database) => withCompanyClient(database, readFileYear),
+    'تعذر قراءة السنة المالية',
+  ),
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,
   async closeActiveDatabase(from) {
     const blocked = getCompanySwitchBlockedMessage(from);

@@ -1,8 +1,11 @@
 /** The body of the main window while a company is open. One workspace belongs to one company file. */
 
 import { useEffect, useState } from 'react';
-import type { CompanyFile } from '../../contract/records.ts';
+import type { CompanyFile, FileYear } from '../../contract/records.ts';
 import { todayIsoDate } from '../../shared/dates.ts';
+import { ask } from '../bridge.ts';
+import { useFollowedRead } from '../kits/followed-read.ts';
+import { useOnFocus } from '../on-focus.ts';
 import { QuickActionsPanel } from './quick-actions-panel.tsx';
 import { AccountShortcuts } from './workspace/account-shortcuts.tsx';
 import { FileInformation, Notes, SupportCenter, WeekCalendar } from './workspace/information.tsx';
@@ -19,9 +22,21 @@ function useToday(): string {
   return today;
 }
 
+/** Null while the file holds the running year. */
+function useFileYear(): FileYear | null {
+  const [fileYear, setFileYear] = useState<FileYear | null>(null);
+  const read = useFollowedRead(['company-setting'], async () => {
+    const answer = await ask('getFileYear');
+    if (answer.ok) setFileYear(answer.year);
+  });
+  useOnFocus(() => void read());
+  return fileYear;
+}
+
 export function CompanyWorkspace({ company }: { company: CompanyFile | null }) {
   const today = useToday();
-  const year = today.slice(0, 4);
+  const fileYear = useFileYear();
+  const year = fileYear?.yearCode || today.slice(0, 4);
   const database = company?.database.trim() || 'KavDb001';
   // With a new day, what is chosen and pinned is read again.
   return (
@@ -43,7 +58,7 @@ export function CompanyWorkspace({ company }: { company: CompanyFile | null }) {
       />
       <aside className="rail" aria-label="تقويم ومعلومات مهمة">
         <WeekCalendar today={today} />
-        <Notes year={year} />
+        <Notes year={year} nextFile={fileYear?.nextFile} />
         <SupportCenter database={database} />
       </aside>
     </main>

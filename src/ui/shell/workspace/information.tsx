@@ -52,16 +52,22 @@ export const WeekCalendar = ({ today }: { today: string }) => (
   </section>
 );
 
-export function Notes({ year }: { year: string }) {
+export function Notes({ year, nextFile }: { year: string; nextFile: string | undefined }) {
   const [tip] = useState(pickWorkspaceTip);
   return (
     <section className="panel panel--pad" aria-label="مهم">
       <h2 className="panel__title">مهم</h2>
       <ul className="notes">
         <li>قاعدة البيانات متصلة</li>
-        <li>
-          السنة الحالية <Code>{year}</Code>
-        </li>
+        {nextFile ? (
+          <li>
+            أُغلقت سنة <Code>{year}</Code>، والعمل مستمر في «{nextFile}»
+          </li>
+        ) : (
+          <li>
+            السنة الحالية <Code>{year}</Code>
+          </li>
+        )}
         <li>النسخ الاحتياطي متاح عند الحاجة</li>
       </ul>
       <div className="tip">
