@@ -105,6 +105,18 @@ test('Amounts of several currencies are summed up in the base currency, each at 
   });
 });
 
+test('An account with others below it comes to what these come to, unless its own movements are wanted', async () => {
+  const customers = { accountNumber: '121', toDate: '2026-12-31' };
+  expect(await read({ ...customers, as: 'rows' })).toMatchObject({ hasAccountsBelow: true });
+  expect(await read({ ...customers, as: 'balance' })).toMatchObject({
+    currencyName: 'USD',
+    balance: -40 - 30,
+  });
+  const own = { ...customers, ownMovements: true };
+  expect(await read({ ...own, as: 'balance' })).toMatchObject({ balance: 0 });
+  expect(await read({ ...own, as: 'rows' })).toMatchObject({ rows: [] });
+});
+
 test.each<{ name: string; request: LedgerRequest; days: string[] }>([
   {
     name: 'a customer: only the entries that move both',

@@ -83,7 +83,12 @@ test('One period has the same figures in all of them; final accounts add drafts,
   const ledgers = await Promise.all(
     accounts.flatMap(({ id, accountNumber }) =>
       (['rows', 'balance'] as const).map(async (as) => {
-        const ledger = await readLedgerEntriesFromDatabase(databaseName, { ...period, accountId: id, as });
+        const ledger = await readLedgerEntriesFromDatabase(databaseName, {
+          ...period,
+          accountId: id,
+          as,
+          ownMovements: true,
+        });
         return {
           as,
           accountNumber,
