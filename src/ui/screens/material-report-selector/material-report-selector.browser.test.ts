@@ -35,6 +35,20 @@ test('profits are asked for by a customer or supplier, whom a part of the name f
   });
 });
 
+test('Enter goes from field to field, and only on the button does it open the report', async () => {
+  const address = 'material-report-selector&reportType=report-invoice-profit';
+  const { page, requests } = await openPage(address, answers, { width: 720, height: 270 });
+  const party = page.getByRole('textbox', { name: 'حساب الزبون/المورد' });
+  await party.fill('صندوق');
+  await party.press('Enter');
+  await expect.poll(() => party.inputValue()).toContain('شركة الصندوق الذهبي');
+  await party.press('Enter');
+  expect(await party.evaluate((field) => field === document.activeElement)).toBe(false);
+  expect(requests.some(({ name }) => name === 'openMaterialReportWindow')).toBe(false);
+  await page.getByRole('button', { name: 'استعراض' }).press('Enter');
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+});
+
 test('the inventory is asked for by a group and a material', async () => {
   const address = 'material-report-selector&reportType=report-materials-inventory';
   const { page, requests } = await openPage(address, answers, { width: 760, height: 330 });

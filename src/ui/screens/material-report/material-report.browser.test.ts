@@ -114,6 +114,7 @@ test('Enter opens the entry of an invoice, and the button has the costs looked t
   const address = `material-report&reportType=report-invoice-profit&${period}`;
   const { page, requests } = await openPage(address, answers);
   await page.getByText('شركة الغذاء المتحدة').waitFor();
+  expect(await page.getByRole('row').nth(1).getAttribute('title')).toBe('فتح القيد المحاسبي');
   await page.keyboard.press('Home');
   await page.keyboard.press('Enter');
   await expect

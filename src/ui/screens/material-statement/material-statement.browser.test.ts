@@ -49,6 +49,11 @@ test('The keyboard opens the document behind a row; each unit has its own sums',
       'إجمالي الداخل (كرتونة) 40.00إجمالي الخارج (كرتونة) 0.00الكمية الحالية (كرتونة) 45.00',
     ].join(''),
   );
+  expect(
+    await page
+      .locator('tbody tr[aria-rowindex]')
+      .evaluateAll((all) => all.map((row) => (row as HTMLElement).title)),
+  ).toEqual(['فتح السند', 'فتح السند', '', '']);
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Home');
