@@ -2,6 +2,7 @@
 import type { AccountCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { accountCards } from '../schema/accounts.ts';
+import { namesParty } from '../schema/card-references.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
 import { storedNumber } from '../shared/numbers.ts';
@@ -10,10 +11,8 @@ import { assertNoPatternProposes } from './pattern-defaults.ts';
 import { findReference, referencesTo, renameReferences } from './references.ts';
 
 const accountReferences = referencesTo(accountCards);
-/** Invoices name their customer or supplier. */
-const partyNames = accountReferences.filter(({ id }) => id === 'party_account_id');
-/** All others keep number and name: "131 - الصندوق". */
-const accountLabels = accountReferences.filter(({ id }) => id !== 'party_account_id');
+const partyNames = accountReferences.filter(namesParty);
+const accountLabels = accountReferences.filter((reference) => !namesParty(reference));
 
 type AccountName = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName'>;
 

@@ -5,57 +5,18 @@
  */
 import { getExistingSqlServerTableNames } from '../data/server/probes.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { findReferences, type CardReference } from '../schema/card-references.ts';
 import { companyTables } from '../schema/complete.ts';
 import type { Table } from '../schema/engine/form.ts';
 
-export interface CardReference {
-  table: string;
-  id: string;
-  /** The column with the name; null where the id stands alone. */
-  text: string | null;
-  /** The table of the documents to which the row belongs. */
-  documents: string;
-  /** Rows that are worked out from documents, or go with the card, hold back no deletion. */
-  holdsBack: boolean;
-}
+export type { CardReference };
 
 export interface StoredReference extends CardReference {
   text: string;
 }
 
-/** How the text beside a key may be called. */
-const textNames = (id: string): string[] =>
-  id === 'party_account_id'
-    ? ['supplier_name', 'customer_name']
-    : [
-        id.replace(/_id$/, '_name'),
-        id.replace(/_id$/, '_label'),
-        id.replace(/material_id$/, 'item_name'),
-      ].filter((name) => name !== id);
-
-const ownerOf = ({ name, columns }: Table): string =>
-  Object.values(columns)
-    .map(({ facts }) => facts)
-    .filter(({ onDelete, required }) => onDelete === 'CASCADE' && required)
-    .map(({ references }) => (typeof references === 'object' ? references.name : name))[0] ?? name;
-
 /** Every column of a company file that holds the key of such a card. */
-export const referencesTo = (cards: Table): CardReference[] =>
-  companyTables.flatMap((table) =>
-    Object.entries(table.columns).flatMap(([id, { facts }]): CardReference[] => {
-      const target = facts.references ?? facts.standsFor;
-      if (typeof target !== 'object' || target.name !== cards.name) return [];
-      return [
-        {
-          table: table.name,
-          id,
-          text: textNames(id).find((name) => name in table.columns) ?? null,
-          documents: ownerOf(table),
-          holdsBack: facts.references !== undefined && facts.onDelete === undefined && !facts.primaryKey,
-        },
-      ];
-    }),
-  );
+export const referencesTo = (cards: Table): CardReference[] => findReferences(companyTables, cards);
 
 export const hasText = <Reference extends CardReference>(
   reference: Reference,

@@ -9,6 +9,7 @@ import { DOCUMENT_TYPES, documentTable } from '../shared/documents/document-kind
 import { storedNumber } from '../shared/numbers.ts';
 import * as accounting from './accounting.ts';
 import * as accounts from './accounts.ts';
+import { nameCardsAnew } from './card-references.ts';
 import * as closing from './budgets-and-closing.ts';
 import { readCatalogue, type Catalogue } from './engine/catalogue.ts';
 import * as commercialDocuments from './commercial-documents.ts';
@@ -69,6 +70,7 @@ function currentFingerprint(): string {
       JSON.stringify([
         companyTables.map((made) => [createTableText(made), made.indexes, made.clean, made.fill]),
         COMPANY_SCHEMA_MIGRATIONS,
+        nameCardsAnew(companyTables),
         NUMBER_SEQUENCES_SQL,
       ]),
     )
@@ -134,6 +136,7 @@ export async function ensureCompleteCompanySchema(
     }
   }
   if (!current) {
+    for (const statement of nameCardsAnew(companyTables)) await client.query(statement);
     await client.query('INSERT INTO dbo.morvane_file_versions (fingerprint) VALUES ($1)', [
       `${program.version} ${currentFingerprint()}`,
     ]);

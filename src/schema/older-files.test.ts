@@ -3,6 +3,8 @@ import { withCompanyClient } from '../data/clients.ts';
 import { clearCompanySchemaState } from '../data/prepared.ts';
 import type { SqlRow } from '../data/server/client.ts';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { rowWriter } from '../masters/testing/rows.ts';
+import { nameCardsAnew } from './card-references.ts';
 import { bringCompanyFileUpToDate, companyTables } from './complete.ts';
 import type { Column, Table } from './engine/form.ts';
 import { prepareTables } from './engine/prepare-tables.ts';
@@ -269,6 +271,7 @@ describe('a file of a recent version', () => {
       await company.query(`INSERT INTO ${name} (${written.map(([column]) => `[${column}]`).join(', ')})
         SELECT ${written.map(([, column]) => someValue(column, name)).join(', ')}`);
     }
+    await company.query(nameCardsAnew(companyTables).join('\n'));
     await forgetVersions();
     const readAll = async (): Promise<SqlRow[][]> =>
       withCompanyClient(company.databaseName, async (client) => {
@@ -281,6 +284,28 @@ describe('a file of a recent version', () => {
     for (const [index, { name }] of companyTables.entries()) {
       expect(after[index], name).toEqual(expect.arrayContaining(before[index] ?? []));
     }
+  });
+
+  test('calls cards by their present names where an earlier rename left the old ones', async () => {
+    const insert = rowWriter(company);
+    const account = await insert('account_cards', { account_number: '6311', account_name: 'إيجار' });
+    const warehouse = await insert('warehouses', { warehouse_name: 'صالة العرض' });
+    for (const account_label of ['6301 - إيجار', 'إيجار']) {
+      await insert('invoice_account_lines', { account_id: account, account_label });
+    }
+    await insert('sales_invoices', {
+      ...{ party_account_id: account, customer_name: 'أجور' },
+      ...{ warehouse_id: warehouse, warehouse_name: 'المعرض' },
+    });
+    await forgetVersions();
+    await bringUpToDate();
+    expect(await company.query('SELECT account_label FROM invoice_account_lines ORDER BY id')).toEqual([
+      { account_label: '6311 - إيجار' },
+      { account_label: 'إيجار' },
+    ]);
+    expect(await company.query('SELECT customer_name, warehouse_name FROM sales_invoices')).toEqual([
+      { customer_name: 'إيجار', warehouse_name: 'صالة العرض' },
+    ]);
   });
 
   test('keeps names as long as their columns in the keys of stock', async () => {
