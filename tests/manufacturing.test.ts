@@ -113,7 +113,9 @@ test('three stages are typed by keyboard, corrected, printed and deleted', async
     await operation.page.getByRole('button', { name: 'حذف', exact: true }).click();
     await operation.page.getByRole('button', { name: 'تأكيد الحذف' }).click();
   };
-  await operation.page.getByRole('button', { name: 'السابق', exact: true }).click();
+  await program.ask('openJournalEntryWindow', { entryNumber: 'JE-0001' });
+  const entry = await program.window('journal-entry');
+  await entry.getByRole('button', { name: 'أصل', exact: true }).click();
   await expect.poll(() => status.textContent()).toBe('MF-0001');
   await remove();
   await expect.poll(() => status.textContent()).toContain('رصيد خلطة زعتر في المشغل سيصبح سالباً');

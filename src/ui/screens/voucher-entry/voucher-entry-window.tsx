@@ -73,7 +73,7 @@ export default function VoucherEntryWindow({
       )}
       lead={
         source && (
-          <Button title={`فتح الأصل ${source.number}`} onClick={source.open}>
+          <Button title={`فتح الأصل ${source.number}`.trim()} onClick={source.open}>
             أصل
           </Button>
         )

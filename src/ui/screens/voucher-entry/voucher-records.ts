@@ -75,7 +75,13 @@ const windowOfSource = {
 
 /** Opens the document that made an entry, where it has a window that can show it. */
 export function sourceOf(entry: JournalEntry | null): { number: string; open: () => void } | null {
-  if (!entry?.isAutomatic || !(entry.sourceType in windowOfSource)) return null;
+  if (!entry?.isAutomatic) return null;
+  if (entry.sourceType === 'manufacturing') {
+    const operation = { documentId: entry.sourceId };
+    // Its entry bears a number of its own, and doesn't know the operation's.
+    return { number: '', open: () => void bridge().openManufacturingOperationWindow?.(operation) };
+  }
+  if (!(entry.sourceType in windowOfSource)) return null;
   const opens = windowOfSource[entry.sourceType as keyof typeof windowOfSource];
   const { sourceId: id, sourceNumber: number } = entry;
   if (!id && !number) return null;
