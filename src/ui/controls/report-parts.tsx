@@ -24,6 +24,13 @@ export interface SummaryItem {
   /** The figure the report is about. */
   emphasis?: boolean;
   tone?: 'profit' | 'loss' | 'neutral';
+  /** The id of the column that it adds up, where totals are placed below the columns. */
+  column?: string;
+}
+
+interface PlacedColumn {
+  id: string;
+  width?: number | 'amount';
 }
 
 interface BalanceSummaryFooterProps {
@@ -31,25 +38,62 @@ interface BalanceSummaryFooterProps {
   ariaLabel?: string;
   /** Beneath the fields of a document instead of a table. */
   isPlain?: boolean;
+  /** At the start of the line: what is added up. */
+  lead?: string;
+  /** Of the table above. Each total then stands below its own, and what adds up none at the start. */
+  columns?: readonly PlacedColumn[];
 }
 
 export function BalanceSummaryFooter({
   items,
   ariaLabel = 'ملخص الأرصدة',
   isPlain,
+  lead,
+  columns,
 }: BalanceSummaryFooterProps) {
   if (!items?.length) return null;
+  const told = { role: 'group', 'aria-label': ariaLabel };
+  if (columns) {
+    const first = columns.findIndex(({ id }) => items.some(({ column }) => column === id));
+    const placed = first < 0 ? [] : columns.slice(first);
+    const widths = placed.map(({ width = 0 }) => (width === 'amount' ? 'var(--amount-w)' : `${width}px`));
+    return (
+      <footer
+        {...told}
+        className="totals totals--placed"
+        style={{ gridTemplateColumns: ['minmax(0, 1fr)', ...widths].join(' ') }}
+      >
+        <div className="totals__others">
+          {items
+            .filter(({ column }) => !column)
+            .map((item) => (
+              <Total key={item.label} {...item} />
+            ))}
+        </div>
+        {items
+          .filter(({ column }) => column)
+          .map((item) => (
+            <Total key={item.label} {...item} place={placed.findIndex(({ id }) => id === item.column) + 2} />
+          ))}
+      </footer>
+    );
+  }
   return (
-    <footer className={isPlain ? 'totals totals--plain' : 'totals'} role="group" aria-label={ariaLabel}>
-      {items.map(({ label, value, emphasis, tone }) => (
-        <p
-          key={label}
-          className={`totals__cell ${emphasis ? 'totals__cell--emphasis' : ''}`}
-          data-tone={tone}
-        >
-          {label} <Num as="strong">{value}</Num>
-        </p>
+    <footer {...told} className={isPlain ? 'totals totals--plain' : 'totals'}>
+      {lead && <p className="totals__lead">{lead}</p>}
+      {items.map((item) => (
+        <Total key={item.label} {...item} />
       ))}
     </footer>
   );
 }
+
+const Total = ({ label, value, emphasis, tone, place }: SummaryItem & { place?: number }) => (
+  <p
+    className={`totals__cell ${emphasis ? 'totals__cell--emphasis' : ''}`}
+    data-tone={tone}
+    style={{ gridColumn: place }}
+  >
+    {label} <Num as="strong">{value}</Num>
+  </p>
+);

@@ -35,6 +35,8 @@ export interface ReportForm<Row> {
   totals?: (rows: readonly Row[]) => SummaryItem[];
   /** Over those that the search has found instead. */
   totalsFollowSearch?: boolean;
+  /** Each total below the column that it names, wherever that stands. Others end with the columns that they add up. */
+  placesTotals?: boolean;
   /** A report that is neither read again nor printed. */
   hideTools?: boolean;
   search?: { placeholder: string; texts: (row: Row) => readonly unknown[] };
@@ -68,7 +70,7 @@ interface ReportWindowProps<Row> extends ReportForm<Row> {
 export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
   const { title, icon, facts = [], columns, rowKey, isResult, isSection, onOpen, openHint } = props;
   const { totals, search, print, lead, printedFacts = [], backdrop } = props;
-  const { totalsFollowSearch = false, hideTools = false, isStatement = false } = props;
+  const { placesTotals = false, totalsFollowSearch = false, hideTools = false, isStatement = false } = props;
   const { labels, texts, report, period, onClose, children } = props;
   const rows = report.result?.rows ?? noRows;
   const [searched, setSearched] = useState('');
@@ -149,7 +151,11 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
               {isLoading && rows.length === 0 ? texts.loading : (nothing ?? texts.nothing)}
             </Empty>
           </Table>
-          <BalanceSummaryFooter items={summary} ariaLabel={labels.totals} />
+          <BalanceSummaryFooter
+            items={summary}
+            ariaLabel={labels.totals}
+            columns={placesTotals ? columns : undefined}
+          />
         </section>
       </div>
     </Window>
@@ -158,8 +164,8 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
 
 const noRows: readonly never[] = [];
 
-/** Of the largest figures: in pounds or liras they have fifteen digits. Totals have most, and stand alone for all rows. */
-function fitAmounts<Row>(
+/** The width of amounts, for the panel around them. Of the largest figures: in pounds or liras they have fifteen digits. Totals have most, and stand alone for all rows. */
+export function fitAmounts<Row>(
   rows: readonly Row[],
   columns: readonly Column<Row>[],
   summary: readonly SummaryItem[] | null | undefined,

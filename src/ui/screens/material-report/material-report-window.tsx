@@ -71,6 +71,7 @@ function ShownReport<Row>({ form, title, description, onClose }: Told & { form: 
       period={{ fromDate, toDate }}
       facts={facts}
       totalsFollowSearch
+      placesTotals
       labels={{ rows: title, totals: `ملخص ${title}`, period: `فترة ${title}`, tools: 'مرشحات التقرير' }}
       texts={{ loading: 'جاري تحميل البيانات...', nothing: 'لا توجد بيانات ضمن الفترة المحددة' }}
       onClose={onClose}

@@ -111,8 +111,15 @@ const money = <Row>(id: string, label: string, value: NumberOf<Row>): Column<Row
 
 const sum = <Row>(rows: readonly Row[], value: NumberOf<Row>): number =>
   rows.reduce((total, row) => total + value(row), 0);
-const count = (label: string, value: number): SummaryItem => ({ label, value: formatQuantity3(value) });
-const total = (label: string, value: number): SummaryItem => ({ label, value: formatAmountFixed2(value) });
+const count = (label: string, value: number, column?: string): SummaryItem => ({
+  ...{ label, column },
+  value: formatQuantity3(value),
+});
+/** Of a column. */
+const total = (column: string, label: string, value: number): SummaryItem => ({
+  ...{ label, column },
+  value: formatAmountFixed2(value),
+});
 
 const lastMovement = <Row extends { lastMovementDate: string }>() =>
   code<Row>('lastMovementDate', 'آخر حركة', 110, ({ lastMovementDate }) => lastMovementDate);
@@ -133,14 +140,16 @@ const sumEarned = (rows: readonly Earned[]): SummaryItem[] => {
   const profit = sum(rows, (row) => row.profit);
   return [
     total(
+      'revenue',
       'إجمالي الإيراد',
       sum(rows, ({ revenue }) => revenue),
     ),
     total(
+      'cost',
       'إجمالي التكلفة',
       sum(rows, ({ cost }) => cost),
     ),
-    { ...total('صافي الربح', profit), emphasis: true, tone: profit >= 0 ? 'profit' : 'loss' },
+    { ...total('profit', 'صافي الربح', profit), emphasis: true, tone: profit >= 0 ? 'profit' : 'loss' },
   ];
 };
 
@@ -196,12 +205,15 @@ export const warehouseTotals: MaterialReport<WarehouseTotalsRow> = {
     count(
       'إجمالي الحركات',
       sum(rows, ({ movementCount }) => movementCount),
+      'movementCount',
     ),
     count(
       'المواد المغطاة',
       sum(rows, ({ materialCount }) => materialCount),
+      'materialCount',
     ),
     total(
+      'inventoryValue',
       'قيمة الرصيد',
       sum(rows, ({ inventoryValue }) => inventoryValue),
     ),
@@ -232,12 +244,15 @@ export const materialGroups: MaterialReport<MaterialGroupRow> = {
     count(
       'إجمالي الحركات',
       sum(rows, ({ movementCount }) => movementCount),
+      'movementCount',
     ),
     count(
       'المواد المغطاة',
       sum(rows, ({ materialCount }) => materialCount),
+      'materialCount',
     ),
     total(
+      'inventoryValue',
       'قيمة الرصيد',
       sum(rows, ({ inventoryValue }) => inventoryValue),
     ),
@@ -265,6 +280,7 @@ export const materialsInventory: MaterialReport<InventoryReportRow> = {
     count('عدد المستودعات', new Set(rows.map(({ warehouseName }) => warehouseName)).size),
     {
       ...total(
+        'inventoryValueBase',
         'قيمة المخزون',
         sum(rows, (row) => row.inventoryValueBase),
       ),
