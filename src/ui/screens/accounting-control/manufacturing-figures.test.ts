@@ -4,8 +4,10 @@ import {
   barHeights,
   buildManufacturingDailyTrend,
   compareWithPreviousPeriod,
+  MANUFACTURING_KPI_CARDS,
   previousPeriodRange,
   trendTone,
+  type ProductionMetrics,
 } from './manufacturing-figures.ts';
 
 test.each([
@@ -62,4 +64,14 @@ test('the chart shows the last fourteen days with comparable quantities, and no 
   expect(barHeights([{ label: '', input: 1000, output: 0, waste: 1 }])).toEqual([
     { input: 100, output: 4, waste: 4 },
   ]);
+});
+
+test.each([
+  { name: 'what was lost where units differ is unknown', operationCount: 2, lost: null, shown: '-' },
+  { name: 'nothing was lost where nothing was made', operationCount: 0, lost: null, shown: '0.00' },
+  { name: 'a known loss is told', operationCount: 2, lost: 30 - 24, shown: '6.00' },
+])('$name', ({ operationCount, lost, shown }) => {
+  const card = MANUFACTURING_KPI_CARDS.find(({ key }) => key === 'wastePercent')!;
+  const metrics = { operationCount, scrapQuantity: lost } as ProductionMetrics;
+  expect(card.facts.map(({ value }) => value(metrics))).toEqual([shown]);
 });

@@ -42,12 +42,18 @@ interface KpiCard {
   facts: readonly { label: string; value: (metrics: ProductionMetrics) => string }[];
 }
 
+/** Kilos that became boxes have lost an unknown part, not nothing. */
+const quantityOf =
+  (field: 'actualInputQuantity' | 'scrapQuantity') =>
+  (metrics: ProductionMetrics): string =>
+    metrics[field] === null && metrics.operationCount > 0 ? '-' : formatAmountFixed2(metrics[field]);
+
 export const MANUFACTURING_KPI_CARDS: readonly KpiCard[] = [
   {
     key: 'actualOutputQuantity',
     label: 'الإنتاج الفعلي',
     facts: [
-      { label: 'الإدخال', value: (metrics) => formatAmountFixed2(metrics.actualInputQuantity) },
+      { label: 'الإدخال', value: quantityOf('actualInputQuantity') },
       { label: 'العمليات', value: (metrics) => formatQuantity3(metrics.operationCount) },
     ],
   },
@@ -56,7 +62,7 @@ export const MANUFACTURING_KPI_CARDS: readonly KpiCard[] = [
     key: 'wastePercent',
     label: 'نسبة الهدر',
     hasMeter: true,
-    facts: [{ label: 'كمية الهدر', value: (metrics) => formatAmountFixed2(metrics.scrapQuantity) }],
+    facts: [{ label: 'كمية الهدر', value: quantityOf('scrapQuantity') }],
   },
   {
     key: 'costPerOutputUnit',
