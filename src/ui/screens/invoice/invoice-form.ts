@@ -36,6 +36,8 @@ export const INVOICE_ACCOUNT_LINE_LIMIT = 900;
 
 export interface GridLine extends StockLine {
   price: string;
+  /** What the window has put there. Another one follows it when unit, material or currency change. */
+  suggestedPrice?: number;
   sourceLineId: string;
   /** What the line cost when it was sold. Only stored lines know. */
   unitCost?: number;
@@ -337,7 +339,7 @@ function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
   const isCash = isCashPayment(state.paymentType);
   return totalsOf(state)
     .rows.filter(isComplete)
-    .map(({ taxAmount: _, whole: __, ...line }) => ({
+    .map(({ taxAmount: _, whole: __, suggestedPrice: ___, ...line }) => ({
       ...line,
       remainingValue: isCash ? 0 : line.itemTaxNet,
       remainingValuePercent: isCash ? 0 : 100,

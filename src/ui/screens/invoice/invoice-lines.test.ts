@@ -33,7 +33,13 @@ test('of a returned line only the quantity is typed: all else is as it was sold'
     'statement',
     'total',
   ];
-  const work = { findMaterial: () => null, materialOf: () => undefined, netsOf: () => undefined, more: [] };
+  const work = {
+    findMaterial: () => null,
+    priceAgain: () => undefined,
+    materialOf: () => undefined,
+    netsOf: () => undefined,
+    more: [],
+  };
   const columns = lineColumns({ visibleFields } as unknown as InvoicePattern, work);
   const typedOf = (line: GridLine) =>
     columns.filter(({ isReadOnly }) => !isReadOnly?.(line)).map(({ id }) => id);

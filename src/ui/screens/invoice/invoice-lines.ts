@@ -72,6 +72,7 @@ const DEFAULT_FIELDS = ['item', 'quantity', 'unit', 'unitPrice', 'total'];
 
 interface LineWork {
   findMaterial: Parameters<typeof itemColumn<GridLine>>[0];
+  priceAgain: (line: GridLine, unitName: string) => void;
   materialOf: (line: GridLine) => MaterialCard | undefined;
   netsOf: NetsOf<GridLine>;
   /** Columns beside those of the pattern. */
@@ -80,7 +81,7 @@ interface LineWork {
 
 export function lineColumns(
   pattern: InvoicePattern | null,
-  { findMaterial, materialOf, netsOf, more }: LineWork,
+  { findMaterial, priceAgain, materialOf, netsOf, more }: LineWork,
 ): EntryColumn<GridLine>[] {
   // Another material comes back from another line.
   const typeItem = (_: GridLine, item: string) => ({
@@ -89,6 +90,10 @@ export function lineColumns(
     sourceLineId: '',
     whole: undefined,
   });
+  const leaveUnit = (line: GridLine, unitName: string) => {
+    priceAgain(line, unitName);
+    return undefined;
+  };
   const price: EntryColumn<GridLine> = {
     id: 'unitPrice',
     label: 'سعر الوحدة',
@@ -111,7 +116,7 @@ export function lineColumns(
   };
   const usual = [
     itemColumn(findMaterial, typeItem),
-    unitColumn<GridLine>(),
+    { ...unitColumn<GridLine>(), leave: leaveUnit },
     quantityColumn<GridLine>((line, quantity) => withQuantity(line, quantity, materialOf(line))),
     price,
   ];

@@ -32,7 +32,7 @@ export default function InvoiceWindow({
 }: ScreenProps & { variant?: InvoiceVariant }) {
   const traits = invoiceVariants[variant];
   const invoice = useInvoice(variant);
-  const { document: shown, materials, findMaterial, moreColumns } = invoice;
+  const { document: shown, materials, lineMaterials, moreColumns } = invoice;
   const { form, set, problem } = shown;
   const { pattern, lines, accountLines, currencyName, equivalentRate, exchangeRate } = form;
   const has = (property: Parameters<typeof hasProperty>[1]) => hasProperty(pattern, property);
@@ -47,7 +47,7 @@ export default function InvoiceWindow({
   const netsOf = useShownNets(pattern, totals.rows);
   const columns = useMemo(() => {
     const materialOf = (line: GridLine) => findMaterialOfLine(materials, line);
-    return lineColumns(pattern, { findMaterial, materialOf, netsOf, more: moreColumns });
+    return lineColumns(pattern, { ...lineMaterials, materialOf, netsOf, more: moreColumns });
   }, [pattern, materials, netsOf, moreColumns]); // eslint-disable-line react-hooks/exhaustive-deps
   const rates: InvoiceRates = useMemo(
     () => ({ currencyName, equivalentRate, exchangeRate }),

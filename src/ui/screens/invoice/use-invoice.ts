@@ -56,7 +56,7 @@ export interface InvoiceWork {
   /** Beside those of the pattern: what an order brought along. */
   moreColumns: readonly string[];
   materials: readonly MaterialCard[];
-  findMaterial: ReturnType<typeof useLineMaterials>;
+  lineMaterials: ReturnType<typeof useLineMaterials>;
   convert: () => Promise<void>;
   print: () => Promise<void>;
   lineGrid: React.RefObject<EntryGridHandle | null>;
@@ -137,7 +137,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const rates = useDayRates(shown, () => latest().form.invoiceDate);
   const party = useParty(shown, accounts, rates.read);
   const cash = useCashAccount(shown, accounts);
-  const findMaterial = useLineMaterials(shown, traits, materials);
+  const lineMaterials = useLineMaterials(shown, traits, materials);
   const source = useSource(shown, traits, materials, rates.read);
 
   // ── pattern and currencies ─────────────────────────────────────────────────────────────────────────────────
@@ -298,7 +298,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     },
     moreColumns: orders.moreColumns,
     materials,
-    findMaterial,
+    lineMaterials,
     convert,
     print,
     lineGrid,

@@ -1,6 +1,9 @@
 /** What typed texts in an invoice's lines mean, and what a material cost the last time. */
 
+import { useEffect, useEffectEvent } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { ask } from '../../bridge.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
@@ -15,16 +18,26 @@ import type { GridLine, InvoiceState } from './invoice-form.ts';
 import type { lineColumns } from './invoice-lines.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
+/** Nobody has typed it: it is empty, or still what the window has suggested. */
+const isPriceOpen = ({ price, suggestedPrice }: GridLine): boolean =>
+  price.trim() === '' || (suggestedPrice !== undefined && cleanNumber(price) === suggestedPrice);
+
+export interface LineMaterials {
+  findMaterial: Parameters<typeof lineColumns>[1]['findMaterial'];
+  /** The price of a line whose unit has changed. */
+  priceAgain: (line: GridLine, unitName: string) => void;
+}
+
 export function useLineMaterials(
-  { set, latest, forShown }: OpenDocument<InvoiceState>,
+  { form, set, latest, forShown }: OpenDocument<InvoiceState>,
   { kind, isCustomerSide }: VariantTraits,
   materials: readonly MaterialCard[],
-): Parameters<typeof lineColumns>[1]['findMaterial'] {
-  /** Where the pattern remembers prices and none is typed yet, the material's last one. */
-  const suggestPrice = async (line: GridLine, materialId: number, unitName: string) => {
+): LineMaterials {
+  /** Where the pattern remembers prices and nobody has typed one, the material's last one for that unit. */
+  const suggestPrice = async (line: GridLine, materialId: string, unitName: string) => {
     const { form } = latest();
     const remembers = isCustomerSide ? 'affectsCustomerPrice' : 'affectsLastPurchasePrice';
-    if (!hasProperty(form.pattern, remembers) || line.price.trim() !== '') return;
+    if (!hasProperty(form.pattern, remembers) || !isPriceOpen(line)) return;
     const answer = await forShown(
       ask('getInvoiceSuggestedPrice', {
         materialId,
@@ -35,24 +48,42 @@ export function useLineMaterials(
         invoiceDate: form.invoiceDate,
       }),
     );
-    const price = answer?.ok ? (answer.suggestion?.price ?? 0) : 0;
-    if (!(price > 0) || latest().form.currencyName !== form.currencyName) return;
+    if (!answer || latest().form.currencyName !== form.currencyName) return;
+    const price = answer.ok ? (answer.suggestion?.price ?? 0) : 0;
+    const isMeant = (row: GridLine) =>
+      row.id === line.id &&
+      row.materialId === materialId &&
+      normalizeKey(row.unit) === normalizeKey(unitName || row.unit) &&
+      isPriceOpen(row);
     set(({ lines }) => ({
       lines: lines.map((row) =>
-        row.id === line.id && row.price.trim() === '' && row.materialId === String(materialId)
-          ? { ...row, price: String(price) }
+        isMeant(row)
+          ? { ...row, price: price > 0 ? String(price) : '', suggestedPrice: price > 0 ? price : undefined }
           : row,
       ),
     }));
   };
+  const priceAgain: LineMaterials['priceAgain'] = (line, unitName) => {
+    if (line.materialId !== '') queueMicrotask(() => void suggestPrice(line, line.materialId, unitName));
+  };
+  const followCurrency = useEffectEvent(() => {
+    for (const line of latest().form.lines) {
+      if (line.suggestedPrice !== undefined) priceAgain(line, line.unit);
+    }
+  });
+  useEffect(() => followCurrency(), [form.currencyName]);
+
   const takeMaterial = (line: GridLine, material: FoundMaterial) => {
-    queueMicrotask(() => void suggestPrice(line, material.id, defaultUnitName(material)));
+    queueMicrotask(() => void suggestPrice(line, String(material.id), defaultUnitName(material)));
     const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
     return withMaterial(line, material, countsAgain, (_, quantity) => ({ quantity }));
   };
-  return (line, text) => {
-    const { id, form } = latest();
-    const place = stockPlace(kind, id, line.warehouse.trim() || form.warehouseName);
-    return findLineMaterial(materials, text, place, (found) => takeMaterial(line, found));
+  return {
+    priceAgain,
+    findMaterial: (line, text) => {
+      const { id, form } = latest();
+      const place = stockPlace(kind, id, line.warehouse.trim() || form.warehouseName);
+      return findLineMaterial(materials, text, place, (found) => takeMaterial(line, found));
+    },
   };
 }
