@@ -7,7 +7,7 @@ import type { SignOutReason } from '../company/sessions.ts';
 import type { DesktopWindow } from '../../platform/desktop/types.ts';
 import { sendEvent } from '../data/notices.ts';
 import { getActiveDatabaseName, session, SessionEndedError, type SessionHandle } from '../data/session.ts';
-import { getDesktop, state } from './state.ts';
+import { showMessage } from './questions.ts';
 import { afterLastWorkWindow, closeCompanyWindows } from './windows/company-guard.ts';
 import { openWindow } from './windows/open.ts';
 
@@ -63,13 +63,13 @@ export function leadBackIn(handle: SessionHandle | null): void {
 
 /** He would learn of it only when he saves, and have typed for nothing what the backup holds already. */
 export async function tellRestored(): Promise<void> {
-  await getDesktop().message({
+  await showMessage({
     kind: 'info',
     title: 'استُعيد ملف الشركة',
     message: 'استُبدلت بيانات ملف الشركة بنسخة احتياطية من جهاز آخر.',
     detail: 'سجّل الدخول من جديد للمتابعة. ما كتبته ولم تحفظه باقٍ في نوافذه.',
     buttons: ['موافق'],
-    owner: getDesktop().focusedWindow ?? state.mainWindow,
+    owner: null,
   });
   if (isSignedOut()) askToSignInAgain();
 }

@@ -2,7 +2,7 @@
 import { readFileYear } from '../company/rollover/file-year.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { getActiveDatabaseName } from '../data/session.ts';
-import { getDesktop, state } from './state.ts';
+import { showMessage } from './questions.ts';
 
 const toldOf = new Set<string>();
 
@@ -16,12 +16,12 @@ export async function tellYearEnd(databaseName: string, changedTables: readonly 
   const year = await withCompanyClient(databaseName, readFileYear);
   if (!year?.nextFile || toldOf.has(databaseName) || getActiveDatabaseName() !== databaseName) return;
   toldOf.add(databaseName);
-  await getDesktop().message({
+  await showMessage({
     kind: 'warning',
     title: 'أُغلقت السنة المالية',
     message: `أُغلقت سنة ${year.yearCode} على جهاز آخر. تابع العمل في الملف «${year.nextFile}».`,
     detail: 'ما يُحفظ هنا بعد الآن لا يصل إلى ملف السنة الجديدة.',
     buttons: ['موافق'],
-    owner: getDesktop().focusedWindow ?? state.mainWindow,
+    owner: null,
   });
 }

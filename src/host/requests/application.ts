@@ -2,6 +2,7 @@
 import type { windowRequests } from '../../contract/application.ts';
 import { cleanText } from '../../shared/values.ts';
 import { SUPPORT_CHAT_URL, SUPPORT_MAIL_COMPOSE_URL } from '../../shared/support.ts';
+import { showMessage } from '../questions.ts';
 import { getDesktop, state } from '../state.ts';
 import { checkForAppUpdates, getUpdateStatus, installReadyUpdate } from '../updater.ts';
 import { getChildWindows } from '../windows/children.ts';
@@ -68,7 +69,7 @@ export const windowHandlers: Handlers<typeof windowRequests> = {
   },
 
   async showDocumentSaveSuccess(message, from) {
-    await getDesktop().message({
+    await showMessage({
       kind: 'info',
       title: 'تم الحفظ',
       message: cleanText(message) || 'تم حفظ المستند بنجاح.',

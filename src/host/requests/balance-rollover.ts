@@ -13,8 +13,7 @@ import type { CompanyFile } from '../../contract/records.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { countOfflineOperations } from '../../local/outbox.ts';
-import { confirm } from '../questions.ts';
-import { getDesktop } from '../state.ts';
+import { confirm, showMessage } from '../questions.ts';
 import {
   afterLastWorkWindow,
   closeCompanyWindows,
@@ -76,7 +75,7 @@ const tellRolledOver = (
   { sourceYear, targetYear }: Pick<BalanceRolloverResult, 'sourceYear' | 'targetYear'>,
   owner: Caller,
 ): Promise<number> =>
-  getDesktop().message({
+  showMessage({
     kind: 'info',
     title: 'تم تدوير الأرصدة',
     message: `تم إغلاق سنة ${sourceYear} وفتح سنة ${targetYear} بنجاح.`,

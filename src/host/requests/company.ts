@@ -20,7 +20,8 @@ import { sendEvent } from '../../data/notices.ts';
 import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { connectSqlServer, getSqlServerStatus, waitForChosenServer } from '../sql-server.ts';
-import { getDesktop, state } from '../state.ts';
+import { showMessage } from '../questions.ts';
+import { state } from '../state.ts';
 import {
   closeCompanyWindows,
   getCompanySwitchBlockedMessage,
@@ -133,7 +134,7 @@ interface Notice {
 
 /** Answers once it has been dismissed. */
 const showNotice = (owner: Caller, { button, ...notice }: Notice): Promise<number> =>
-  getDesktop().message({ kind: 'info', ...notice, buttons: [button], owner: owner ?? state.mainWindow });
+  showMessage({ kind: 'info', ...notice, buttons: [button], owner: owner ?? state.mainWindow });
 
 /** The code leaves the host here alone, and only once. */
 const showRecoveryCode = (owner: Caller, recoveryCode: string, message: string): Promise<number> =>

@@ -10,8 +10,7 @@ import {
 } from '../../documents/patterns.ts';
 import { isSystemPatternId } from '../../shared/documents/document-patterns.ts';
 import { cleanText } from '../../shared/values.ts';
-import { confirm } from '../questions.ts';
-import { getDesktop } from '../state.ts';
+import { confirm, showMessage } from '../questions.ts';
 import { change, readRecord, type Caller, type Handlers } from './handlers.ts';
 
 export const documentPatternHandlers: Handlers<typeof documentPatternRequests> = {
@@ -73,5 +72,5 @@ type Notice = Pick<MessageBox, 'kind' | 'title' | 'message'>;
 
 /** Nobody is left to read it once the window has closed. */
 async function tell(from: Caller, notice: Notice): Promise<void> {
-  if (from && !from.destroyed) await getDesktop().message({ ...notice, buttons: ['إغلاق'], owner: from });
+  if (from && !from.destroyed) await showMessage({ ...notice, buttons: ['إغلاق'], owner: from });
 }

@@ -13,8 +13,7 @@ import {
   isFileMaintenanceOperationId,
   type FileMaintenanceOperationId,
 } from '../../shared/maintenance-operations.ts';
-import { confirm } from '../questions.ts';
-import { getDesktop } from '../state.ts';
+import { confirm, showMessage } from '../questions.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany, requireSameCompany } from './open-company.ts';
 
@@ -84,7 +83,7 @@ const hasNotes = ({ healthy, issueCount = 0 }: FileMaintenanceResult): boolean =
   healthy === false || issueCount > 0;
 
 const tellCompletion = (owner: Caller): Promise<number> =>
-  getDesktop().message({
+  showMessage({
     kind: 'info',
     title: 'اكتمال الصيانة',
     message: 'اكتملت عملية الصيانة المحددة بنجاح.',

@@ -35,7 +35,8 @@ import {
   voucherCashAccountSettingKeys,
 } from '../../settings/account-settings.ts';
 import { cleanText } from '../../shared/values.ts';
-import { getDesktop, state } from '../state.ts';
+import { showMessage } from '../questions.ts';
+import { state } from '../state.ts';
 import {
   answer,
   deleteDocument,
@@ -125,7 +126,7 @@ const tryToDeleteWarehouse = deleteDocument('warehouse-card', couldNotDelete);
 async function deleteWarehouse(id: number | string, from: Caller) {
   const result = await tryToDeleteWarehouse(id);
   if (result.ok) return result;
-  await getDesktop().message({
+  await showMessage({
     kind: 'error',
     title: couldNotDelete,
     message: result.error ?? couldNotDelete,

@@ -5,7 +5,8 @@ import { openingRequests } from '../../contract/window-openings.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { askToSignInAgain, isSignedOut } from '../signing-out.ts';
-import { getDesktop, state } from '../state.ts';
+import { showMessage } from '../questions.ts';
+import { state } from '../state.ts';
 import { getOpenWindow } from '../windows/children.ts';
 import { getCompanySwitchBlockedMessage, showCompanySwitchBlockedMessage } from '../windows/company-guard.ts';
 import { pickerForms } from '../windows/forms/master-data.ts';
@@ -112,7 +113,7 @@ function forAdministrators(route: 'user-management' | 'active-users', title: str
       openWindow(route);
       return true;
     }
-    void getDesktop().message({
+    void showMessage({
       kind: 'warning',
       title,
       message: session.localReadOnlyMode ? offline : 'هذه الشاشة متاحة لمدير النظام فقط.',

@@ -1,7 +1,8 @@
 /** A company file stays open while windows work on it, and takes them along when it closes. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
-import { getDesktop, state } from '../state.ts';
+import { showMessage } from '../questions.ts';
+import { state } from '../state.ts';
 import { findChildWindow, getCompanyWindows, getOpenWindow, getWorkWindows } from './children.ts';
 import { cancelWindowPreparations, openWindow } from './open.ts';
 
@@ -22,7 +23,7 @@ export function isOfClosedCompany(window: DesktopWindow | null): boolean {
 
 export function showCompanySwitchBlockedMessage(message: string): void {
   if (!message) return;
-  void getDesktop().message({
+  void showMessage({
     kind: 'info',
     title: 'ملف الشركة قيد الاستخدام',
     message,
