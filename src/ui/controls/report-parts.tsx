@@ -1,4 +1,4 @@
-/** The period above a report and the totals beneath it. */
+/** The period above a report, its heading on paper and the totals beneath it. */
 
 import { isoToDisplayDate } from '../../shared/dates.ts';
 import { Code, Num } from './number.tsx';
@@ -17,6 +17,39 @@ export function ReportPeriodRange({ fromDate, toDate, ariaLabel = 'فترة ال
     </p>
   );
 }
+
+export interface Fact {
+  label: string;
+  value: string;
+}
+
+export const Facts = ({ facts }: { facts: readonly Fact[] }) =>
+  facts.map(({ label, value }) => (
+    <p key={label}>
+      {label} <b>{value}</b>
+    </p>
+  ));
+
+/** Of figures that stand for a day instead of a period. */
+export const dayFact = (isoDate = ''): Fact => ({ label: 'التاريخ', value: isoToDisplayDate(isoDate) });
+
+interface PrintedHeadProps {
+  title: string;
+  /** By what the rows were chosen. */
+  facts: readonly Fact[];
+  period?: ReportPeriodRangeProps;
+}
+
+/** What paper says in place of bars and fields. */
+export const PrintedHead = ({ title, facts, period }: PrintedHeadProps) => (
+  <header className="printhead">
+    <div>
+      <h1>{title}</h1>
+      <Facts facts={facts} />
+    </div>
+    {period && <ReportPeriodRange {...period} />}
+  </header>
+);
 
 export interface SummaryItem {
   label: string;

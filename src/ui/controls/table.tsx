@@ -121,16 +121,20 @@ function indentOf<Row>({ indent, tree }: Column<Row>, row: Row): number | undefi
   return steps === undefined ? undefined : 8 + 22 * Math.max(0, steps);
 }
 
+/** Of letters that stay in one line on paper, however long the names beside them are. */
+const SHORT_TEXT = 16;
+
 /** Paper gets all rows, as text: drawing twenty thousand would stop every window for seconds. */
 function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Row>): string {
   const cell = (column: Column<Row>, row: Row) => {
     const value = column.value(row);
     const indent =
       column.tree || column.indent ? ` style="padding-inline-start: ${indentOf(column, row)}px"` : '';
-    const text = escaped(String(value));
+    const text = directionOf(value) ? `<bdi>${escaped(String(value))}</bdi>` : escaped(String(value));
     const figure = column.unit ? `<span class="num">${text}</span> ${escaped(column.unit(row))}` : text;
     const shown = column.note ? `<b>${figure}</b><small>${escaped(column.note(row))}</small>` : figure;
-    return `<td class="${classOf(column, value) ?? ''}"${indent}>${shown}</td>`;
+    const short = text.length <= SHORT_TEXT ? ' data-short=""' : '';
+    return `<td class="${classOf(column, value) ?? ''}"${short}${indent}>${shown}</td>`;
   };
   const head = (row: Row) => (isResult?.(row) ? '<tr data-result="">' : '<tr>');
   const section = (row: Row) =>

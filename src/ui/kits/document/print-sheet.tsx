@@ -2,6 +2,7 @@
 
 import type { ReactNode } from 'react';
 import { withThousands } from '../../../shared/formats.ts';
+import { directionOf } from '../../controls/reading-direction.ts';
 import type { EntryColumn } from '../entry-grid/entry-grid.tsx';
 
 type Cell = string | number | null | undefined;
@@ -61,35 +62,103 @@ const orDash = (value: Cell): Cell => (value === '' || value == null ? '-' : val
 /** Cells of the entry grid hold figures as they are typed. */
 const asPrinted = (cell: Cell): Cell => (typeof cell === 'string' ? withThousands(cell) : cell);
 
-const attributesOf = ({ kind }: PrintedColumn) =>
-  kind === 'short' ? { 'data-short': true } : { className: kind };
+const headsOf = ({ columns }: PrintedSection): readonly PrintedColumn[] =>
+  columns.map((column) => (typeof column === 'string' ? { label: column } : column));
 
-function Section({ title, columns, rows }: PrintedSection) {
-  const heads = columns.map((column) => (typeof column === 'string' ? { label: column } : column));
+function Value({ column: { kind }, cell }: { column: PrintedColumn; cell: Cell }) {
+  const attributes = kind === 'short' ? { 'data-short': true } : { className: kind };
+  return (
+    <td {...attributes} dir={kind ? undefined : directionOf(cell)}>
+      {orDash(kind === 'num' ? asPrinted(cell) : cell)}
+    </td>
+  );
+}
+
+/** The end of the document is a row of the last table: on the next sheet it takes the last lines and the heads along. */
+function Section({ end, ...section }: PrintedSection & { end: ReactNode }) {
+  const heads = headsOf(section);
   return (
     <section className="printsheet__section">
-      {title && <h2>{title}</h2>}
+      {section.title && <h2>{section.title}</h2>}
       <table>
         <thead>
           <tr>
-            <th>#</th>
+            <th className="printsheet__no">#</th>
             {heads.map(({ label }, index) => (
               <th key={index}>{label}</th>
             ))}
           </tr>
         </thead>
         <tbody>
-          {rows.map((cells, row) => (
+          {section.rows.map((cells, row) => (
             <tr key={row}>
-              <td className="num">{row + 1}</td>
+              <td className="num printsheet__no">{row + 1}</td>
               {cells.map((cell, index) => (
-                <td key={index} {...attributesOf(heads[index]!)}>
-                  {orDash(heads[index]!.kind === 'num' ? asPrinted(cell) : cell)}
-                </td>
+                <Value key={index} column={heads[index]!} cell={cell} />
               ))}
             </tr>
           ))}
+          {end && (
+            <tr className="printsheet__end">
+              <td colSpan={heads.length + 1}>{end}</td>
+            </tr>
+          )}
         </tbody>
+      </table>
+    </section>
+  );
+}
+
+/** So many figures stand beside each other on a roll; of more, three, so that amounts of ten digits have room. */
+const FIGURES_OF_RECEIPT = 4;
+
+/** The places of the figures, row by row. What a line comes to is the last one, and stands at the edge. */
+function placesOf(figures: number): (number | null)[][] {
+  const across = figures > FIGURES_OF_RECEIPT ? 3 : figures;
+  const rows = Math.ceil(figures / across);
+  const places = Array.from({ length: rows * across }, (_, place) =>
+    place < figures - 1 ? place + 1 : null,
+  );
+  places[places.length - 1] = figures;
+  return Array.from({ length: rows }, (_, row) => places.slice(row * across, (row + 1) * across));
+}
+
+/** On a roll the name of a line stands above its figures, and these in columns as everywhere. */
+function ReceiptSection(section: PrintedSection) {
+  const heads = headsOf(section);
+  const places = placesOf(heads.length - 1);
+  const across = places[0]!.length;
+  return (
+    <section className="printsheet__section">
+      <table>
+        <thead>
+          <tr>
+            <th colSpan={across}>{heads[0]!.label}</th>
+          </tr>
+          {places.map((row, index) => (
+            <tr key={index}>
+              {row.map((place, at) => (
+                <th key={at}>{place && heads[place]!.label}</th>
+              ))}
+            </tr>
+          ))}
+        </thead>
+        {section.rows.map((cells, line) => (
+          <tbody key={line}>
+            <tr>
+              <td colSpan={across} className="printsheet__name">
+                <span className="num">{line + 1}</span> <bdi>{orDash(cells[0])}</bdi>
+              </td>
+            </tr>
+            {places.map((row, index) => (
+              <tr key={index}>
+                {row.map((place, at) =>
+                  place ? <Value key={at} column={heads[place]!} cell={cells[place]} /> : <td key={at} />,
+                )}
+              </tr>
+            ))}
+          </tbody>
+        ))}
       </table>
     </section>
   );
@@ -98,34 +167,9 @@ function Section({ title, columns, rows }: PrintedSection) {
 export function PrintSheet(props: PrintSheetProps) {
   const { title, documentNumber, numberLabel = 'رقم المستند', date, metadata = [], sections = [] } = props;
   const { totals = [], notes, notesLabel = 'البيان', duplicateCopy, isReceipt, hasParty } = props;
-  return (
-    <article className={`printsheet ${isReceipt ? 'printsheet--receipt' : ''}`} aria-label={`طباعة ${title}`}>
-      {duplicateCopy && <p className="printsheet__copy">نسخة مكررة</p>}
-      <header className="printsheet__head">
-        <div>
-          {props.lead}
-          <h1 className="printsheet__title">{title}</h1>
-        </div>
-        <dl className="printsheet__number">
-          <dt>{numberLabel}</dt>
-          <dd className="code">{orDash(documentNumber)}</dd>
-          <dt>التاريخ</dt>
-          <dd className="code">{orDash(date)}</dd>
-        </dl>
-      </header>
-      {metadata.length > 0 && (
-        <dl className="printsheet__facts">
-          {metadata.map(({ label, value, isNumber }, index) => (
-            <div key={label} data-party={(hasParty && index === 0) || undefined}>
-              <dt>{label}</dt>
-              <dd className={isNumber ? 'num' : undefined}>{orDash(value)}</dd>
-            </div>
-          ))}
-        </dl>
-      )}
-      {sections.map((section, index) => (
-        <Section key={index} {...section} />
-      ))}
+  const endsTable = sections.length > 0 && !isReceipt;
+  const end = (
+    <>
       {(notes || totals.length > 0) && (
         <footer className="printsheet__foot">
           {notes && (
@@ -149,6 +193,43 @@ export function PrintSheet(props: PrintSheetProps) {
         </footer>
       )}
       {props.children}
+    </>
+  );
+  return (
+    <article className={`printsheet ${isReceipt ? 'printsheet--receipt' : ''}`} aria-label={`طباعة ${title}`}>
+      {duplicateCopy && <p className="printsheet__copy">نسخة مكررة</p>}
+      <header className="printsheet__head">
+        <div>
+          {props.lead}
+          <h1 className="printsheet__title">{title}</h1>
+        </div>
+        <dl className="printsheet__number">
+          <dt>{numberLabel}</dt>
+          <dd className="code">{orDash(documentNumber)}</dd>
+          <dt>التاريخ</dt>
+          <dd className="code">{orDash(date)}</dd>
+        </dl>
+      </header>
+      {metadata.length > 0 && (
+        <dl className="printsheet__facts">
+          {metadata.map(({ label, value, isNumber }, index) => (
+            <div key={label} data-party={(hasParty && index === 0) || undefined}>
+              <dt>{label}</dt>
+              <dd className={isNumber ? 'num' : undefined} dir={isNumber ? undefined : directionOf(value)}>
+                {orDash(value)}
+              </dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {sections.map((section, index) =>
+        isReceipt ? (
+          <ReceiptSection key={index} {...section} />
+        ) : (
+          <Section key={index} {...section} end={index === sections.length - 1 && end} />
+        ),
+      )}
+      {!endsTable && end}
     </article>
   );
 }

@@ -3,6 +3,7 @@
 import './landscape.css';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
+import { dayFact } from '../../controls/report-parts.tsx';
 import type { ScreenProps } from '../../routes.ts';
 import { accountColumns, balanceTotals } from './balance-columns.ts';
 import { currencyFact } from './currency-choice.tsx';
@@ -39,7 +40,13 @@ interface BalancesWindowProps extends ScreenProps {
 }
 
 export function BalancesWindow({ form, load, onClose }: BalancesWindowProps) {
-  const report = useReport(load, `تعذر تحميل ${form.title}`);
+  const report = useReport(
+    async (how) => ({ toDate: todayIsoDate(), ...(await load(how)) }),
+    `تعذر تحميل ${form.title}`,
+  );
   const facts = [currencyFact('', report.result?.currencyName ?? '')];
-  return <ReportWindow {...form} facts={facts} report={report} onClose={onClose} />;
+  const printedFacts = [dayFact(report.result?.toDate)];
+  return (
+    <ReportWindow {...form} facts={facts} printedFacts={printedFacts} report={report} onClose={onClose} />
+  );
 }

@@ -6,7 +6,14 @@ import { foldText } from '../../../shared/lookup.ts';
 import { Button } from '../../controls/button.tsx';
 import type { IconName } from '../../controls/icon.tsx';
 import { tellUser } from '../../controls/questions.tsx';
-import { BalanceSummaryFooter, ReportPeriodRange, type SummaryItem } from '../../controls/report-parts.tsx';
+import {
+  BalanceSummaryFooter,
+  Facts,
+  PrintedHead,
+  ReportPeriodRange,
+  type Fact,
+  type SummaryItem,
+} from '../../controls/report-parts.tsx';
 import { Empty } from '../../controls/status.tsx';
 import { Table, type Column } from '../../controls/table.tsx';
 import { Window, type WindowProps } from '../../controls/window.tsx';
@@ -16,9 +23,11 @@ import type { Report } from './use-report.ts';
 
 export interface ReportForm<Row> {
   title: string;
+  /** What the report is, for paper, where the title names only its subject. */
+  printedName?: string;
   icon?: IconName;
   /** Account, currency: in the bar, and above the printed rows. */
-  facts?: readonly { label: string; value: string }[];
+  facts?: readonly Fact[];
   columns: readonly Column<Row>[];
   rowKey: (row: Row) => string | number;
   /** Rows that stand out: what the others come to. */
@@ -60,7 +69,7 @@ interface ReportWindowProps<Row> extends ReportForm<Row> {
   onClose: () => void;
   /** Before everything else in the bar. */
   lead?: ReactNode;
-  /** What the bar says in another way: a field that chooses. */
+  /** What the bar says in another way, or not at all: a field that chooses, the day of the figures. */
   printedFacts?: ReportForm<Row>['facts'];
   backdrop?: WindowProps['backdrop'];
   /** Further tools. */
@@ -68,7 +77,18 @@ interface ReportWindowProps<Row> extends ReportForm<Row> {
 }
 
 export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
-  const { title, icon, facts = [], columns, rowKey, isResult, isSection, onOpen, openHint } = props;
+  const {
+    title,
+    printedName,
+    icon,
+    facts = [],
+    columns,
+    rowKey,
+    isResult,
+    isSection,
+    onOpen,
+    openHint,
+  } = props;
   const { totals, search, print, lead, printedFacts = [], backdrop } = props;
   const { placesTotals = false, totalsFollowSearch = false, hideTools = false, isStatement = false } = props;
   const { labels, texts, report, period, onClose, children } = props;
@@ -121,13 +141,11 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
           <Facts facts={facts} />
         </div>
       </div>
-      <header className="printhead">
-        <div>
-          <h1>{title}</h1>
-          <Facts facts={[...facts, ...printedFacts]} />
-        </div>
-        {period && <ReportPeriodRange {...period} ariaLabel={labels.period} />}
-      </header>
+      <PrintedHead
+        title={printedName && printedName !== title ? `${printedName}: ${title}` : title}
+        facts={[...facts, ...printedFacts, ...(searched ? [{ label: 'بحث', value: searched }] : [])]}
+        period={period && { ...period, ariaLabel: labels.period }}
+      />
       <div className="window__body">
         <section
           className={`panel ${isStatement ? 'panel--statement' : 'panel--grow'}`}
@@ -181,13 +199,6 @@ export function fitAmounts<Row>(
 /** As many signs as the column has room for anyway; and what one takes in the emphasised total, the largest text. */
 const AMOUNT_DIGITS = 12;
 const SIGN_WIDTH = 8.6;
-
-const Facts = ({ facts }: { facts: readonly { label: string; value: string }[] }) =>
-  facts.map(({ label, value }) => (
-    <p key={label}>
-      {label} <b>{value}</b>
-    </p>
-  ));
 
 /** Each row is folded once, with the first letter that is typed: 20,000 rows take longer than a key may. */
 function useFoundRows<Row>(

@@ -70,6 +70,7 @@ export default function InvoiceWindow({
       title={traits.title}
       navigatorLabel="التنقل بين الفواتير"
       onClose={() => void shown.mayLeave().then((isFree) => isFree && onClose())}
+      printLabel={has('printReceipt') ? 'طباعة إيصال' : undefined}
       onPrint={() => void invoice.print()}
       sheet={() => (
         <InvoiceSheet traits={traits} number={shown.number} form={form} columns={columns} totals={totals} />

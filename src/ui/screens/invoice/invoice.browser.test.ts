@@ -471,3 +471,16 @@ test.each([
   expect(shown.length).toBeGreaterThan(40);
   expect(shown.flatMap(wordsOf).filter((word) => !text.includes(word))).toEqual([]);
 });
+
+test.each([28, 59])('%i lines: all totals stand on one sheet, beneath the last line', async (count) => {
+  const invoice = stored(1, 'بقالة الندى');
+  const others = pattern.invoiceProperties.filter((property) => property !== 'printReceipt');
+  invoice.patternSnapshot = { ...invoice.patternSnapshot, invoiceProperties: others as never };
+  invoice.rows = Array.from({ length: count }, () => rice('2', '8.4'));
+  invoice.adjustmentRows = [{ account: '43', discount: '1.25' }] as never;
+  const { page } = await openInvoices([invoice], '&invoiceId=1');
+  await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('أرز بسمتي');
+  const last = (await printPage(page)).texts.at(-1)!;
+  const total = count * 2 * 8.4 - 1.25;
+  for (const text of ['أرز بسمتي', '16.80', '1.25', total.toFixed(2)]) expect(last).toContain(text);
+});

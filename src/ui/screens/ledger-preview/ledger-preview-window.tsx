@@ -18,6 +18,7 @@ const label = accountLabel(request);
 
 const shared = {
   title: label || 'حساب غير محدد',
+  printedName: 'دفتر الأستاذ',
   icon: 'ledger',
   print: () => ask('printLedgerPreview', { accountLabel: label || 'دفتر الأستاذ', fromDate, toDate }),
 } satisfies Partial<ReportForm<never>>;
