@@ -88,8 +88,9 @@ FROM dbo.account_cards WHERE EXISTS (
     above.account_number <> N'' AND LEFT(below.account_number, LEN(above.account_number)) = above.account_number
     OR below.parent_account_name <> N'' AND ${asInTree('below.parent_account_name')} = ${asInTree('above.account_name')}
   )
-  WHERE above.id = $1 OR ${comparedText('above.account_number')} = ${comparedText('$2')}
-    OR ${asInTree('above.account_name')} = ${asInTree('$3')}
+  WHERE above.id = $1 OR $1 IS NULL AND (
+    ${comparedText('above.account_number')} = ${comparedText('$2')} OR ${asInTree('above.account_name')} = ${asInTree('$3')}
+  )
 ) ORDER BY id`;
 
 /** The chart, where accounts stand below the one that is asked for. Null: its own movements are wanted. */
