@@ -10,6 +10,7 @@ import { rebuildAccountingOf, type FileMaintenanceContext } from '../../maintena
 import { runFileMaintenanceOperation } from '../../maintenance/file-maintenance.ts';
 import { ensureCompleteCompanySchema } from '../../schema/complete.ts';
 import {
+  FILE_MAINTENANCE_OPERATIONS,
   isFileMaintenanceOperationId,
   type FileMaintenanceOperationId,
 } from '../../shared/maintenance-operations.ts';
@@ -50,7 +51,7 @@ const run = answer(async (id: FileMaintenanceOperationId, from: Caller) => {
     throw error;
   });
   if (!onlyLook.has(id)) notifyDerivedRowsChanged(databaseName);
-  if (!hasNotes(result)) await tellCompletion(from);
+  if (!hasNotes(result)) await tellCompletion(id, from);
   return result;
 }, 'تعذر تنفيذ عملية الصيانة');
 
@@ -70,23 +71,26 @@ function contextOf(databaseName: string, companyPool: SqlServerPool): FileMainte
   };
 }
 
+const operationOf = (id: FileMaintenanceOperationId) =>
+  FILE_MAINTENANCE_OPERATIONS.find((operation) => operation.id === id)!;
+
 const isConfirmed = (id: FileMaintenanceOperationId, owner: Caller): Promise<boolean> =>
   confirm(owner, {
     kind: id === 'remove-automatic-postings' ? 'warning' : 'question',
     title: 'تأكيد تشغيل الصيانة',
-    message: 'هل تريد تشغيل عملية الصيانة المحددة على ملف الشركة المفتوح؟',
-    detail: 'سيتم تشغيل هذه العملية وحدها. اترك البرنامج مفتوحاً حتى تظهر نتيجة الاكتمال.',
+    message: `هل تريد تشغيل عملية الصيانة «${operationOf(id).label}» على ملف الشركة المفتوح؟`,
+    detail: `${operationOf(id).description}\n\nسيتم تشغيل هذه العملية وحدها. اترك البرنامج مفتوحاً حتى تظهر نتيجة الاكتمال.`,
     button: 'تشغيل العملية',
   });
 
 const hasNotes = ({ healthy, issueCount = 0 }: FileMaintenanceResult): boolean =>
   healthy === false || issueCount > 0;
 
-const tellCompletion = (owner: Caller): Promise<number> =>
+const tellCompletion = (id: FileMaintenanceOperationId, owner: Caller): Promise<number> =>
   showMessage({
     kind: 'info',
     title: 'اكتمال الصيانة',
-    message: 'اكتملت عملية الصيانة المحددة بنجاح.',
+    message: `اكتملت عملية الصيانة «${operationOf(id).label}» بنجاح.`,
     detail: 'تم تنفيذ العملية على ملف الشركة المفتوح.',
     buttons: ['موافق'],
     owner,
