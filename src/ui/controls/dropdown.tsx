@@ -117,7 +117,8 @@ export function BasicDropdown(props: DropdownProps) {
       if (!search && isCharacter(event)) markByLetter(event, selectedIndex);
       return;
     }
-    if (event.key === 'Tab') {
+    // What is marked counts, however the field is left.
+    if (event.key === 'Tab' || (event.ctrlKey && (event.key === 'Enter' || event.code === 'KeyS'))) {
       choose(shown[marked]?.id === selectedId ? undefined : shown[marked]);
       setOpen(false);
       return;

@@ -3,6 +3,7 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { SAVE_KEYS } from './button.tsx';
+import { returnToField } from './press-by-key.ts';
 
 /** From the last button on to the first, and back: Tab would leave for the next window. */
 function keepTabInside(event: KeyboardEvent, modal: HTMLElement): void {
@@ -39,6 +40,7 @@ export function Modal({ onLeave, onEscape = onLeave, children }: ModalProps) {
     return () => {
       beneath.forEach((element) => element.removeAttribute('inert'));
       if (before instanceof HTMLElement) before.focus();
+      returnToField();
     };
   }, []);
 

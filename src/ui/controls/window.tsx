@@ -5,6 +5,7 @@ import { bridge } from '../bridge.ts';
 import { BrandMark } from './brand-mark.tsx';
 import { SAVE_KEYS } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
+import { pressByKey } from './press-by-key.ts';
 
 interface WindowControlsProps {
   /** Instead of closing the window. */
@@ -84,9 +85,8 @@ function useWindowKeys() {
       if (!button) return;
       event.preventDefault();
       if (button.closest('[inert]')) return;
-      // As a click does: what the field under the cursor holds is taken over first.
-      if (key !== 'F4') button.focus();
-      button.click();
+      if (key === 'F4') button.click();
+      else pressByKey(button);
     };
     addEventListener('keydown', press);
     return () => removeEventListener('keydown', press);

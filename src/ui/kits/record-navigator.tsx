@@ -1,6 +1,8 @@
 /** Leads through numbered records by one and by ten, to a typed position, or to what a typed text finds. */
 
+import { useLayoutEffect, useRef } from 'react';
 import { isDigitsOnly } from '../../shared/lookup.ts';
+import { toLatinDigits } from '../../shared/values.ts';
 import { Icon, type IconName } from '../controls/icon.tsx';
 
 interface RecordNavigatorProps {
@@ -25,6 +27,12 @@ export function RecordNavigator({
   onGo,
   onFind,
 }: RecordNavigatorProps) {
+  const box = useRef<HTMLInputElement>(null);
+  // The first and the last record end a way: its button is disabled, and would take the keyboard with it.
+  useLayoutEffect(() => {
+    const button = document.activeElement;
+    if (button?.matches(':disabled') && box.current?.parentElement?.contains(button)) box.current.focus();
+  });
   const position = Number.parseInt(text, 10);
   const current = Number.isNaN(position) ? 1 : position;
   const step = (name: string, icon: IconName, target: number) => (
@@ -45,11 +53,12 @@ export function RecordNavigator({
       {step('السابق', 'previous', current - 1)}
       <input
         className="navigator__position"
+        ref={box}
         aria-label={inputLabel}
         title={inputLabel}
         autoComplete="off"
         value={text}
-        onChange={(event) => onText(event.target.value)}
+        onChange={(event) => onText(toLatinDigits(event.target.value))}
         onFocus={(event) => (event.target.dataset.before = text)}
         onBlur={(event) => {
           // Only what was typed leads away: merely passing through the box must not replace an edited card.

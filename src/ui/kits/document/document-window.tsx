@@ -5,14 +5,17 @@ import {
   useEffectEvent,
   useLayoutEffect,
   useRef,
+  type FocusEvent,
   type ReactNode,
   type SyntheticEvent,
 } from 'react';
 import { isDigitsOnly } from '../../../shared/lookup.ts';
 import { Button } from '../../controls/button.tsx';
-import { selectAllOnFocus } from '../../controls/grid-keys.ts';
+import { canSelectOnFocus, selectAllOnFocus } from '../../controls/grid-keys.ts';
+import { returnToField } from '../../controls/press-by-key.ts';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
+import { ENTRY_GRID } from '../entry-grid/entry-grid.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
 import { OnPaper } from './on-paper.tsx';
 import type { OpenDocument } from './use-document.ts';
@@ -25,7 +28,7 @@ interface DocumentWindowProps<Form> {
   navigatorLabel: string;
   /** What the box of the navigator takes, where that is more than a number. */
   positionLabel?: string;
-  /** Enter in that box, when no number stands there. */
+  /** Enter in that box, when no position stands there. Elsewhere a text with letters is a document's number. */
   onFind?: (text: string) => void;
   onClose: () => void;
   /** Nothing may be changed: an entry that the program made itself. */
@@ -51,14 +54,21 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   const print = async () => {
     if (await shown.isReadable()) onPrint?.();
   };
+  const find = (text: string) => {
+    if (onFind && !isDigitsOnly(text)) onFind(text);
+    else if (/\p{L}/u.test(text)) void shown.open({ number: text.trim() });
+    else void shown.goTo(text);
+  };
   const body = useRef<HTMLDivElement>(null);
   const wayToLines = useWayToLines();
 
   const showProblem = useEffectEvent(() => {
-    const field =
-      problem?.field &&
-      body.current?.parentElement?.querySelector<HTMLElement>(`[data-field="${problem.field}"]`);
-    if (field) (field.matches('input, textarea, button') ? field : field.querySelector('input'))?.focus();
+    if (!problem?.field) return problem?.cell ? undefined : returnToField();
+    const field = body.current?.parentElement?.querySelector<HTMLElement>(`[data-field="${problem.field}"]`);
+    const input = field?.matches('input, textarea, button') ? field : field?.querySelector('input');
+    input?.focus();
+    // It may have had the cursor already: what is typed now replaces the text at fault.
+    if (input && canSelectOnFocus(input)) input.select();
   });
   useEffect(() => {
     if (problem) showProblem();
@@ -67,8 +77,22 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   // Who begins a document types it from its first field on, without the mouse. `data-start` names another one, or a grid:
   // that draws its rows once it knows its size, still within this task. Any later, and a key would find no field.
   const { isNew, shown: showing } = shown;
+  /** In a stored document the cursor stays in its line, though the grid is drawn anew. */
+  const lastCell = useRef(`${ENTRY_GRID} [data-index="0"] [data-column]`);
+  const noteCell = ({ target }: FocusEvent<HTMLElement>) => {
+    const { column } = target.dataset;
+    const index = target.closest<HTMLElement>('[data-index]')?.dataset.index;
+    const grid = target.closest('table')?.getAttribute('aria-label');
+    if (column && index)
+      lastCell.current = `[aria-label="${grid}"] [data-index="${index}"] [data-column="${column}"]`;
+  };
   useLayoutEffect(() => {
-    if (!isNew) return;
+    if (!isNew) {
+      return queueMicrotask(() => {
+        if (document.activeElement === document.body)
+          body.current?.querySelector<HTMLElement>(lastCell.current)?.focus();
+      });
+    }
     const first = 'input:not([readonly], :disabled)';
     const places = [
       `.window__body input[data-start]`,
@@ -130,7 +154,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
             count={shown.count}
             onText={shown.setPositionText}
             onGo={(position) => void shown.goTo(position)}
-            onFind={(text) => (onFind && !isDigitsOnly(text) ? onFind(text) : void shown.goTo(text))}
+            onFind={find}
           />
           {/* Seen first, and followed by the fields of the head: Tab doesn't go through the buttons between them. */}
           {lead && <div className="commandbar__lead">{lead}</div>}
@@ -139,7 +163,10 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
           className="window__body window__body--document"
           ref={body}
           aria-busy={isBusy}
-          onFocusCapture={selectAllOnFocus}
+          onFocusCapture={(event) => {
+            noteCell(event);
+            selectAllOnFocus(event);
+          }}
           onKeyDownCapture={refuse}
           onBeforeInputCapture={refuse}
           onClickCapture={refuse}

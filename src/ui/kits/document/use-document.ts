@@ -224,7 +224,14 @@ export function useDocument<Item, Form extends object>(
 
   // ── showing ────────────────────────────────────────────────────────────────────────────────────────────────
 
-  const place = (item: Item | null, position: number, count: number, status: StatusLineProps = {}) => {
+  /** Grids are drawn anew and lose the cursor, unless `shown` stays. */
+  const place = (
+    item: Item | null,
+    position: number,
+    count: number,
+    status: StatusLineProps = {},
+    shown = latest.current.shown + 1,
+  ) => {
     const { identify, toForm, blank, describe } = given.current;
     const form = item ? toForm(item) : blank();
     const identity = item ? identify(item) : unstored;
@@ -235,7 +242,7 @@ export function useDocument<Item, Form extends object>(
     update({
       ...{ ...identity, form, position, count },
       positionText: String(position),
-      shown: latest.current.shown + 1,
+      shown,
       working: null,
       problem: null,
       status: status.message ? status : { message },
@@ -327,6 +334,9 @@ export function useDocument<Item, Form extends object>(
         position: reply.position ?? now.position,
         positionText: String(reply.position),
       });
+    // As this window has saved it, with what the host has worked out meanwhile.
+    if (isSame && updatedAt === now.updatedAt)
+      return place(item, reply.position ?? now.position, count, now.status, now.shown);
     place(item, reply.position ?? count + 1, count);
   };
 

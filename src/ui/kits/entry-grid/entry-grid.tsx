@@ -73,6 +73,8 @@ export interface EntryColumn<Row> {
   openLabel?: string;
   /** Enter stops here. */
   isStop?: boolean | ((row: Row) => boolean);
+  /** Enter doesn't leave the cell empty: pressed once too often, it would put what is typed next into another cell. */
+  isNeeded?: boolean;
   isReadOnly?: (row: Row) => boolean;
   /** What the number counts, at the cell's other end. */
   unit?: (row: Row) => string;
@@ -410,8 +412,8 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
   // The rows are drawn once the table knows its size, still within this task.
   useLayoutEffect(() => queueMicrotask(() => start()), []);
 
+  const stopsOf = (row: Row) => columns.filter((column) => isStop(column, row));
   const focusFreeLine = () => {
-    const stopsOf = (row: Row) => columns.filter((column) => isStop(column, row));
     const isFree = (row: Row) => stopsOf(row).every(({ kind, text }) => kind !== 'num' || text(row) === '');
     const index = Math.max(0, rows.findIndex(isFree));
     const row = rows[index]!;
@@ -430,14 +432,18 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
   useImperativeHandle(ref, () => handle);
   useLayoutEffect(() => void shownGrids.set(scroll.current!, handle));
 
-  const removeOrEmpty = (row: Row, cell: Cell) => {
-    history.remember(rows, { rowId: row.id, columnId: cell.columnId });
+  const removeOrEmpty = (removed: Row, cell: Cell) => {
+    history.remember(rows, { rowId: removed.id, columnId: cell.columnId });
     setTypedNow(null);
     const { onRows, blank } = latest.current.props;
     flushSync(() =>
-      onRows((all) => (removesRows ? removeRow(all, row.id, blank) : emptyRow(all, row.id, blank))),
+      onRows((all) => (removesRows ? removeRow(all, removed.id, blank) : emptyRow(all, removed.id, blank))),
     );
-    focusCell(cell);
+    const row = latest.current.props.rows[cell.index]!;
+    const stops = stopsOf(row);
+    // An empty line is typed from its beginning on.
+    const isEmpty = stops.every(({ text }) => text(row) === '');
+    focusCell(isEmpty && stops[0] ? { ...cell, columnId: stops[0].id } : cell);
   };
 
   const undo = () => {
@@ -486,6 +492,7 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
         const isEmpty =
           event.currentTarget.contains(event.target as Node) && typedOrShown(row, column) === '';
         if (isEmpty && column.open && column.opensEmpty && !isLocked) return () => openCell(row, column);
+        if (isEmpty && column.isNeeded && !isLocked) return () => undefined;
         return () => {
           const isTyped = latest.current.typed?.text.trim();
           const next = nextStop(cell);

@@ -32,6 +32,7 @@ export const itemColumn = <Line extends MaterialLine>(
   type: (line, item) => ({ ...type(line, item), ...(item === '' && { unit: '' }) }),
   leave: (line, text) => (text.trim() === '' ? undefined : find(line, text)),
   isStop: true,
+  isNeeded: true,
   leastWidth: 180,
 });
 
@@ -69,6 +70,7 @@ export const quantityColumn = <Line extends MaterialLine>(
   type,
   leave: formatted('quantity'),
   isStop: true,
+  isNeeded: true,
 });
 
 /** A line of its own warehouse names it as the document's head does: by a part of its name or number, or in the picker. */

@@ -71,6 +71,7 @@ export function lineColumns(
     type: (_, cost) => ({ cost, total: '' }),
     leave: formatted('cost'),
     isStop: true,
+    isNeeded: true,
   };
   const total: EntryColumn<OpeningLine> = {
     id: 'total',

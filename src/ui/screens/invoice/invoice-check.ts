@@ -1,7 +1,10 @@
 /** What keeps an invoice from being saved, and where the cursor goes. */
 
 import type { MaterialCard } from '../../../contract/records.ts';
-import { isTypedRatePairReciprocal } from '../../../shared/currencies/currency-rates.ts';
+import {
+  isTypedRatePairReciprocal,
+  missingHistoricalRateError,
+} from '../../../shared/currencies/currency-rates.ts';
 import { cleanNumber, parseRate } from '../../../shared/numbers.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
 import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
@@ -102,6 +105,10 @@ export function checkInvoice(form: InvoiceState, facts: InvoiceFacts): DocumentP
   if (inLines) return inLines;
   if (!facts.isPartyRenewed) {
     return { message: 'يجب تجديد العميل قبل حفظ الفاتورة', field: 'supplier' };
+  }
+  if (form.equivalentRate.trim() === '' && form.exchangeRate.trim() === '') {
+    const { message } = missingHistoricalRateError(form.currencyName, form.invoiceDate);
+    return { message, field: 'exchangeRate' };
   }
   if (!isTypedRatePairReciprocal(parseRate(form.equivalentRate), parseRate(form.exchangeRate))) {
     return {

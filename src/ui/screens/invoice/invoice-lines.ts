@@ -104,6 +104,7 @@ export function lineColumns(
     type: (_, price) => ({ price }),
     leave: formatted('price', 10),
     isStop: true,
+    isNeeded: true,
   };
   const total: EntryColumn<GridLine> = {
     id: 'total',

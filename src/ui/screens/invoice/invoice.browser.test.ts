@@ -178,6 +178,52 @@ test('a line of its own warehouse names it by a part of its name', async () => {
   await expect.poll(() => saved()?.rows[0]).toMatchObject({ warehouse: 'المعرض', warehouseId: '2' });
 });
 
+test('slips of the keyboard do no harm: Enter once too often, a save too early, a line taken away', async () => {
+  const { page, saved } = await openInvoices([]);
+  await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
+  await page.getByRole('textbox', { name: 'العميل' }).focus();
+  await type(page, 'ندى', '', '1', '', '4', '6.75', '');
+  expect(await cell(page, 'الإجمالي').inputValue()).toBe('27.00');
+  expect(await hasCursor(cell(page, 'المادة', 1))).toBe(true);
+  await type(page, 'رز', '2', '3');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Delete');
+  expect(await hasCursor(cell(page, 'المادة', 1))).toBe(true);
+
+  await page.keyboard.press('Control+s');
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await hasCursor(cell(page, 'المادة', 1))).toBe(true);
+  const payment = page.getByRole('combobox', { name: 'الدفع' });
+  await payment.focus();
+  await payment.dispatchEvent('keydown', { key: 'آ', bubbles: true }); // a letter that no test keyboard has
+  await page.keyboard.press('Control+s');
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => saved()?.paymentType).toBe('آجل');
+});
+
+test('a corrected invoice keeps its cursor when the clerk comes back to it from another window', async () => {
+  const { page, saved } = await openInvoices([stored(1, 'بقالة الندى'), stored(2, 'بقالة الندى')]);
+  const box = page.getByRole('textbox', { name: 'رقم السجل' });
+  await expect.poll(() => box.inputValue()).toBe('3');
+  await box.fill('٢');
+  await box.press('Enter');
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await cell(page, 'الكمية').click();
+  await page.keyboard.type('5');
+  await page.keyboard.press('Control+s');
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => saved()?.rows[0]?.quantity).toBe('5.00');
+  await expect.poll(() => status(page)).toBe('تم التعديل SI-0002');
+  // The test's host has stored another quantity: what is read now differs from what was typed.
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  expect(await hasCursor(cell(page, 'الكمية'))).toBe(true);
+});
+
 test('a price typed over the suggested one replaces it, however late that one comes', async () => {
   let answer = () => {};
   const asked = new Promise<void>((done) => (answer = done));
