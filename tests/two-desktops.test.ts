@@ -7,7 +7,7 @@ import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
 import { worked } from '../src/documents/testing/manufacturing.ts';
 import { openingForm, transferForm } from '../src/documents/testing/stock-documents.ts';
 import { startProgram, type TestProgram } from './program.ts';
-import { startWithCards } from './typing.ts';
+import { startWithCards, typeIn } from './typing.ts';
 
 const pounds = { currencyName: 'SYP' };
 
@@ -191,6 +191,43 @@ test.for(Object.entries(documents))('nobody undoes what others have saved: %s', 
   );
 });
 
+test.for(Object.entries(documents))('nobody deletes what others have changed: %s', async ([, row]) => {
+  const form = (note: string) => ({ ...row.form(note), bomNumber: 'B-2' });
+  const saved = (await one!.ask(row.saves, form('أول'))) as Record<string, { id: number; updatedAt: string }>;
+  const { id, updatedAt } = saved[row.key]!;
+  const deletes = row.saves.replace('save', 'delete') as RequestName;
+  const changed = (await one!.ask(row.saves, { ...form('ثان'), id })) as typeof saved;
+  const refusal = {
+    ok: false,
+    changedByOthers: 'changed',
+    error: expect.stringContaining('لم يُحذف') as string,
+  };
+  expect(await other!.ask(deletes, { id, updatedAt })).toMatchObject(refusal);
+  const known = { id, updatedAt: changed[row.key]!.updatedAt };
+  expect(await other!.ask(deletes, known)).toMatchObject({ ok: true });
+  expect(await other!.ask(deletes, known)).toMatchObject({ ok: false, changedByOthers: 'deleted' });
+});
+
+test('whoever confirms a deletion sees first what others have changed meanwhile', async () => {
+  const sale = documents['a sale']!;
+  const id = await saveIn(one!, sale, sold('أول'));
+  await other!.ask('openSalesInvoiceWindow', { invoiceId: id });
+  const page = await other!.window('sales-invoice');
+  const statement = page.getByRole('textbox', { name: 'البيان', exact: true });
+  await expect.poll(() => statement.inputValue()).toBe('أول');
+  await page.getByRole('button', { name: 'حذف', exact: true }).click();
+  const confirm = page.getByRole('alertdialog').getByRole('button', { name: 'تأكيد الحذف' });
+  await confirm.waitFor();
+  await saveIn(one!, sale, { ...sold('ثان'), id });
+  await confirm.click();
+  await expect.poll(() => statement.inputValue()).toBe('ثان');
+  await shot('not deleted');
+  expect(await one!.ask('deleteSalesInvoice', id)).toMatchObject({ ok: true });
+  await page.evaluate(() =>
+    (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
+  );
+});
+
 test('a document that the other desktop has deleted is kept as a new one', async () => {
   const sale = documents['a sale']!;
   const id = await saveIn(one!, sale, sold('أول'));
@@ -245,20 +282,46 @@ test('a card keeps what others have changed, and is refused over a field that bo
   await expect.poll(() => field('العنوان').inputValue()).toBe('حماة');
 });
 
-test('a customer who is renamed on the other desktop is renamed in the invoice that is being typed', async () => {
-  const { accounts } = (await one!.ask('listAccountCards')) as { accounts: { accountName: string }[] };
+test('an invoice that is being typed goes on naming cards that the other desktop renames', async () => {
   await other!.ask('openSalesInvoiceWindow');
-  const page = await other!.window('sales-invoice');
-  const customer = page.getByRole('textbox', { name: 'العميل' });
-  await customer.fill('سامر');
-  await customer.press('Enter');
-  await page.getByRole('textbox', { name: 'شروط الدفع' }).fill('شهر');
-  const card = accounts.find(({ accountName }) => accountName === 'سامر');
-  expect(await one!.ask('saveAccountCard', { ...card, accountName: 'سامر وأولاده' })).toMatchObject({
-    ok: true,
-  });
-  await expect.poll(() => customer.inputValue(), { timeout: 15_000 }).toBe('سامر وأولاده');
-  await customer.fill('أولاده');
-  await customer.press('Enter');
-  await expect.poll(() => customer.inputValue()).toBe('سامر وأولاده');
+  const { page, cell, find, type } = await typeIn(other!, 'sales-invoice', 'مواد الفاتورة');
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+  await find('العميل', 'سامر');
+  await find('المستودع', 'الرئيسي');
+  await type('شاي', '2', '5');
+
+  const rename = async (
+    lists: RequestName,
+    saves: RequestName,
+    before: Record<string, string>,
+    after: Record<string, string>,
+  ) => {
+    const { ok: _, ...answer } = (await one!.ask(lists)) as Record<string, unknown>;
+    const cards = Object.values(answer).find(Array.isArray) as Record<string, string>[];
+    const card = cards.find((card) => Object.entries(before).every(([name, text]) => card[name] === text));
+    expect(await one!.ask(saves, { ...card, updatedAt: undefined, ...after })).toMatchObject({ ok: true });
+  };
+  const ofAccounts = ['listAccountCards', 'saveAccountCard'] as const;
+  await rename(...ofAccounts, { accountName: 'سامر' }, { accountName: 'سامر وأولاده' });
+  // The company gets a new account 43 at once.
+  await rename(...ofAccounts, { accountNumber: '43' }, { accountNumber: '47' });
+  await rename(
+    ...(['listWarehouseCards', 'saveWarehouseCard'] as const),
+    ...([{ warehouseName: 'الرئيسي' }, { warehouseName: 'المركزي' }] as const),
+  );
+  await rename(
+    ...(['listMaterialCards', 'saveMaterialCard'] as const),
+    ...([{ materialName: 'شاي' }, { materialName: 'شاي أسود' }] as const),
+  );
+  const named = async () => [
+    await field('العميل').inputValue(),
+    await field('المستودع').inputValue(),
+    await cell('المادة').inputValue(),
+    await field('الحساب 1').inputValue(),
+  ];
+  await expect
+    .poll(named, { timeout: 15_000 })
+    .toEqual(['سامر وأولاده', 'المركزي', 'شاي أسود', '47 - الحسم الممنوح']);
+  await find('العميل', 'أولاده');
+  await expect.poll(() => field('العميل').inputValue()).toBe('سامر وأولاده');
 });

@@ -152,4 +152,5 @@ export interface DeletedEntry {
 }
 
 /** An id, the number that people see, or a record with both. */
-export type DeletedEntryTarget = number | string | { id: number | string; entryNumber?: string };
+export type DeletedEntryTarget =
+  number | string | ({ id: number | string; entryNumber?: string } & Partial<Stamped>);

@@ -169,8 +169,11 @@ export type SavedAnswer<Kind extends SavedKind> = Mutation<
 export const saves = <Kind extends SavedKind>() =>
   withArgument<SaveForm<Kind>, BridgeResult<SavedAnswer<Kind>>>();
 
+/** By its id alone it is deleted whatever is stored; with the stamp of what was read, not over what others have saved. */
+export type RecordToDelete = number | string | ({ id: number | string } & Partial<Stamped>);
+
 export const deletes = <Kind extends DeletedKind>() =>
-  withArgument<number | string, BridgeResult<Mutation<Kind, Deleted<Kind>>>>();
+  withArgument<RecordToDelete, BridgeResult<Mutation<Kind, Deleted<Kind>>>>();
 
 type Named<Column extends string, Kind extends SavedKind> =
   Names<Kind> extends Record<Column, infer Name extends string> ? Name : never;

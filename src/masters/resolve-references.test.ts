@@ -39,6 +39,7 @@ test.each([
   ['1212 - another name', '1212'],
   ['عميل ', '1211'],
   ['CASH BOX', '9001'],
+  ['1211 - Cash box', '9001'],
 ])('the account %s is %s', async (reference, accountNumber) => {
   expect(await account(reference)).toMatchObject({ accountNumber });
 });

@@ -7,6 +7,7 @@ import { findSingleLookupMatch } from '../shared/lookup.ts';
 import { cleanText } from '../shared/values.ts';
 import { ask, useHostEvent } from './bridge.ts';
 import { useFollowedRead } from './kits/followed-read.ts';
+import { tellRenamed } from './renamed-cards.ts';
 import { readSearchParam } from './window-params.ts';
 
 /** What a picker or directory searches: at first its address says so, then whoever calls the open window again. */
@@ -31,7 +32,9 @@ export const findWarehouseCard = (text: string): WarehouseCard | null =>
   ]);
 
 function keepActiveCards(cards: readonly WarehouseCard[] | null | undefined): string[] {
+  const before = activeWarehouseCardCache;
   activeWarehouseCardCache = (cards ?? []).filter((card) => card.isActive !== false);
+  tellRenamed('warehouse', before, activeWarehouseCardCache);
   const names = activeWarehouseCardCache.map((card) => cleanText(card.warehouseName));
   return [...new Set(names)].filter((name) => name !== '');
 }

@@ -46,7 +46,7 @@ export interface DocumentOperation {
   kind: 'save' | 'delete';
   localId: string;
   payload: DocumentRecord;
-  /** The record's stamp when its window read it. Missing: the save overwrites whatever is stored. */
+  /** The record's stamp when its window read it. Missing: whatever is stored is overwritten or deleted. */
   known?: string;
   isNew?: boolean;
   targetId?: string | number;

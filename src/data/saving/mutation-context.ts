@@ -4,6 +4,7 @@ import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 
 export interface StampedRecord {
   isNew: boolean;
+  isDeleted?: true;
   /** As in the operation. */
   known: string | undefined;
   isWritten?: boolean;
@@ -20,7 +21,7 @@ export interface MutationContext {
   deviceId: string;
   /** Of the current attempt, in the order in which they were resolved. */
   affectedMaterialIds: number[];
-  /** Of a save, unless the last one wins. */
+  /** Of a save, unless the last one wins, and of a deletion that names what was read. */
   stampedRecord?: StampedRecord;
   stockValidationComplete: boolean;
   stockValidationResult?: unknown;

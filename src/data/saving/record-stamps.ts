@@ -18,9 +18,10 @@ export const stampIn = (row: SqlRow): Stamped => ({ updatedAt: cleanText(row.sta
 export class OutdatedRecordError extends Error {
   readonly change: 'changed' | 'deleted';
 
-  constructor(change: 'changed' | 'deleted') {
+  constructor(change: 'changed' | 'deleted', wanted: 'save' | 'delete' = 'save') {
     const done = change === 'deleted' ? 'حذف مستخدم آخر هذا السجل' : 'عدّل مستخدم آخر هذا السجل';
-    super(`${done} بعد أن فتحته، لذلك لم يُحفظ تعديلك.`);
+    const kept = wanted === 'delete' ? 'لم يُحذف. راجعه قبل حذفه.' : 'لم يُحفظ تعديلك.';
+    super(change === 'deleted' && wanted === 'delete' ? `${done}.` : `${done} بعد أن فتحته، لذلك ${kept}`);
     this.change = change;
   }
 }
@@ -52,12 +53,15 @@ export async function refuseOutdated(
   client: SqlServerClient,
   record: RecordTable & { kind: string; id: string },
   known: string | undefined,
+  wanted: 'save' | 'delete' = 'save',
 ): Promise<void> {
   await lockRecord(client, record.kind, record.id);
   if (known === undefined) return;
   const stored = await readStamp(client, record, record.id);
   // An account has nothing beside it until its details are saved: then there is no stamp either.
-  if ((stored ?? '') !== known) throw new OutdatedRecordError(stored === undefined ? 'deleted' : 'changed');
+  if ((stored ?? '') !== known) {
+    throw new OutdatedRecordError(stored === undefined ? 'deleted' : 'changed', wanted);
+  }
 }
 
 /** Around the transaction by which a service writes the record. Later ones of the same save write something else. */
@@ -71,8 +75,10 @@ export async function keepOthersChanges<Result>(
   record.isWritten = true;
   const { documentType: kind, documentKey } = context;
   const names = namesOf(kind);
-  if (!record.isNew) await refuseOutdated(client, { ...names, kind, id: documentKey }, record.known);
+  const stored = { ...names, kind, id: documentKey };
+  if (!record.isNew) await refuseOutdated(client, stored, record.known, record.isDeleted && 'delete');
   const saved = await write();
+  if (record.isDeleted) return saved;
   const { id = documentKey } = saved as { id?: unknown };
   record.updatedAt = await readStamp(client, names, id);
   return saved;

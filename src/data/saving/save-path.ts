@@ -130,6 +130,7 @@ async function deleteRecord<Kind extends DeletedKind>(
   record: object,
   remove?: (targetId: string | number) => Promise<Deleted<Kind>>,
 ): Promise<Mutation<Kind, Deleted<Kind>>> {
+  const { updatedAt: known, ...payload }: DocumentRecord = { ...record };
   const operation: DocumentOperation = {
     id: newOperationId(),
     databaseName: requireActiveDatabaseName(),
@@ -137,7 +138,8 @@ async function deleteRecord<Kind extends DeletedKind>(
     kind: 'delete',
     localId: cleanText(targetId),
     targetId,
-    payload: { ...record },
+    payload,
+    ...(typeof known === 'string' && { known }),
   };
   const execution = await runDeletion(operation, remove);
   announceMutation(operation, execution);
@@ -194,7 +196,9 @@ async function runMutation(
   );
   const isQueued = operation.queuedAtRevision !== undefined;
   // What has waited on this desktop is compared by its revision.
-  const isStamped = operation.kind === 'save' && !isQueued && !namesOf(documentType).lastSaveWins;
+  const { known, isNew = false } = operation;
+  const isDeletion = operation.kind === 'delete';
+  const isStamped = !isQueued && !namesOf(documentType).lastSaveWins && !(isDeletion && known === undefined);
   const context: MutationContext = {
     operationId: operation.id,
     documentType,
@@ -204,7 +208,7 @@ async function runMutation(
     deviceId: getDeviceIdIfKnown(),
     affectedMaterialIds: [],
     stockValidationComplete: false,
-    ...(isStamped && { stampedRecord: { isNew: operation.isNew ?? false, known: operation.known } }),
+    ...(isStamped && { stampedRecord: { isNew, known, ...(isDeletion && { isDeleted: true }) } }),
   };
   const execution = await runWithSqlServerDeadlockRetry(
     () => {

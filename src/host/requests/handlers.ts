@@ -8,6 +8,7 @@ import type {
   Deleted,
   DeletedKind,
   Mutation,
+  RecordToDelete,
   SavedAnswer,
   SavedKind,
   SaveForm,
@@ -157,5 +158,8 @@ export function refuseWhileUsed(error: unknown): never {
 
 export const deleteDocument =
   <Kind extends DeletedKind>(kind: Kind, fallback: string, fields: object = {}) =>
-  (id: number | string): Promise<BridgeResult<Mutation<Kind, Deleted<Kind>>>> =>
-    attempt(() => deleteSqlServerDocument(kind, id, fields).catch(refuseWhileUsed), fallback);
+  (record: RecordToDelete): Promise<BridgeResult<Mutation<Kind, Deleted<Kind>>>> =>
+    attempt(() => {
+      const { id, updatedAt } = typeof record === 'object' ? record : { id: record, updatedAt: undefined };
+      return deleteSqlServerDocument(kind, id, { ...fields, updatedAt }).catch(refuseWhileUsed);
+    }, fallback);

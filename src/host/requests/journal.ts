@@ -32,7 +32,8 @@ const savesVoucher = (voucherType: JournalVoucherType, fallback: string) =>
 const deletesVoucher = (voucherType: JournalVoucherType, fallback: string) =>
   answer((target: DeletedEntryTarget) => {
     const { rawId, entryNumber } = normalizeJournalEntryDeleteTarget(target);
-    return deleteSqlServerDocument('journal-entry', rawId || entryNumber, { voucherType });
+    const known = typeof target === 'object' ? { updatedAt: target.updatedAt } : {};
+    return deleteSqlServerDocument('journal-entry', rawId || entryNumber, { voucherType, ...known });
   }, fallback);
 
 const listsEntries = <Options, Entry>(

@@ -48,8 +48,9 @@ export const manufacturingHandlers: Handlers<typeof manufacturingRequests> = {
     }
     return reply;
   },
-  deleteManufacturingBom: async (bomId) => {
-    const reply = await deleteModel(bomId);
+  deleteManufacturingBom: async (model) => {
+    const reply = await deleteModel(model);
+    const bomId = typeof model === 'object' ? model.id : model;
     if (reply.ok) notifyManufacturingBomsChanged({ action: 'delete', bomId });
     return reply;
   },

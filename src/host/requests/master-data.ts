@@ -8,6 +8,7 @@ import type {
   materialRequests,
   warehouseRequests,
 } from '../../contract/master-data.ts';
+import type { RecordToDelete } from '../../contract/saved-documents.ts';
 import { notifyCurrencyRatesChanged } from '../../data/notices.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { getActiveDatabaseName, requireActiveDatabaseName } from '../../data/session.ts';
@@ -123,9 +124,9 @@ const couldNotDelete = 'تعذر حذف المستودع';
 const tryToDeleteWarehouse = deleteDocument('warehouse-card', couldNotDelete);
 
 /** The host itself tells of a failure, in front of the window that asked. */
-async function deleteWarehouse(id: number | string, from: Caller) {
-  const result = await tryToDeleteWarehouse(id);
-  if (result.ok) return result;
+async function deleteWarehouse(record: RecordToDelete, from: Caller) {
+  const result = await tryToDeleteWarehouse(record);
+  if (result.ok || result.changedByOthers) return result;
   await showMessage({
     kind: 'error',
     title: couldNotDelete,

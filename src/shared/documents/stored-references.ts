@@ -9,6 +9,10 @@ export const ACCOUNT_DELETE_REFERENCE_ERROR =
 export const getAccountReferenceNumber = (value: unknown): string =>
   /^(\d+)\s*(?:-|$)/.exec(cleanText(value))?.[1] ?? '';
 
+/** الصندوق of "121 - الصندوق". */
+export const getAccountReferenceName = (value: unknown): string =>
+  /^\d+\s*-\s*(.+)$/s.exec(cleanText(value))?.[1] ?? '';
+
 /** The names under which stored references may know an account that is being renamed. */
 export const getAccountRenamePreviousNames = (
   previousName: unknown,

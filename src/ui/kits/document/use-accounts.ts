@@ -6,6 +6,7 @@ import { matchesPartyType } from '../../../shared/accounts/accounts.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
+import { tellRenamed } from '../../renamed-cards.ts';
 import { useChangedRecords } from '../followed-read.ts';
 
 const searched: readonly ((account: AccountCard) => unknown)[] = [
@@ -21,32 +22,19 @@ export interface Accounts {
   find: (text: string, partyType?: 'party-card') => Promise<AccountCard | null>;
 }
 
-interface AccountsOptions {
-  onFailure?: (message: string) => void;
-  /** A document that names an account keeps meaning it. */
-  onRenamed?: (before: string, name: string) => void;
-}
-
-export function useAccounts({ onFailure, onRenamed }: AccountsOptions = {}): Accounts {
+export function useAccounts(onFailure?: (message: string) => void): Accounts {
   const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
+  const known = useRef<readonly AccountCard[]>([]);
   useChangedRecords(['account-card', 'party-card'], () => {
-    const before = accounts.current;
     accounts.current = null;
-    if (before && onRenamed) void tellRenamed(before, onRenamed);
+    if (known.current.length) void read();
   });
-  const tellRenamed = async (
-    before: Promise<readonly AccountCard[]>,
-    tell: NonNullable<AccountsOptions['onRenamed']>,
-  ) => {
-    const names = new Map((await before).map(({ id, accountName }) => [id, accountName]));
-    for (const { id, accountName } of await read()) {
-      const known = names.get(id);
-      if (known !== undefined && known !== accountName) tell(known, accountName);
-    }
-  };
   const read = () =>
     (accounts.current ??= ask('listAccountCards').then((answer) => {
-      if (answer.ok) return answer.accounts;
+      if (answer.ok) {
+        tellRenamed('account', known.current, answer.accounts);
+        return (known.current = answer.accounts);
+      }
       accounts.current = null;
       onFailure?.(describeFailure(answer.error, 'تعذر قراءة الحسابات'));
       return [];

@@ -17,6 +17,7 @@ import { settleLookups } from '../../controls/lookups-under-way.ts';
 import { placeAfterDeletion, readPosition } from './places.ts';
 import { describeFailure } from '../../failures.ts';
 import { dropPicks } from '../../pick.ts';
+import { useRenamedCards, withRenamed } from '../../renamed-cards.ts';
 
 export interface DocumentTexts {
   /** "تعذر قراءة الفواتير" */
@@ -269,7 +270,7 @@ export function useDocument<Item, Form extends object>(
     const { id, number } = wanted;
     const isGone = !item && (id || number);
     const openFailed = number ? `تعذر فتح ${number}` : texts.openFailed;
-    place(item, reply.position ?? count + 1, count, isGone ? failed(openFailed) : status);
+    place(item, reply.position ?? count + 1, count, isGone && !status.message ? failed(openFailed) : status);
   };
 
   const startNew = async (prepare?: () => Promise<void>) => {
@@ -353,6 +354,12 @@ export function useDocument<Item, Form extends object>(
       document.removeEventListener('visibilitychange', listener);
     };
   }, []);
+
+  useRenamedCards((renamed) => {
+    const isUntouched = latest.current.form === untouched.current;
+    untouched.current = withRenamed(untouched.current, renamed);
+    update({ form: isUntouched ? untouched.current : withRenamed(latest.current.form, renamed) });
+  });
 
   // A new record waits for nothing: it is shown at once, and only the count is read afterwards.
   const start = useEffectEvent(async () => {
@@ -466,7 +473,11 @@ export function useDocument<Item, Form extends object>(
     if (!(await ask({ ...texts.askToDelete, sign: 'delete', confirm: 'تأكيد الحذف' }))) return;
     update({ working: 'delete', status: { state: 'saving', message: texts.deleting ?? '' } });
     const reply = await given.current.remove({ id, number, updatedAt });
-    if (!reply.ok) return fail(describeFailure(reply.error, texts.deleteFailed));
+    if (!reply.ok) {
+      fail(describeFailure(reply.error, texts.deleteFailed));
+      // He decides anew about what is stored now.
+      return reply.changedByOthers && open({ id }, latest.current.status);
+    }
     const count = reply.value?.count ?? Math.max(0, latest.current.count - 1);
     const message = offlineDeleteMessage(reply.value, `تم حذف ${reply.value?.number || number}`.trim());
     const status: StatusLineProps = { state: 'saved', message };

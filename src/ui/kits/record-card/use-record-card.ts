@@ -1,6 +1,7 @@
 /** What every card of a record does: reads the list once, leads through it, finds, saves and deletes. */
 
 import { useRef, useState } from 'react';
+import type { Stamped } from '../../../contract/records.ts';
 import type { WindowDocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { findLookupMatches, findMeantMatch, isDigitsOnly } from '../../../shared/lookup.ts';
 import { cleanText, toLatinDigits } from '../../../shared/values.ts';
@@ -50,7 +51,7 @@ export interface RecordKind<Item, Form> {
   /** What the list tells of: the card follows when other windows save or delete it. */
   kinds: readonly WindowDocumentKind[];
   save: (card: Form & { id: number | null; updatedAt?: string }) => Promise<Reply<Item>>;
-  remove: (id: number) => Promise<Reply<object>>;
+  remove: (card: { id: number } & Stamped) => Promise<Reply<object>>;
   /** In the order in which they are reported. */
   checks: readonly Check<Item, Form>[];
   /** Fields in which a typed text is looked for. */
@@ -276,12 +277,14 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     const before = latest.current;
     if (before.id === null) return update({ status: failed(texts.nothingToDelete) });
     update({ working: 'delete', status: { state: 'saving' } });
-    const reply = await kind.remove(before.id);
+    const reply = await kind.remove({ id: before.id, updatedAt: before.updatedAt });
     if (!reply.ok) {
       const status = reply.nativeAlertShown
         ? {}
         : failed(describeFailure(reply.error, `تعذر حذف ${texts.record}`));
-      return update({ working: null, status });
+      update({ working: null });
+      if (reply.changedByOthers) await readAgain();
+      return update({ status });
     }
     const items = latest.current.items.filter((item) => item.id !== before.id);
     if (latest.current.untouched !== before.untouched && hasTyped()) update({ items });

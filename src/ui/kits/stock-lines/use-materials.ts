@@ -1,12 +1,13 @@
 /** The company's materials for as long as a document's window is shown. */
 
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
 import { windowIsShown } from '../../page-start.ts';
+import { tellRenamed } from '../../renamed-cards.ts';
 import { UNKNOWN_MATERIAL, WRONG_UNIT } from '../../refusals.ts';
 import { useFollowedRead } from '../followed-read.ts';
 import type { DocumentProblem } from '../document/use-document.ts';
@@ -15,11 +16,17 @@ import type { MaterialLine } from './stock-line.ts';
 /** Empty until they are there, and when they can't be read. */
 export function useMaterials(onFailure: (message: string) => void): readonly MaterialCard[] {
   const [materials, setMaterials] = useState<readonly MaterialCard[]>([]);
-  useHostEvent('onMaterialCardCacheChanged', (notice) => setMaterials(notice.materials));
+  const known = useRef(materials);
+  const take = (cards: readonly MaterialCard[]) => {
+    tellRenamed('material', known.current, cards);
+    known.current = cards;
+    setMaterials(cards);
+  };
+  useHostEvent('onMaterialCardCacheChanged', (notice) => take(notice.materials));
   useFollowedRead(['material-card'], async () => {
     await windowIsShown;
     const answer = await ask('listMaterialCards');
-    if (answer.ok) setMaterials(answer.materials);
+    if (answer.ok) take(answer.materials);
     else onFailure(describeFailure(answer.error, 'تعذر قراءة المواد'));
   });
   return materials;

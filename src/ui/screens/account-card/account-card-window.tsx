@@ -89,7 +89,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         }),
         'account',
       ),
-    remove: (id) => replyOf(ask('deleteAccountCard', id), 'account'),
+    remove: (card) => replyOf(ask('deleteAccountCard', card), 'account'),
     checks: accountChecks,
     searched: ['accountName', 'accountNumber', 'parentAccountName', 'finalAccountName', 'currencyName'],
     severalFound: 'يوجد أكثر من حساب مطابق',

@@ -94,8 +94,8 @@ export function useOpening(): OpeningWork {
         const answer = await ask('saveBeginningInventory', { ...openingToSave(form), ...names });
         return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
       },
-      remove: async ({ id }) => {
-        const answer = await ask('deleteBeginningInventory', id);
+      remove: async ({ id, updatedAt }) => {
+        const answer = await ask('deleteBeginningInventory', { id, updatedAt });
         return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
       },
       blame: (error, form) => blameLine(error, form.lines),

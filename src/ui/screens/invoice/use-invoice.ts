@@ -8,7 +8,6 @@ import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
-import { describeFailure } from '../../failures.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
 import { useDayRates } from '../../kits/document/use-day-rates.ts';
@@ -114,13 +113,12 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
         const saved = answer.ok ? answer.invoice : null;
         return { ...answer, value: saved && { ...saved, number: saved.invoiceNumber } };
       },
-      remove: async ({ id }) => {
-        const answer = await ask(traits.deletes, id);
-        return {
-          ok: answer.ok,
-          error: answer.ok ? undefined : describeFailure(answer.error, 'تعذر حذف الفاتورة'),
-          value: answer.ok ? { number: answer.invoice.invoiceNumber, count: answer.invoice.count } : null,
-        };
+      remove: async ({ id, updatedAt }) => {
+        const answer = await ask(traits.deletes, { id, updatedAt });
+        const value = answer.ok
+          ? { number: answer.invoice.invoiceNumber, count: answer.invoice.count }
+          : null;
+        return { ...answer, value };
       },
       blame: (error, form) => blameLine(error, form.lines),
       staysOnSaved: 'edited',
@@ -129,10 +127,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     target,
   );
   const { set, fill, fillUntyped, setStatus, fail, latest, forShown } = shown;
-  const accounts = useAccounts({
-    onFailure: (message) => setStatus({ state: 'error', message }),
-    onRenamed: (before, name) => renameParty([before], name),
-  });
+  const accounts = useAccounts((message) => setStatus({ state: 'error', message }));
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
   const rates = useDayRates(shown, () => latest().form.invoiceDate);
   const party = useParty(shown, accounts, rates.read);

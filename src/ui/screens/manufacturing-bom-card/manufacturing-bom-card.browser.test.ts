@@ -61,11 +61,9 @@ async function openCard(address = '', size = { width: 920, height: 520 }) {
           offline: false,
         };
       },
-      deleteManufacturingBom: (id) => {
-        const [bom] = models.splice(
-          models.findIndex((model) => model.id === Number(id)),
-          1,
-        );
+      deleteManufacturingBom: (wanted) => {
+        const shown = models.findIndex(({ id }) => typeof wanted === 'object' && id === Number(wanted.id));
+        const [bom] = models.splice(shown, 1);
         return { ok: true, bom: bom!, queued: false, offline: false };
       },
     },

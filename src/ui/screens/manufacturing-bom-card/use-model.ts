@@ -99,8 +99,8 @@ export function useModel(): ModelWork {
         const { count, position } = await readModel({ id: String(bom.id) });
         return { ...answer, value: { ...bom, number: bom.bomNumber, count, position } };
       },
-      remove: async ({ id }) => {
-        const { bom, ...answer } = await ask('deleteManufacturingBom', id);
+      remove: async ({ id, updatedAt }) => {
+        const { bom, ...answer } = await ask('deleteManufacturingBom', { id, updatedAt });
         return { ...answer, value: bom && { number: bom.bomNumber } };
       },
       staysOnSaved: 'always',

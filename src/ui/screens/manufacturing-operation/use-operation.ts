@@ -116,8 +116,8 @@ export function useOperation(): OperationWork {
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },
-      remove: async ({ id }) => {
-        const answer = await ask('deleteManufacturingOperation', id);
+      remove: async ({ id, updatedAt }) => {
+        const answer = await ask('deleteManufacturingOperation', { id, updatedAt });
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },

@@ -61,7 +61,7 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
       if (!units?.length) return '';
       return `تغيّر عامل تحويل ${units.map((unit) => `"${unit}"`).join(' و')}، وستُحسب من جديد كل المستندات التي تستخدمها.`;
     },
-    remove: (id) => replyOf(ask('deleteMaterialCard', id), 'material'),
+    remove: (card) => replyOf(ask('deleteMaterialCard', card), 'material'),
     checks: materialChecks,
     searched: ['materialName', 'materialNumber', 'groupName', 'unitName', 'unit2Name', 'unit3Name'],
     severalFound: (search) => void bridge().openMaterialDirectoryWindow?.({ search }),

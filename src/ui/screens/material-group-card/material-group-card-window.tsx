@@ -46,7 +46,7 @@ export default function MaterialGroupCardWindow({ onClose }: ScreenProps) {
     list: listGroups,
     kinds: ['material-group'],
     save: (group) => replyOf(ask('saveMaterialGroup', group), 'group'),
-    remove: (id) => replyOf(ask('deleteMaterialGroup', id), 'group'),
+    remove: (card) => replyOf(ask('deleteMaterialGroup', card), 'group'),
     checks: [required('groupNumber', 'رقم المجموعة مطلوب'), required('groupName', 'اسم المجموعة مطلوب')],
     searched: ['groupName', 'groupNumber'],
     severalFound: (search) =>

@@ -86,8 +86,8 @@ export function useTransfer(): TransferWork {
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },
-      remove: async ({ id }) => {
-        const answer = await ask('deleteTransferOperation', id);
+      remove: async ({ id, updatedAt }) => {
+        const answer = await ask('deleteTransferOperation', { id, updatedAt });
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },

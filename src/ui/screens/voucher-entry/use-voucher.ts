@@ -121,11 +121,11 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
         }
         return { ok: true, value: saved };
       },
-      remove: async ({ id, number }) => {
+      remove: async ({ id, number, updatedAt }) => {
         const answer =
           traits.deletes === 'deleteOpeningEntry'
-            ? await ask(traits.deletes, id)
-            : await ask(traits.deletes, { id, entryNumber: number });
+            ? await ask(traits.deletes, { id, updatedAt })
+            : await ask(traits.deletes, { id, entryNumber: number, updatedAt });
         if (!answer.ok) return answer;
         const { entryNumber, count } = answer.entry;
         return { ok: true, value: { number: entryNumber, ...(kind !== 'journal' && { count }) } };

@@ -33,7 +33,7 @@ export default function WarehouseCardWindow({ onClose }: ScreenProps) {
     list: () => replyOf(ask('listWarehouseCards'), 'warehouses'),
     kinds: ['warehouse-card'],
     save: (warehouse) => replyOf(ask('saveWarehouseCard', warehouse), 'warehouse'),
-    remove: (id) => replyOf(ask('deleteWarehouseCard', id), 'warehouse'),
+    remove: (card) => replyOf(ask('deleteWarehouseCard', card), 'warehouse'),
     checks: [
       required('warehouseNumber', 'رقم المستودع مطلوب'),
       required('warehouseName', 'اسم المستودع مطلوب'),

@@ -20,7 +20,10 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
         ...saved,
         warehouse: { ...warehouses[0]!, ...(card as WarehouseCard), id: Number(card.id ?? 10) },
       }),
-      deleteWarehouseCard: (id) => ({ ...saved, warehouse: { warehouseNumber: `W-${id}` } }),
+      deleteWarehouseCard: (card) => ({
+        ...saved,
+        warehouse: { warehouseNumber: `W-${typeof card === 'object' ? card.id : ''}` },
+      }),
     },
     { width: 760, height: 360 },
   );

@@ -1,0 +1,104 @@
+/** Cards that got another name or number since this window has read them: what is typed goes on meaning them. */
+
+import { useEffect, useEffectEvent } from 'react';
+import type { AccountCard, MaterialCard, WarehouseCard } from '../contract/records.ts';
+import { cardLabel } from '../shared/lookup.ts';
+import { cleanText } from '../shared/values.ts';
+
+/** Every text by which documents name a card. */
+const texts = {
+  account: ({ accountNumber, accountName }: AccountCard) => [
+    cleanText(accountName),
+    cardLabel(accountNumber, accountName),
+    cleanText(accountNumber),
+  ],
+  warehouse: ({ warehouseName }: WarehouseCard) => [cleanText(warehouseName)],
+  material: ({ materialName }: MaterialCard) => [cleanText(materialName)],
+};
+
+type CardKind = keyof typeof texts;
+type CardOf<Kind extends CardKind> = Parameters<(typeof texts)[Kind]>[0];
+
+export interface RenamedCard {
+  kind: CardKind;
+  id: string;
+  from: string;
+  to: string;
+}
+
+export function findRenamed<Kind extends CardKind>(
+  kind: Kind,
+  before: readonly CardOf<Kind>[],
+  now: readonly CardOf<Kind>[],
+): RenamedCard[] {
+  const textsOf = texts[kind] as (card: CardOf<Kind>) => string[];
+  const known = new Map(before.map((card) => [card.id, card]));
+  return now.flatMap((card) => {
+    const old = known.get(card.id);
+    if (!old || old === card) return [];
+    const names = textsOf(card);
+    return textsOf(old).flatMap((from, index) => {
+      const to = names[index]!;
+      return from && to && from !== to ? [{ kind, id: String(card.id), from, to }] : [];
+    });
+  });
+}
+
+/** The fields of all documents that name a card, and beside which field stands its id. */
+const fields: Record<string, { kind: CardKind; id?: string }> = {
+  supplier: { kind: 'account' },
+  account: { kind: 'account', id: 'accountId' },
+  counterAccount: { kind: 'account', id: 'counterAccountId' },
+  cashAccountName: { kind: 'account' },
+  warehouseName: { kind: 'warehouse' },
+  fromWarehouseName: { kind: 'warehouse' },
+  toWarehouseName: { kind: 'warehouse' },
+  inputWarehouseName: { kind: 'warehouse' },
+  outputWarehouseName: { kind: 'warehouse' },
+  warehouse: { kind: 'warehouse', id: 'warehouseId' },
+  item: { kind: 'material', id: 'materialId' },
+};
+
+/** The same form, or line of it, where it names none of them. */
+export function withRenamed<Form extends object>(form: Form, renamed: readonly RenamedCard[]): Form {
+  const values = form as Record<string, unknown>;
+  const changes: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(values)) {
+    if (Array.isArray(value)) {
+      const rows = value.map((row: unknown) =>
+        row && typeof row === 'object' ? withRenamed(row, renamed) : row,
+      );
+      if (rows.some((row, index) => row !== value[index])) changes[name] = rows;
+    } else if (typeof value === 'string' && value && Object.hasOwn(fields, name)) {
+      const { kind, id: idField = '' } = fields[name]!;
+      const id = cleanText(values[idField]);
+      const card = renamed.find(
+        (card) => card.kind === kind && card.from === value.trim() && (id === '' || id === card.id),
+      );
+      if (card) changes[name] = card.to;
+    }
+  }
+  return Object.keys(changes).length ? { ...form, ...changes } : form;
+}
+
+type Listener = (renamed: readonly RenamedCard[]) => void;
+const listeners = new Set<Listener>();
+
+/** Whoever keeps a list of cards tells what the new one says otherwise. */
+export function tellRenamed<Kind extends CardKind>(
+  kind: Kind,
+  before: readonly CardOf<Kind>[],
+  now: readonly CardOf<Kind>[],
+): void {
+  const renamed = findRenamed(kind, before, now);
+  if (renamed.length) for (const listener of listeners) listener(renamed);
+}
+
+export function useRenamedCards(react: Listener): void {
+  const listener = useEffectEvent(react);
+  useEffect(() => {
+    const own: Listener = (renamed) => listener(renamed);
+    listeners.add(own);
+    return () => void listeners.delete(own);
+  }, []);
+}
