@@ -2,7 +2,8 @@
  * A small firm's year, from the first opening entry to the next year's books: typed in the program's own windows. What
  * stands in the books at its end is worked out by hand below.
  *
- * Tea is bought raw, roasted, packed in tins and sold. A dollar is 100 pounds all year; VAT is 10 %.
+ * Tea is bought raw, roasted, packed in tins and sold. Tins come in cartons of 20 and are paid
+ * for in dollars, of which each is 100 pounds until April and 125 from then on. VAT is 10 %.
  */
 import { join } from 'node:path';
 import type { Frame } from 'playwright-core';
@@ -26,14 +27,14 @@ const books = {
     'شاي محمص': { quantity: 80 - 60, value: 20 * 25 }, // 80 kg of 100 * 15 and wages of 500
     'شاي معلب': { quantity: 100 - 50 + 5 - 10, value: 45 * 20 }, // 100 tins of 60 * 25 and 100 * 5
   },
-  /** Net sales less what was sold, at cost. */
-  profit: 2500 - 500 - 200 + 500 - (50 - 5 + 10) * 20,
+  /** Net sales less what was sold, at cost, and what the dollars owed have risen: 4 were paid, 4.8 are left. */
+  profit: 2500 - 500 - 200 + 500 - (50 - 5 + 10) * 20 - 4 * 25 - 4.8 * 25,
   balances: {
     '131': 50_000 - 500 + 1500 - 2000 - 500, // opening, wages, receipt and the two payments
     '121501': 2200 - 220 - 1500, // the sale, what came back, and what was paid
     '121502': 500 + 50, // the order
     '221501': -(2000 + 200 - 2000),
-    '221502': -(1100 - 220 - 500), // 11 dollars bought, 2.2 returned, 5 paid
+    '221502': -4.8 * 125, // 11 dollars bought, 2.2 returned, 4 paid
     '125': 200 + (1 - 0.2) * 100, // VAT of the purchases, less that of the tins returned
     '231': -(200 - 20 + 50), // VAT of the sale, its return and the order
   },
@@ -41,6 +42,11 @@ const books = {
 
 const user = { username: 'مدير', password: 'secret-1' };
 const unit = (unitName: string) => ({ groupName: 'عام', unitName, defaultUnit: '1' });
+const dollarFrom = (day: string, equivalentRate: string, exchangeRate: string) =>
+  [
+    'saveCurrencyBulletin',
+    { rateDate: `${year}-${day}`, rows: [{ currencyName: 'USD', equivalentRate, exchangeRate }] },
+  ] as const;
 const settings = defaultDocumentPatternsSettings();
 for (const pattern of settings.patterns) {
   if (!INVOICE_DOCUMENT_PATTERN_IDS.has(pattern.id)) continue;
@@ -53,18 +59,19 @@ for (const pattern of settings.patterns) {
 let program: TestProgram;
 beforeEach(async () => {
   program = await startWithCards([
-    ['saveCurrency', { currencyName: 'USD', rate: '0.01', exchangeRate: '100' }],
-    [
-      'saveCurrencyBulletin',
-      {
-        rateDate: `${year}-01-01`,
-        rows: [{ currencyName: 'USD', equivalentRate: '0.01', exchangeRate: '100' }],
-      },
-    ],
+    ['saveCurrency', { currencyName: 'USD', rate: '0.008', exchangeRate: '125' }],
+    dollarFrom('01-01', '0.01', '100'),
+    dollarFrom('04-01', '0.008', '125'),
     ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
     ['saveWarehouseCard', { warehouseNumber: '2', warehouseName: 'المعرض', isActive: true }],
     ['saveMaterialCard', { materialNumber: '11', materialName: 'شاي خام', ...unit('كغ') }],
-    ['saveMaterialCard', { materialNumber: '12', materialName: 'علبة معدنية', ...unit('قطعة') }],
+    [
+      'saveMaterialCard',
+      {
+        ...{ materialNumber: '12', materialName: 'علبة معدنية', ...unit('قطعة') },
+        ...{ unit2Name: 'كرتون', unit2Factor: '20' },
+      },
+    ],
     ['saveMaterialCard', { materialNumber: '21', materialName: 'شاي محمص', ...unit('كغ') }],
     ['saveMaterialCard', { materialNumber: '31', materialName: 'شاي معلب', ...unit('علبة') }],
     ['saveAccountCard', { accountNumber: '121501', accountName: 'بقالة الندى', partyType: 'customer' }],
@@ -175,7 +182,10 @@ async function expectBooks(profit: number): Promise<void> {
   }
   expect(held).toEqual(books.stock);
 
-  const { report } = (await program.ask('getReliableFinalAccounts')) as { report: ReliableFinalAccounts };
+  // Both files end before that day, and debts in dollars count at its rate.
+  const { report } = (await program.ask('getReliableFinalAccounts', { toDate: `${year + 2}-12-31` })) as {
+    report: ReliableFinalAccounts;
+  };
   expect(report.profitLoss.netProfit).toBe(profit);
   expect(report.balanceSheet.isBalanced).toBe(true);
   const { accounts } = report.trialBalance;
@@ -203,13 +213,14 @@ test('a year of buying, making and selling leaves what a clerk would work out', 
   await save(tea, /PI-0001/);
 
   const tins = await begin(purchase, [1, 15], { المورد: 'العلب', المستودع: 'الرئيسي' });
-  await tins.type('12', '200', '0.05');
+  await tins.type('12', '10', '1');
+  await tins.cell('الوحدة').fill('كرتون');
   await shot('year-purchase-dollars');
   await save(tins, /PI-0002/);
 
   const tinsBack = await begin(purchaseReturn, [1, 20], { 'رقم المستند الأصلي': '2' });
   await expect.poll(() => tinsBack.cell('المادة').inputValue()).toBe('علبة معدنية');
-  await tinsBack.cell('الكمية').fill('40');
+  await tinsBack.cell('الكمية').fill('2');
   await shot('year-purchase-return');
   await save(tinsBack, /RPI-0001/);
 

@@ -31,6 +31,8 @@ const tables: Record<string, [(value: unknown) => string | number, Case[]]> = {
       ['1,234', '1,234.00'],
       [0, '0.00'],
       [-3, '-3.00'],
+      [268618937.935, '268,618,937.94'],
+      [268618937.93499994, '268,618,937.94'], // the same sum, added up in another order
     ],
   ],
   formatRateText: [

@@ -1,7 +1,7 @@
 /** How windows show numbers: Latin digits, a point, commas between thousands. `numbers.ts` says how they are read. */
 
 import { parseAmount, parseRate, storedNumber } from './numbers.ts';
-import { cleanText } from './values.ts';
+import { cleanText, round } from './values.ts';
 
 const formatters = new Map<string, Intl.NumberFormat>();
 
@@ -24,10 +24,16 @@ function show(value: number, atLeast: number, atMost: number, useGrouping: boole
 export const withThousands = (text: string): string =>
   text.replace(/^-?\d+(?=(\.\d*)?$)/, (whole) => whole.replace(/\d(?=(\d{3})+$)/g, '$&,'));
 
+/**
+ * Sums of the same amounts in another order differ in their last digits, so that one half cent would go up and the other
+ * down: debit and credit of a balanced report would differ. What lies behind the decimals of money is no amount.
+ */
+const showMoney = (amount: number): string => show(round(amount), 2, 2, true);
+
 /** Amount columns: 2 decimals, and nothing for zero. */
 export function formatAmount(value: unknown): string {
   const number = storedNumber(value);
-  return number === 0 ? '' : show(number, 2, 2, true);
+  return number === 0 ? '' : showMoney(number);
 }
 
 /** Average costs, which small units need: 4 decimals, and nothing for zero. */
@@ -46,7 +52,7 @@ export const formatQuantityFixed2 = (value: unknown): string => show(storedNumbe
 export const formatQuantity4 = (value: unknown): string => show(storedNumber(value), 0, 4, true);
 
 /** Totals: 2 decimals, zero included. */
-export const formatAmountFixed2 = (value: unknown): string => show(parseAmount(value), 2, 2, true);
+export const formatAmountFixed2 = (value: unknown): string => showMoney(parseAmount(value));
 
 /** Exactly so many decimals, zero included. */
 export const formatFixedEnUs = (value: unknown, decimals = 2): string =>
