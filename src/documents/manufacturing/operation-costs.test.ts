@@ -2,7 +2,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { bringEngineUpToDate } from '../../accounting/engine.ts';
 import { getReliableFinalAccounts } from '../../accounting/final-accounts/final-account-report.ts';
-import { withActiveCompanyClient } from '../../data/clients.ts';
+import { withActiveCompanyClient, withCompanyClient } from '../../data/clients.ts';
+import { session } from '../../data/session.ts';
 import { saveAccount, saveMaterial } from '../../masters/testing/cards.ts';
 import { credit, debit, prepareEntries, saveEntry } from '../testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
@@ -138,4 +139,14 @@ test.each([
   const accounts = { rawMaterials: account('12401'), finishedGoods: account('12402') };
   const entry = buildOperationEntry({ consumedValue, costs, notes: '' }, accounts, 'USD');
   expect(entry.map((row) => `${row.account_name} ${row.debit - row.credit}`)).toEqual(lines);
+});
+
+test('entries keep the currency of their file while no company is open, as after a restore', async () => {
+  const open = session.activeDatabase!;
+  const findWrong = () => withCompanyClient(company.databaseName, findWrongOperations);
+  const wrong = await findWrong();
+  session.activeDatabase = { ...open, currencyName: 'SYP' };
+  const wrongElsewhere = await findWrong();
+  session.activeDatabase = open;
+  expect(wrongElsewhere).toEqual(wrong);
 });

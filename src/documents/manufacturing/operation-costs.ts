@@ -3,13 +3,13 @@
  * lines, their entry in the journal, and the figures beside the plan. Only what differs is written.
  */
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
-import { getBaseCurrencyName } from '../../data/session.ts';
 import { buildManufacturingCostSync } from '../../inventory/manufacturing-cost-sync.ts';
 import {
   setManufacturingCosts,
   type ManufacturingCostRefreshResult,
   type ManufacturingOperationCosts,
 } from '../../inventory/stock-check.ts';
+import { readBaseCurrencyName } from '../../masters/currencies.ts';
 import { ensureManufacturingAccounts } from '../../masters/default-chart.ts';
 import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { compareRows, writeRows, writingsOf, type Differences } from '../../schema/engine/differing-rows.ts';
@@ -64,14 +64,14 @@ async function readStockAccounts(client: SqlServerClient): Promise<StockAccounts
 async function requireStockAccounts(client: SqlServerClient): Promise<StockAccounts> {
   const accounts = await readStockAccounts(client);
   if (accounts) return accounts;
-  await ensureManufacturingAccounts(client, getBaseCurrencyName());
+  await ensureManufacturingAccounts(client, await readBaseCurrencyName(client));
   return (await readStockAccounts(client))!;
 }
 
-const toSpentCost = (row: SqlRow): SpentCost => ({
+const toSpentCost = (row: SqlRow, baseCurrencyName: string): SpentCost => ({
   account: { account_id: storedNumber(row.account_id) || null, account_name: cleanText(row.account_label) },
   description: cleanText(row.description),
-  currencyName: cleanText(row.currency_name) || getBaseCurrencyName(),
+  currencyName: cleanText(row.currency_name) || baseCurrencyName,
   equivalentRate: storedNumber(row.equivalent_rate) || 1,
   exchangeRate: storedNumber(row.exchange_rate) || 1,
   amountForeign: storedNumber(row.amount_foreign),
@@ -114,23 +114,26 @@ function costOperation(
   totals: CostedOperation['totals'],
   costs: readonly SqlRow[] = [],
   accounts: StockAccounts,
+  baseCurrencyName: string,
 ): CostedOperation {
   const notes = cleanText(header.notes);
-  const value = { consumedValue: totals.consumedTotal, costs: costs.map(toSpentCost), notes };
-  return { header, totals, notes, entry: buildOperationEntry(value, accounts, getBaseCurrencyName()) };
+  const spent = costs.map((row) => toSpentCost(row, baseCurrencyName));
+  const value = { consumedValue: totals.consumedTotal, costs: spent, notes };
+  return { header, totals, notes, entry: buildOperationEntry(value, accounts, baseCurrencyName) };
 }
 
 function compareEntries(
   operations: readonly CostedOperation[],
   storedEntries: readonly SqlRow[],
   storedLines: readonly SqlRow[],
+  baseCurrencyName: string,
 ): Pick<ComparedOperations, 'entries' | 'entryLines'> {
   const headers = operations
     .filter(({ entry }) => entry.length)
     .map(({ header, notes }) => ({
       source_id: header.id,
       entry_date: header.operation_date,
-      currency_name: getBaseCurrencyName(),
+      currency_name: baseCurrencyName,
       description: notes,
     }));
   const lines = operations.flatMap(({ header, entry }) =>
@@ -148,6 +151,8 @@ async function compareOperations(
   operationIds: readonly number[],
   accounts: StockAccounts,
 ): Promise<ComparedOperations> {
+  // Asked of the file itself: after a restore nobody is signed in to it.
+  const baseCurrencyName = await readBaseCurrencyName(client);
   const { recordsets } = await client.query(READ, [JSON.stringify(operationIds)]);
   const [movements = [], headers = [], storedLines = [], ...others] = recordsets;
   const [costs = [], storedEntries = [], storedEntryLines = []] = others;
@@ -158,7 +163,13 @@ async function compareOperations(
   const linesOf = groupRows(storedLines, 'operation_id');
   const costsOf = groupRows(costs, 'operation_id');
   const operations = ofCosted(headers, 'id').map((header) =>
-    costOperation(header, totalsOf.get(Number(header.id))!, costsOf.get(String(header.id)), accounts),
+    costOperation(
+      header,
+      totalsOf.get(Number(header.id))!,
+      costsOf.get(String(header.id)),
+      accounts,
+      baseCurrencyName,
+    ),
   );
 
   const lines = compareRows(
@@ -173,6 +184,7 @@ async function compareOperations(
     operations,
     ofCosted(storedEntries, 'source_id'),
     ofCosted(storedEntryLines, 'source_id'),
+    baseCurrencyName,
   );
   const otherwiseCosted = operations.filter(
     ({ header, totals }) => storedNumber(header.actual_cost) !== round(Math.max(totals.producedTotal, 0)),
