@@ -220,8 +220,12 @@ export function useDocument<Item, Form extends object>(
   };
   useEffect(() => () => tell(false), []);
 
-  const mayLeave = async () =>
-    !isChanged() || !given.current.confirmLeave || (await given.current.confirmLeave());
+  const mayLeave = async () => {
+    if (!isChanged() || !given.current.confirmLeave) return true;
+    if (!(await given.current.confirmLeave())) return false;
+    tell(false); // or the host would ask the same question once more
+    return true;
+  };
 
   // ── showing ────────────────────────────────────────────────────────────────────────────────────────────────
 

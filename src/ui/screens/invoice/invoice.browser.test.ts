@@ -273,6 +273,17 @@ test('a suggested price follows unit, material and currency until somebody types
   expect(await price()).toBe('7.00');
 });
 
+test('who closes an invoice and gives up what he has typed is asked once', async () => {
+  const { page, requests } = await openInvoices([], '', 1000, {
+    confirmUnsavedInvoiceLeave: { ok: true, action: 'discard' },
+  });
+  await type(page, 'ندى');
+  await page.keyboard.press('Control+F4');
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  const toldLast = requests.findLast(({ name }) => name === 'setInvoiceDirtyState');
+  expect(toldLast?.argument).toBe(false);
+});
+
 test('a cash account found with Enter is asked for once, and a closed picker leaves the cursor where it was asked', async () => {
   const cash = { ...accountCard(7, '131', 'الصندوق'), accountId: 7 };
   const { page, emit, requests } = await openInvoices([], '', 1000, {
