@@ -540,4 +540,6 @@ test.each([28, 59])('%i lines: all totals stand on one sheet, beneath the last l
   const last = (await printPage(page)).texts.at(-1)!;
   const total = count * 2 * 8.4 - 1.25;
   for (const text of ['أرز بسمتي', '16.80', '1.25', total.toFixed(2)]) expect(last).toContain(text);
+  // A sheet that has come loose tells which invoice it is of.
+  for (const text of ['فاتورة مبيعات', '0001']) expect(last).toContain(text);
 });
