@@ -1,6 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import type { AccountCard } from '../contract/records.ts';
 import { replaceDocumentService } from '../data/saving/document-services.ts';
+import { deleteAccountCard } from '../masters/accounts.ts';
+import { saveAccount } from '../masters/testing/cards.ts';
 import {
   getCashAccountSetting,
   getVoucherCashAccountSetting,
@@ -78,25 +81,29 @@ test.each(['[1, 2]', '"131"', 'not JSON'])('a stored %s reads as no setting', as
   expect(await getCashAccountSetting()).toEqual(noAccount);
 });
 
-test('pinned accounts stand once each, in the order of the user', async () => {
+test('pinned accounts stand once each, in the order of the user, as their cards name them', async () => {
+  const cash = await saveAccount({ accountNumber: '9131', accountName: 'Cash', currencyName: 'USD' });
+  const bank = await saveAccount({ accountNumber: '9132', accountName: 'البنك الأهلي' });
+  const customers = await saveAccount({ accountNumber: '9121', accountName: 'زبائن الفرع' });
   const accounts = [
-    { accountId: 5 },
-    { accountName: 'Cash' },
-    { id: 5, accountName: 'الصندوق' },
+    { accountId: bank.id, accountNumber: '1', accountName: 'اسم قديم' },
     { accountName: ' cash ' },
+    { id: bank.id, accountName: 'البنك' },
+    { accountId: cash.id },
+    { accountId: 99999, accountNumber: '9131', accountName: 'Cash' },
     { currencyName: 'USD' },
-    { accountNumber: '121' },
+    { accountNumber: '9121' },
   ];
-  const saved = await saveWorkspaceAccountShortcuts(company.databaseName.toLowerCase(), accounts);
-  expect(saved).toEqual({
-    database: company.databaseName,
-    accounts: [
-      { ...noAccount, accountId: 5 },
-      { ...noAccount, accountName: 'Cash' },
-      { ...noAccount, accountNumber: '121' },
-    ],
+  const named = ({ id, accountNumber, accountName, currencyName }: AccountCard) => ({
+    ...{ accountId: id, accountNumber, accountName, currencyName },
   });
-  expect(await getWorkspaceAccountShortcuts('')).toEqual(saved);
+  const saved = await saveWorkspaceAccountShortcuts(company.databaseName.toLowerCase(), accounts);
+  expect(saved).toEqual({ database: company.databaseName, accounts: [bank, cash, customers].map(named) });
+
+  const renamed = await saveAccount({ ...bank, id: bank.id, accountName: 'بنك الشام' });
+  await deleteAccountCard(customers.id);
+  const { accounts: left } = await getWorkspaceAccountShortcuts('');
+  expect(left).toEqual([renamed, cash].map(named));
 });
 
 test('pins of another company are neither read nor written', async () => {

@@ -1,7 +1,9 @@
 /** Settings that name accounts: the cash accounts of invoices and vouchers, and the accounts pinned to the workspace. */
 import type { AccountSetting, AccountSettingForm } from '../contract/master-data.ts';
+import { withCompanyClient } from '../data/clients.ts';
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
+import { listed } from '../schema/engine/json-rows.ts';
 import { accountShortcutKey } from '../shared/accounts/accounts.ts';
 import { idOrNull } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
@@ -71,6 +73,34 @@ export function normalizeWorkspaceAccountShortcutAccounts(accounts: unknown): Ac
   return [...byKey.values()];
 }
 
+/** As their cards name them now. Accounts that have no card any more are left out. */
+async function readPinnedCards(
+  database: string,
+  accounts: readonly AccountSetting[],
+): Promise<AccountSetting[]> {
+  const { rows } = await withCompanyClient(database, (client) =>
+    client.query(
+      `SELECT id, account_number AS accountNumber, account_name AS accountName, currency_name AS currencyName
+FROM account_cards WHERE id IN ${listed('$1', 'INT')}
+  OR account_number IN ${listed('$2', 'NVARCHAR(255)')} OR account_name IN ${listed('$3', 'NVARCHAR(255)')}`,
+      (['accountId', 'accountNumber', 'accountName'] as const).map((name) =>
+        JSON.stringify(accounts.map((account) => account[name])),
+      ),
+    ),
+  );
+  const cards = rows.map(normalizeAccountSettingPayload);
+  const cardOf = new Map(
+    cards.flatMap((card) =>
+      [
+        { accountId: card.accountId },
+        { accountNumber: card.accountNumber },
+        { accountName: card.accountName },
+      ].map((known) => [accountShortcutKey(known), card] as const),
+    ),
+  );
+  return accounts.flatMap((account) => cardOf.get(accountShortcutKey(account)) ?? []);
+}
+
 export interface WorkspaceAccountShortcuts {
   database: string;
   accounts: AccountSetting[];
@@ -81,7 +111,9 @@ export async function getWorkspaceAccountShortcuts(
 ): Promise<WorkspaceAccountShortcuts> {
   const database = assertWorkspaceAccountShortcutDatabase(requestedDatabaseName);
   const setting = await getCompanySetting(WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY);
-  return { database, accounts: normalizeWorkspaceAccountShortcutAccounts(setting?.accounts) };
+  const pinned = normalizeWorkspaceAccountShortcutAccounts(setting?.accounts);
+  const accounts = pinned.length ? await readPinnedCards(database, pinned) : [];
+  return { database, accounts: normalizeWorkspaceAccountShortcutAccounts(accounts) };
 }
 
 export async function saveWorkspaceAccountShortcuts(
@@ -89,9 +121,9 @@ export async function saveWorkspaceAccountShortcuts(
   accounts: unknown,
 ): Promise<WorkspaceAccountShortcuts> {
   const database = assertWorkspaceAccountShortcutDatabase(requestedDatabaseName);
-  const stored = await saveCompanySetting(WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY, {
+  await saveCompanySetting(WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY, {
     version: 1,
     accounts: normalizeWorkspaceAccountShortcutAccounts(accounts),
   });
-  return { database, accounts: normalizeWorkspaceAccountShortcutAccounts(stored.accounts) };
+  return getWorkspaceAccountShortcuts(database);
 }

@@ -12,6 +12,7 @@ import {
 } from '../../../shared/accounts/accounts.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { ask } from '../../bridge.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { useOnFocus } from '../../on-focus.ts';
 
 type Change = (accounts: AccountRef[]) => AccountRef[];
@@ -68,11 +69,14 @@ export function usePinnedAccounts(databaseName: string) {
     });
   };
 
+  const load = async () => {
+    stored.current = (await loadWorkspaceAccountShortcuts(databaseName)) ?? stored.current;
+    setError(stored.current ? '' : 'تعذر قراءة اختصارات الحسابات');
+  };
+
   const read = () =>
     inTurn(async () => {
-      if (stored.current) return;
-      stored.current = await loadWorkspaceAccountShortcuts(databaseName);
-      setError(stored.current ? '' : 'تعذر قراءة اختصارات الحسابات');
+      if (!stored.current) await load();
     });
 
   const change = (apply: Change) => {
@@ -88,5 +92,7 @@ export function usePinnedAccounts(databaseName: string) {
 
   // Later visits to the window only make up for a list that couldn't be read.
   useOnFocus(read);
+  // Their names come from the cards.
+  useChangedRecords(['account-card'], () => inTurn(load));
   return { accounts, error, read, change };
 }

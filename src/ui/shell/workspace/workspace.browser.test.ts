@@ -57,11 +57,18 @@ test('a pin is added to what others have pinned meanwhile, once, and only when o
   await expect.poll(() => shownNames(page)).toEqual(['البنك', 'الصندوق']);
   expect(pinnedNames()).toEqual(['البنك', 'الصندوق']);
 
-  // The keys have stayed on a button, though the one that was pressed is gone.
+  // An Enter that was meant for the picker calls no other one, and the button is the next stop.
+  const pickersCalled = () => requests.filter(({ name }) => name === 'openAccountPickerWindow').length;
+  await page.keyboard.press('Enter');
+  expect(pickersCalled()).toBe(1);
+  await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await emit('onAccountSelected', chosen(131, 'الصندوق'));
+  await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('إضافة حساب');
+  expect(pickersCalled()).toBe(3);
   await emit('onAccountSelected', chosen(41, 'المبيعات'));
   await page.getByRole('button', { name: 'إزالة اختصار البنك' }).press('Enter');
   await page.keyboard.press('Enter');
@@ -90,6 +97,19 @@ test('a pin shows its balance of the year, and that of the day until a new one i
   });
   await page.reload();
   await page.getByText('1,234.50 SYP').waitFor();
+});
+
+test('a pin follows its account card', async () => {
+  pinned = [setting(131, 'الصندوق'), setting(132, 'البنك')];
+  const { page, emit } = await openPage('main', host);
+  await expect.poll(() => shownNames(page)).toEqual(['الصندوق', 'البنك']);
+  pinned = [setting(131, 'الصندوق الرئيسي')];
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'account-card',
+    database: '',
+    action: 'update',
+  });
+  await expect.poll(() => shownNames(page)).toEqual(['الصندوق الرئيسي']);
 });
 
 test('a list that could not be read is never replaced, and a failed change is taken back', async () => {
