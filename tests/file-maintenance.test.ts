@@ -33,7 +33,7 @@ test('an operation runs after consent, and the window is ready for the next one 
 
   await keyboard.press('Enter');
   await dialog.getByRole('button', { name: 'تشغيل العملية' }).press('Enter');
-  await dialog.getByText(/^اكتملت عملية الصيانة «.+» بنجاح\.$/).waitFor();
+  await dialog.getByText('اكتملت عملية الصيانة «تحديث قاعدة البيانات» بنجاح.').waitFor();
   await keyboard.press('Enter');
   await expect.poll(isRunning).toBe(null);
   await keyboard.press('Control+F4');

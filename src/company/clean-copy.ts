@@ -20,6 +20,7 @@ export interface CleanCopyResult extends FileMaintenanceResult {
   sourceDatabaseName: string;
   databaseName: string;
   copiedTableCount: number;
+  newFile: string;
   details: string[];
 }
 
@@ -52,6 +53,7 @@ VALUES ($1, LEFT($2, 255), N'محلي', $3, 1, N'SQL Server Express')`,
             sourceDatabaseName,
             databaseName,
             copiedTableCount,
+            newFile: `${name}${COPY_MARK} (${databaseName})`,
             details: [
               `تم إنشاء ${databaseName} ونسخ بيانات ${sourceDatabaseName} إليه دون تغيير الملف المفتوح.`,
             ],

@@ -15,6 +15,8 @@ export interface FileMaintenanceResult {
   issues?: readonly string[];
   /** Null: the operation went without it. */
   rebuild?: AccountingEngineResult | null;
+  /** A company file that was made: its name, and that of its database. */
+  newFile?: string;
   completedAt?: string;
 }
 

@@ -74,6 +74,7 @@ test('a clean end is told, one with notes is left to the window', async () => {
   host.choices.push(1);
   expect(await run('remove-automatic-postings')).toMatchObject({ ok: true, clearedTableCount: 7 });
   expect(titles()).toEqual([['warning', 'تأكيد تشغيل الصيانة'], completed]);
+  expect(host.questions[1]!.detail).toMatch(/^لم تجد العملية ما تغيّره\.\n\nالسجلات المحذوفة: 0\n/);
 
   host.questions.length = 0;
   expect(await run('audit-file-structure')).toMatchObject({ ok: true, healthy: true });
@@ -83,6 +84,21 @@ test('a clean end is told, one with notes is left to the window', async () => {
   await query(company.database, 'DROP VIEW morvane_journal_lines_v');
   expect(await run('audit-file-structure')).toMatchObject({ ok: true, healthy: false, issueCount: 1 });
   expect(titles()).toEqual([]);
+});
+
+test.each([
+  ['renumber-journal-vouchers', 'السجلات المحدّثة: 2\nالجداول المشمولة: 2'],
+  ['generate-postings', 'سندات القيد الآلية: 0\nأسطر سندات القيد الآلية: 0\n'],
+  ['audit-previous-year-item-prices', 'ملف السنة السابقة: لا يوجد\nالمواد التي تغيّرت كلفتها: 0\n'],
+])('the answer of %s tells its figures', async (id, figures) => {
+  await query(
+    company.database,
+    `DELETE FROM journal_entries;
+INSERT INTO journal_entries (entry_number, entry_date) VALUES (N'7', '2026-03-15'), (N'9', '2026-03-16')`,
+  );
+  host.choices.push(1);
+  expect(await run(id)).toMatchObject({ ok: true });
+  expect(host.questions[1]!.detail).toContain(`\n\n${figures}`);
 });
 
 const listCompanies = () =>
@@ -97,6 +113,7 @@ test('a copy is a company file of its own, with the users of the open one', asyn
   host.choices.push(1);
   const answer = await run('create-clean-file');
   const databaseName = String(answer.databaseName);
+  expect(host.questions[1]!.detail).toContain(`الملف الجديد: شركة النور - نسخة مصانة (${databaseName})\n`);
   expect(answer).toMatchObject({
     ok: true,
     sourceDatabaseName: company.database,
