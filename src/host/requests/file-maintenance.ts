@@ -9,13 +9,12 @@ import { getLocalPrimaryDatabase } from '../../local/store.ts';
 import { rebuildAccountingOf, type FileMaintenanceContext } from '../../maintenance/context.ts';
 import { runFileMaintenanceOperation } from '../../maintenance/file-maintenance.ts';
 import { ensureCompleteCompanySchema } from '../../schema/complete.ts';
-import { formatQuantity3 } from '../../shared/formats.ts';
+import { describeFigures, hasChangedNothing } from '../../shared/maintenance-figures.ts';
 import {
   FILE_MAINTENANCE_OPERATIONS,
   isFileMaintenanceOperationId,
   type FileMaintenanceOperationId,
 } from '../../shared/maintenance-operations.ts';
-import { isRecord } from '../../shared/values.ts';
 import { confirm, showMessage } from '../questions.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany, requireSameCompany } from './open-company.ts';
@@ -88,64 +87,12 @@ const isConfirmed = (id: FileMaintenanceOperationId, owner: Caller): Promise<boo
 const hasNotes = ({ healthy, issueCount = 0 }: FileMaintenanceResult): boolean =>
   healthy === false || issueCount > 0;
 
-/** What operations answer beside their notes, in the order in which it is told. */
-const figureLabels = {
-  newFile: 'الملف الجديد',
-  previousDatabaseName: 'ملف السنة السابقة',
-  updatedRowCount: 'السجلات المحدّثة',
-  insertedRowCount: 'السجلات المضافة',
-  deletedRowCount: 'السجلات المحذوفة',
-  updatedMaterialCount: 'المواد التي تغيّرت كلفتها',
-  openBalanceCount: 'الفواتير غير المسددة بالكامل',
-  groupCount: 'مجموعات الفواتير النقدية',
-  postingCount: 'سندات القيد الآلية',
-  lineCount: 'أسطر سندات القيد الآلية',
-  movementCount: 'حركات المواد',
-  balanceCount: 'أرصدة المواد في المستودعات',
-  updatedOperations: 'عمليات التصنيع المعدّلة',
-  invoiceCount: 'الفواتير',
-  settlementCount: 'التسديدات',
-  beforeSizeMb: 'الحجم قبل العملية (ميغابايت)',
-  afterSizeMb: 'الحجم بعد العملية (ميغابايت)',
-  rebuiltTableCount: 'الجداول التي أعيدت فهرستها',
-  copiedTableCount: 'الجداول المنسوخة',
-  changedTableCount: 'الجداول المشمولة',
-  clearedTableCount: 'الجداول المشمولة',
-  foundTableCount: 'الجداول التي جرى تدقيقها',
-  viewCount: 'الجداول الافتراضية',
-  managedViewCount: 'الجداول الافتراضية',
-  indexCount: 'الفهارس',
-  relationCount: 'العلاقات بين الجداول',
-  issueCount: 'الملاحظات',
-};
-
-type Figures = Partial<Record<keyof typeof figureLabels, unknown>>;
-
-/** Also those of its parts: the first one counts, and before them the result itself. A rebuild that only follows tells nothing. */
-function figuresOf({ rebuild: _rebuild, ...result }: Record<string, unknown>): Figures {
-  const parts = Object.values(result).filter(isRecord).reverse();
-  return Object.assign({}, ...parts.map(figuresOf), result) as Figures;
-}
-
-function hasChangedNothing(figures: Figures): boolean {
-  const { updatedRowCount, insertedRowCount, deletedRowCount, updatedMaterialCount } = figures;
-  const counts = [updatedRowCount, insertedRowCount, deletedRowCount, updatedMaterialCount];
-  const known = counts.filter((count) => count !== undefined);
-  if (known.length) return known.every((count) => count === 0);
-  return figures.beforeSizeMb !== undefined && figures.beforeSizeMb === figures.afterSizeMb;
-}
-
 function describeResult(result: FileMaintenanceResult): string {
-  const figures = figuresOf({ ...result });
-  const lines = Object.entries(figureLabels).flatMap(([name, label]) => {
-    const figure = figures[name as keyof Figures];
-    if (figure === undefined) return [];
-    return `${label}: ${typeof figure === 'number' ? formatQuantity3(figure) : String(figure) || 'لا يوجد'}`;
-  });
-  const outcome = hasChangedNothing(figures)
+  const figures = describeFigures(result);
+  const outcome = hasChangedNothing(result)
     ? 'لم تجد العملية ما تغيّره.'
     : 'تم تنفيذ العملية على ملف الشركة المفتوح.';
-  return [outcome, ...(lines.length ? ['', ...lines] : [])].join('\n');
+  return [outcome, ...(figures.length ? ['', ...figures] : [])].join('\n');
 }
 
 const tellCompletion = (

@@ -61,6 +61,19 @@ test.each<Row>([
     { ok: true, issueCount: 1, details: ['M-3 = -2.5'] },
     { tone: 'warning', text: notes(1), details: ['M-3 = \u2066-2.5\u2069'] },
   ],
+  [
+    'what was changed beside the notes',
+    'audit-previous-year-item-prices',
+    {
+      ...{ ok: true, issueCount: 1, details: lines(1) },
+      ...{ updatedMaterialCount: 2, part: { issueCount: 5 } },
+    },
+    {
+      tone: 'warning',
+      text: 'اكتملت عملية «تدقيق أسعار المواد من السنة السابقة» مع 1 ملاحظة تحتاج إلى مراجعة.',
+      details: [...lines(1), 'المواد التي تغيّرت كلفتها: 2'],
+    },
+  ],
   ['details of a clean run', 'add-expiry-date', { ok: true, details: lines(2) }, undefined],
   ['a change of mind', 'audit-files', { ok: false, canceled: true }, undefined],
   [

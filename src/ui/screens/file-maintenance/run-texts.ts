@@ -1,6 +1,7 @@
 /** What the window says of an operation: before it runs, while it does, and once the host has answered. */
 
 import type { FileMaintenanceResult } from '../../../contract/file-maintenance.ts';
+import { describeFigures } from '../../../shared/maintenance-figures.ts';
 import type {
   FileMaintenanceOperation,
   FileMaintenanceOperationId,
@@ -73,12 +74,15 @@ function describeStructure({
 
 function describeNotes(
   label: string,
-  { healthy, issueCount = 0, issues = [], details = issues }: FileMaintenanceResult,
+  { issueCount = 0, ...result }: FileMaintenanceResult,
 ): NoticeProps | undefined {
+  const { healthy, issues = [], details = issues } = result;
   if (healthy !== false && issueCount <= 0) return undefined;
+  // The text has the number of notes, and those of parts would contradict it.
+  const figures = describeFigures({ ...result, issueCount: undefined });
   return {
     tone: 'warning',
     text: `اكتملت عملية «${label}» مع ${issueCount || details.length} ملاحظة تحتاج إلى مراجعة.`,
-    details: details.slice(0, MOST_DETAILS).map(keepSigns),
+    details: [...details.slice(0, MOST_DETAILS).map(keepSigns), ...figures],
   };
 }
