@@ -131,7 +131,11 @@ test('whoever types before the list arrives still gets the number and the parent
 test('a new supplier gets the next number below its parent, and the role that its picker asks for', async () => {
   const { page, requests, emit } = await openPage('account-card&action=new&partyType=party-card', host, size);
   const field = (label: string) => page.getByLabel(label, { exact: true });
-  await expect.poll(() => field('رقم الحساب').inputValue()).toBe('3');
+  await expect
+    .poll(() => page.locator('.navigator__position').inputValue())
+    .toBe(String(accounts.length + 1));
+  // The next free one would make an expense of him.
+  expect(await field('رقم الحساب').inputValue()).toBe('');
   await field('اسم الحساب').fill('شركة الأمانة');
 
   // A number names no account in this field: the picker looks for it.

@@ -25,6 +25,7 @@ const chart = [
   account(4, '5', 'المصاريف', '', 'الأرباح والخسائر'),
   account(5, '501', 'رواتب', 'المصاريف', 'الأرباح والخسائر'),
   account(6, '509', 'Rent', 'المصاريف', 'الأرباح والخسائر'),
+  account(7, '121', 'الزبائن', 'الاصول المتداولة'),
 ];
 
 describe('a request of another window leads to', () => {
@@ -52,6 +53,21 @@ describe('a request of another window leads to', () => {
       'a new account where the named one is gone',
       { accountId: '99', parentAccountName: 'المصاريف' },
       underExpenses,
+    ],
+    [
+      'a new customer below the customers',
+      { action: 'new', partyType: 'customer' },
+      {
+        accountNumber: '12101',
+        parentAccountName: 'الزبائن',
+        finalAccountName: 'الميزانية',
+        currencyName: '',
+      },
+    ],
+    [
+      'a new party whose group has to be chosen',
+      { action: 'new', partyType: 'party-card' },
+      { accountNumber: '', parentAccountName: '', finalAccountName: '', currencyName: '' },
     ],
     ['no place of its own', {}, undefined],
   ])('%s', (_name, request, place) => {

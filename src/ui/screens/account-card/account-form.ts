@@ -53,7 +53,22 @@ export const newAccount = (
   currencyName: cleanText(currencyName),
 });
 
-type AccountRequest = Omit<AccountCardPrefill, 'notes' | 'partyType'>;
+const partyGroups: Partial<Record<string, string>> = { customer: '121', supplier: '221' };
+
+/**
+ * Customers and suppliers stand below their group. With the next free number of the chart one would count as an expense, so
+ * where the group isn't known the number waits for it.
+ */
+function newParty(accounts: readonly AccountCard[], partyType: string): Partial<AccountForm> {
+  const number = partyGroups[partyType];
+  const group = accounts.find(({ accountNumber }) => cleanText(accountNumber) === number);
+  if (!group) return { ...newAccount(accounts, {}), accountNumber: '' };
+  const { accountName: parentAccountName, finalAccountName } = group;
+  return newAccount(accounts, { parentAccountName, finalAccountName });
+}
+
+type AccountRequest = Omit<AccountCardPrefill, 'notes' | 'partyType'> &
+  Partial<Pick<AccountCardPrefill, 'partyType'>>;
 
 /** The account that is asked for, else a new one where the request says so. */
 export function placeOfRequest(
@@ -65,7 +80,10 @@ export function placeOfRequest(
   if (position !== undefined) return position;
   const { action, parentAccountName, finalAccountName, currencyName } = request;
   const isNew = action === 'new' || [parentAccountName, finalAccountName, currencyName].some(cleanText);
-  return isNew ? newAccount(accounts, request) : undefined;
+  if (!isNew) return undefined;
+  return request.partyType && !parentAccountName
+    ? newParty(accounts, request.partyType)
+    : newAccount(accounts, request);
 }
 
 /** The usual three, the firm's own names for them, and whatever accounts name besides. */
