@@ -33,6 +33,12 @@ export function RecordNavigator({
     const button = document.activeElement;
     if (button?.matches(':disabled') && box.current?.parentElement?.contains(button)) box.current.focus();
   });
+  const typed = useRef(text);
+  // Whoever typed a number may type the next one: it takes the place of what stands there.
+  useLayoutEffect(() => {
+    if (text !== typed.current && document.activeElement === box.current) box.current?.select();
+    typed.current = text;
+  }, [text]);
   const position = Number.parseInt(text, 10);
   const current = Number.isNaN(position) ? 1 : position;
   const step = (name: string, icon: IconName, target: number) => (
@@ -58,7 +64,10 @@ export function RecordNavigator({
         title={inputLabel}
         autoComplete="off"
         value={text}
-        onChange={(event) => onText(toLatinDigits(event.target.value))}
+        onChange={(event) => {
+          typed.current = toLatinDigits(event.target.value);
+          onText(typed.current);
+        }}
         onFocus={(event) => (event.target.dataset.before = text)}
         onBlur={(event) => {
           // Only what was typed leads away: merely passing through the box must not replace an edited card.
@@ -67,6 +76,7 @@ export function RecordNavigator({
         onKeyDown={(event) => {
           if (event.key !== 'Enter') return;
           event.currentTarget.dataset.before = text;
+          event.currentTarget.select();
           onFind(text);
         }}
       />
