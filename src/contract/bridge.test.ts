@@ -12,7 +12,7 @@ import { openingRequests } from './window-openings.ts';
 const families = [
   { name: 'windows and application', requests: applicationRequests, count: 32 },
   { name: 'openings of windows', requests: openingRequests, count: 65 },
-  { name: 'company files, sign-in and users', requests: companyRequests, count: 22 },
+  { name: 'company files, sign-in and users', requests: companyRequests, count: 23 },
   { name: 'invoices', requests: invoiceRequests, count: 15 },
   { name: 'journal entries and vouchers', requests: journalRequests, count: 16 },
 ];
