@@ -59,7 +59,7 @@ test('create, sign in, back up in the background, and close when an administrato
   await window.evaluate(() =>
     (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
   );
-  await vi.waitFor(async () => expect(await program.ask('getActiveDatabase')).toBeNull(), 5000);
+  await vi.waitFor(async () => expect(await program.ask('hasActiveDatabase')).toBe(false), 5000);
   expect(program.output()).not.toContain('secret-1');
 });
 
