@@ -23,8 +23,7 @@ test('Enter runs the restore whatever has the focus; a change of mind says nothi
   expect(await status.textContent()).toBe('');
 
   await page.keyboard.press('Enter');
-  await status.getByText('تعذرت استعادة النسخة الاحتياطية.').waitFor();
-  await status.getByText('Backup checksum mismatch').waitFor();
+  await status.getByText('ملف النسخة الاحتياطية تالف أو ناقص. استخدم نسخة أخرى.').waitFor();
   expect(await findAccessibilityFaults(page)).toEqual([]);
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/restore-failed.png` });
 
