@@ -73,4 +73,14 @@ test('who works in a file whose year is ended elsewhere is told at once where to
   ).toMatchObject({
     ok: true,
   });
+
+  // What he saves here all the same is missing in the new file, so he decides it once.
+  const told = other!.surface.getByRole('alertdialog', { name: 'أُغلقت السنة المالية' });
+  await told.getByRole('button', { name: 'موافق' }).click();
+  const invoice = { purchaseDate: `${year}-12-01`, supplierName: 'الندى' };
+  const refused = other!.ask('savePurchaseInvoice', invoice);
+  await other!.surface.getByRole('alertdialog', { name: 'السنة مغلقة' }).waitFor();
+  await shot('ended-year');
+  await pressInQuestion(other!, 'إلغاء');
+  expect(await refused).toMatchObject({ ok: false, error: `لم يُغيَّر شيء في سنة ${year} المغلقة.` });
 }, 120_000);

@@ -9,7 +9,12 @@ import program from '../../package.json' with { type: 'json' };
 import { setForeignChangesFollower } from '../data/change-listener.ts';
 import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { registerDocumentServices } from '../data/saving/document-services.ts';
-import { setAccountingEngineRefresh, setSignInConfirmation, setWayBackIn } from '../data/saving/save-path.ts';
+import {
+  setAccountingEngineRefresh,
+  setEndedYearConfirmation,
+  setSignInConfirmation,
+  setWayBackIn,
+} from '../data/saving/save-path.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
@@ -33,7 +38,7 @@ import { fitAllWindowsToDisplays } from './windows/display.ts';
 import { setDocumentPatternReader } from './windows/initial-pattern.ts';
 import { ensureMenuOverlayWindow } from './windows/menu-overlay.ts';
 import { openWindow } from './windows/open.ts';
-import { tellYearEnd } from './year-end.ts';
+import { confirmEndedYear, tellYearEnd } from './year-end.ts';
 import { focusChildWindow, waitForChildWindowReady } from './windows/showing.ts';
 
 /** `programs` is the folder of the built programs and pages. */
@@ -63,6 +68,7 @@ export async function startProgram(programs: string): Promise<void> {
 
   setSignInConfirmation(confirmSignIn);
   setWayBackIn(leadBackIn);
+  setEndedYearConfirmation(confirmEndedYear);
   setForeignChangesFollower((databaseName, tables) => {
     tellYearEnd(databaseName, tables).catch((error: unknown) =>
       console.warn('Could not look whether the year was ended:', error),

@@ -1,8 +1,10 @@
-/** Tells who works on in a file whose year somebody else has ended. */
+/** Tells who works on in a file whose year has ended, and asks before he changes it. */
 import { readFileYear } from '../company/rollover/file-year.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { getActiveDatabaseName } from '../data/session.ts';
-import { showMessage } from './questions.ts';
+import { confirm, showMessage } from './questions.ts';
+
+const STAYS_HERE = 'ما يُحفظ هنا بعد الآن لا يصل إلى ملف السنة الجديدة.';
 
 const toldOf = new Set<string>();
 
@@ -20,8 +22,25 @@ export async function tellYearEnd(databaseName: string, changedTables: readonly 
     kind: 'warning',
     title: 'أُغلقت السنة المالية',
     message: `أُغلقت سنة ${year.yearCode} على جهاز آخر. تابع العمل في الملف «${year.nextFile}».`,
-    detail: 'ما يُحفظ هنا بعد الآن لا يصل إلى ملف السنة الجديدة.',
+    detail: STAYS_HERE,
     buttons: ['موافق'],
     owner: null,
   });
+}
+
+/** Files whose ended year this desktop changes on purpose, until the program ends. */
+const changedOnPurpose = new Set<string>();
+
+export async function confirmEndedYear(databaseName: string): Promise<void> {
+  if (changedOnPurpose.has(databaseName)) return;
+  const year = await withCompanyClient(databaseName, readFileYear);
+  if (!year?.isEnded) return;
+  const isMeant = await confirm(null, {
+    title: 'السنة مغلقة',
+    message: `أُغلقت سنة ${year.yearCode}. هل تريد تعديلها مع ذلك؟`,
+    detail: `${STAYS_HERE}${year.nextFile && ` يتابَع العمل في الملف «${year.nextFile}».`}`,
+    button: 'تعديل السنة المغلقة',
+  });
+  if (!isMeant) throw new Error(`لم يُغيَّر شيء في سنة ${year.yearCode} المغلقة.`);
+  changedOnPurpose.add(databaseName);
 }

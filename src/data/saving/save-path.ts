@@ -61,6 +61,13 @@ export function setSignInConfirmation(confirm: typeof confirmSignIn): void {
   confirmSignIn = confirm;
 }
 
+let confirmEndedYear: (databaseName: string) => Promise<void> = () => Promise.resolve();
+
+/** The next year's file has taken over the balances: what is changed here afterwards doesn't reach it. */
+export function setEndedYearConfirmation(confirm: typeof confirmEndedYear): void {
+  confirmEndedYear = confirm;
+}
+
 let leadBackIn: (ended: SessionHandle | null) => void = () => undefined;
 
 /** For whoever is refused because his session was ended: he signs in again and saves once more. */
@@ -195,6 +202,7 @@ async function runMutation(
     ensureMultiUserDocumentSchema(client, databaseName, documentType),
   );
   const isQueued = operation.queuedAtRevision !== undefined;
+  if (!isQueued && namesOf(documentType).dateColumn) await confirmEndedYear(databaseName);
   // What has waited on this desktop is compared by its revision.
   const { known, isNew = false } = operation;
   const isDeletion = operation.kind === 'delete';

@@ -25,10 +25,11 @@ import { readEntryWindowParams } from '../../window-params.ts';
 import {
   blankVoucher,
   checkVoucher,
+  type Company,
+  lendPattern,
   signatureOf,
   voucherState,
   voucherToSave,
-  type Company,
 } from './voucher-form.ts';
 import type { LineWork } from './voucher-lines.ts';
 import { useVoucherRates } from './use-voucher-rates.ts';
@@ -146,10 +147,11 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   // ── what the company has ───────────────────────────────────────────────────────────────────────────────────
 
-  const readPatternOf = async ({ patternSnapshot, patternId }: JournalEntry) => {
+  const readPatternOf = async (record: JournalEntry) => {
+    const { patternSnapshot, patternId } = record;
     if (patternSnapshot?.id || !patternId || patternId === ownPattern.current?.id) return;
     const pattern = await forShown(loadDocumentPattern(traits.patternType, patternId));
-    if (pattern) fill({ pattern });
+    if (pattern) fill({ pattern: lendPattern(record, pattern) });
   };
 
   const readCompany = async () => {

@@ -83,6 +83,18 @@ const ownCurrency = (line: RatedCurrency, entry: RatedCurrency): RatedCurrency =
     ? { currencyName: '', equivalentRate: '', exchangeRate: '' }
     : line;
 
+/** For an entry of an older release, which has no copy of its own. Correcting a draft doesn't post it. */
+export const lendPattern = (
+  { postingStatus }: Pick<JournalEntry, 'postingStatus'>,
+  pattern: VoucherPattern | null,
+): VoucherPattern | null =>
+  pattern && postingStatus === 'draft'
+    ? {
+        ...pattern,
+        invoiceProperties: pattern.invoiceProperties.filter((property) => property !== 'autoPostAccounts'),
+      }
+    : pattern;
+
 export function voucherState(
   record: JournalEntry,
   ownPattern: VoucherPattern | null,
@@ -116,7 +128,9 @@ export function voucherState(
         credit: row.credit,
       }));
   return {
-    pattern: patternSnapshot?.id ? (patternSnapshot as VoucherPatternSnapshot) : ownPattern,
+    pattern: patternSnapshot?.id
+      ? (patternSnapshot as VoucherPatternSnapshot)
+      : lendPattern(record, ownPattern),
     ...entry,
     entryDate: record.entryDate || todayIsoDate(),
     description: record.description,
