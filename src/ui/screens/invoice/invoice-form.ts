@@ -7,6 +7,7 @@ import type {
   InvoiceLine,
   InvoiceRecord,
 } from '../../../contract/invoice-records.ts';
+import { accountLabel, type AccountRef } from '../../../shared/accounts/accounts.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import { invoiceFormSignature } from '../../../shared/documents/form-signatures.ts';
@@ -346,9 +347,23 @@ function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
     }));
 }
 
+/** With the pattern's copy goes the cash account that the window shows: the money went there, whatever is chosen later. */
+function patternToSend(
+  { pattern, paymentType }: InvoiceState,
+  cashAccount: AccountRef | null,
+): InvoicePatternSnapshot {
+  const copy = snapshotInvoicePattern(pattern as DocumentPattern);
+  if (cashAccount && isCashPayment(paymentType)) {
+    copy.accounts.cash = accountLabel(cashAccount);
+    copy.accountIds.cash = cashAccount.accountId;
+  }
+  return copy as InvoicePatternSnapshot;
+}
+
 export function invoiceToSave(
   state: InvoiceState,
   isReturn: boolean,
+  cashAccount: AccountRef | null = null,
 ): Omit<InvoiceForm, 'id' | 'invoiceNumber'> {
   const { pattern, lines: _, accountLines, sourceNumber: __, printCount: ___, ...header } = state;
   return {
@@ -358,7 +373,7 @@ export function invoiceToSave(
     equivalentRate: formatRate10(header.equivalentRate, ''),
     exchangeRate: formatRate10(header.exchangeRate, ''),
     patternId: cleanText(pattern?.id),
-    patternSnapshot: snapshotInvoicePattern(pattern as DocumentPattern) as InvoicePatternSnapshot,
+    patternSnapshot: patternToSend(state, cashAccount),
     taxRate: cleanNumber(pattern?.taxRate),
     rows: rowsToSend(state),
     adjustmentRows: accountLinesToSend(accountLines).map(

@@ -284,6 +284,28 @@ test('who closes an invoice and gives up what he has typed is asked once', async
   expect(toldLast?.argument).toBe(false);
 });
 
+test('a cash invoice keeps the cash account that its window showed, whatever is chosen for later ones', async () => {
+  const [box, dollars] = [accountCard(7, '131', 'الصندوق'), accountCard(8, '13101', 'صندوق الدولار')];
+  const paid = { ...stored(1, 'بقالة الندى'), paymentType: 'نقدي' };
+  paid.patternSnapshot = { ...paid.patternSnapshot, accountIds: { cash: '8' } as never };
+  const { page, saved } = await openInvoices([paid], '', 1000, {
+    listAccountCards: { ok: true, count: 2, accounts: [box, dollars] },
+  });
+  const field = page.getByRole('textbox', { name: 'حساب النقدية' });
+  await expect.poll(() => field.inputValue()).toBe('131 - الصندوق');
+  await page.getByRole('button', { name: 'السابق', exact: true }).click();
+  await expect.poll(() => field.inputValue()).toBe('13101 - صندوق الدولار');
+  await confirm(page, 'تأكيد التعديل');
+  await expect
+    .poll(() => saved()?.patternSnapshot)
+    .toMatchObject({
+      accounts: { cash: '13101 - صندوق الدولار' },
+      accountIds: { cash: '8' },
+    });
+  await page.getByRole('button', { name: 'جديد' }).click();
+  await expect.poll(() => field.inputValue()).toBe('131 - الصندوق');
+});
+
 test('a cash account found with Enter is asked for once, and a closed picker leaves the cursor where it was asked', async () => {
   const cash = { ...accountCard(7, '131', 'الصندوق'), accountId: 7 };
   const { page, emit, requests } = await openInvoices([], '', 1000, {

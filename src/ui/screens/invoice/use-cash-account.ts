@@ -1,12 +1,17 @@
-/** The cash account of the company's invoices: one for all of them, remembered by the host. */
+/**
+ * Where a cash invoice's money goes. New ones propose the company's cash account, which the host remembers for all windows;
+ * a stored one shows its own.
+ */
 
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
 import {
   accountLabel,
   hasAccountRef,
   toAccountRef,
   type AccountRef,
 } from '../../../shared/accounts/accounts.ts';
+import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
 import type { Accounts } from '../../kits/document/use-accounts.ts';
@@ -22,23 +27,33 @@ export interface CashAccount {
   read: () => Promise<boolean>;
   /** Whether there is one, or nobody can tell. */
   isKnown: () => Promise<boolean>;
+  /** Of a stored invoice; null: a new one. */
+  showOf: (invoice: InvoiceRecord | null) => Promise<void>;
+  /** As the field shows it. */
+  latest: () => AccountRef | null;
 }
 
 export function useCashAccount(
-  { fail, setStatus }: Pick<OpenDocument<object>, 'fail' | 'setStatus'>,
+  { fail, setStatus, forShown }: Pick<OpenDocument<object>, 'fail' | 'setStatus' | 'forShown'>,
   accounts: Accounts,
 ): CashAccount {
-  const [account, setAccount] = useState<AccountRef | null>(null);
+  const ofCompany = useRef<AccountRef | null>(null);
+  const account = useRef<AccountRef | null>(null);
   const [text, setText] = useState('');
+  const show = (shown: AccountRef | null) => {
+    account.current = shown;
+    setText(accountLabel(shown));
+  };
   const take = (taken: AccountRef | null) => {
-    setAccount(taken);
-    setText(accountLabel(taken));
+    ofCompany.current = taken;
+    show(taken);
   };
 
   const read = async () => {
     const answer = await ask('getCashAccount');
     const stored = answer.ok && hasAccountRef(answer.cashAccount) ? toAccountRef(answer.cashAccount) : null;
-    if (stored) take(stored);
+    if (stored) ofCompany.current = stored;
+    if (account.current === null) show(ofCompany.current);
     // Where nobody can read it, the save will say why.
     return stored !== null || !answer.ok;
   };
@@ -55,7 +70,7 @@ export function useCashAccount(
     return true;
   };
   const choose = async (search = '') => {
-    const chosen = await pick('account-picker', { search: search || (account?.accountName ?? '') });
+    const chosen = await pick('account-picker', { search: search || (account.current?.accountName ?? '') });
     if (chosen) return save(chosen);
     if (chosen === undefined) return undefined;
     take(null);
@@ -65,7 +80,7 @@ export function useCashAccount(
     text,
     setText: (typed) => {
       setText(typed);
-      if (typed !== accountLabel(account)) setAccount(null);
+      if (typed !== accountLabel(account.current)) account.current = null;
     },
     find: async (typed) => {
       const found = await accounts.find(typed);
@@ -73,6 +88,17 @@ export function useCashAccount(
     },
     pick: choose,
     read,
-    isKnown: async () => account !== null || read(),
+    isKnown: async () => account.current !== null || read(),
+    showOf: async (invoice) => {
+      const own = invoice && isCashPayment(invoice.paymentType) ? invoice.patternSnapshot : null;
+      const id = own?.accountIds.cash ?? '';
+      const label = own?.accounts.cash ?? '';
+      if (!id && !label) return show(ofCompany.current);
+      const card = await forShown(
+        accounts.read().then((cards) => cards.find((one) => String(one.id) === id) ?? accounts.find(label)),
+      );
+      if (card !== undefined) show(card ? toAccountRef(card) : ofCompany.current);
+    },
+    latest: () => account.current,
   };
 }

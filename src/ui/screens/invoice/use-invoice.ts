@@ -104,7 +104,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
           ? askAboutShortage(form, materials, stockPlace(traits.kind, id, form.warehouseName))
           : undefined,
       save: async (form, identity) => {
-        const invoice = invoiceToSave(form, isReturn);
+        const invoice = invoiceToSave(form, isReturn, cash.latest());
         const names = identity
           ? { id: identity.id, invoiceNumber: identity.number, updatedAt: identity.updatedAt }
           : {};
@@ -173,6 +173,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
 
   const afterShown = async (invoice: InvoiceRecord | null) => {
     void rates.show(invoice && { ...invoice, day: invoice.invoiceDate });
+    void cash.showOf(invoice);
     if (!invoice) {
       // A new invoice uses the pattern as it is stored now.
       const before = ownPattern.current;
