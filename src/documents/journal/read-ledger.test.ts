@@ -112,6 +112,7 @@ test('An account with others below it comes to what these come to, unless its ow
     currencyName: 'USD',
     balance: -40 - 30,
   });
+  expect(await read({ accountId: ids['121'], as: 'balance' })).toMatchObject({ balance: -40 - 30 });
   const own = { ...customers, ownMovements: true };
   expect(await read({ ...own, as: 'balance' })).toMatchObject({ balance: 0 });
   expect(await read({ ...own, as: 'rows' })).toMatchObject({ rows: [] });

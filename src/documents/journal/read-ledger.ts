@@ -102,15 +102,16 @@ async function readTree(client: SqlServerClient, request: LedgerRequest): Promis
   return rollUpAccountHierarchy(rows, [], request).isHierarchy ? rows : null;
 }
 
-/** As the ledger's window adds it up. */
+/** As the ledger's window adds it up. Which accounts belong to it, the tree alone knows. */
 async function sumUpTree(
   client: SqlServerClient,
   accounts: readonly SqlRow[],
   request: LedgerRequest,
   pending: PendingInvoices | null,
 ): Promise<LedgerRows> {
+  const { fromDate, toDate, currencyName: wanted } = request;
   const { rows, currencyName } = computeSummedBalances(
-    request,
+    { fromDate, toDate, currencyName: wanted },
     { ok: true, accounts },
     [
       { ok: true, sums: await readJournalSums(client, request, pending) },

@@ -102,7 +102,7 @@ test('An account with others below it shows what these come to, in the base curr
     ...{ accountId, account: '', currencyName, debit, baseDebit, credit: 0, baseCredit: 0 },
   });
   const none = { ok: true as const, count: 0, entries: [] };
-  const { page, requests } = await openPage('ledger-preview&accountId=1&accountNumber=13', {
+  const { page, requests } = await openPage('ledger-preview&accountId=1', {
     listAccountCards,
     getLedgerEntries: { ...ledger, rows: [], hasAccountsBelow: true },
     getJournalEntries: { ...none, sums: [sum(2, 'EUR', 100, 125), sum(3, 'USD', 40, 40)] },

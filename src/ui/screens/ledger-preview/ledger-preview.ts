@@ -56,7 +56,8 @@ export async function loadLedgerPreviewRows(
   const answer = await ask(force ? 'refreshLedgerEntries' : 'getLedgerEntries', { ...request, as: 'rows' });
   if (!answer.ok) throw new Error(describeFailure(answer.error, 'تعذر قراءة حركات دفتر الأستاذ'));
   if (answer.hasAccountsBelow) {
-    const balances = await loadLedgerSourceRows(request, { force });
+    const { fromDate, toDate, currencyName } = request;
+    const balances = await loadLedgerSourceRows({ fromDate, toDate, currencyName }, { force });
     const { rows } = rollUpAccountHierarchy(balances.accounts, balances.rows, request);
     return { mode: 'hierarchy', rows, currencyName: balances.currencyName, loading: balances.loading };
   }
