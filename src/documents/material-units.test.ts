@@ -9,6 +9,7 @@ import { findUnitsToRecount } from '../masters/materials.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { saveMaterial } from '../masters/testing/cards.ts';
 import { line, prepareInvoices, saveInvoiceOf } from './testing/invoices.ts';
+import { saveOperation, worked } from './testing/manufacturing.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -63,4 +64,23 @@ test('units that documents use keep counting: none is taken away, and another fa
   await save({ unit2Name: 'كيس' });
   await save({ unit2Name: 'كيس', unit2Factor: '30' });
   expect(await stock()).toMatchObject({ quantity: 2 * 30 - 50 + 100 });
+});
+
+test('a product that was short before holds back no other factor of what it is made of', async () => {
+  const { updatedAt: _, ...flour } = await saveMaterial({
+    ...{ materialNumber: 'M10', materialName: 'طحين', unitName: 'كغ', unit2Name: 'كيس', unit2Factor: '50' },
+  });
+  await saveInvoiceOf('purchase-invoice', { rows: [line('طحين', 1, 9, { unit: 'كيس' })] });
+  await saveOperation({
+    inputWarehouseName: 'الرئيسي',
+    consumedItems: [worked('طحين', 10, '', 'كغ')],
+    producedItems: [worked('سكر', 5)],
+  });
+  await saveInvoiceOf('sales-invoice', { invoiceDate: '2026-05-15', rows: [line('سكر', 5, 3)] });
+  // As an older program left it, which checked nothing.
+  await company.query(`UPDATE manufacturing_operation_materials SET quantity = 4 WHERE line_type = 'output'`);
+  await saveSqlServerDocument('material-card', { ...flour, unit2Factor: '40' });
+  await expect(saveSqlServerDocument('material-card', { ...flour, unit2Factor: '9' })).rejects.toThrow(
+    'لأن رصيد طحين في الرئيسي سيصبح سالباً',
+  );
 });

@@ -37,16 +37,18 @@ async function end(client: SqlServerClient, context: MutationContext): Promise<v
 
 const factorsOf = (card: SqlRow): string => [...readUnitFactors(card).values()].join();
 
-/** Other factors count the documents anew, and may no more than these leave less than nothing. What was short may stay so. */
+/**
+ * Other factors count the documents anew, and may no more than these leave less than nothing. What was short may stay so, as
+ * may what is made with the material: of that there is as much as before.
+ */
 async function costAgain(client: SqlServerClient, before: SqlRow, after: SqlRow): Promise<void> {
   const material = { scoped: true, affectedMaterialIds: [Number(after.id)] };
   const isChecked = factorsOf(before) !== factorsOf(after) && !(await findShortage(client, material));
-  const costed = await rebuildInventoryCosting(client, {
+  const { changedOperationIds: operationIds } = await rebuildInventoryCosting(client, {
     baseCurrencyName: getBaseCurrencyName(),
     materialIds: material.affectedMaterialIds,
   });
-  if (isChecked) refuseShortage('المادة', await findShortage(client, costed));
-  const { changedOperationIds: operationIds } = costed;
+  if (isChecked) refuseShortage('المادة', await findShortage(client, material));
   if (operationIds.length) {
     await refreshManufacturingCostsFromInventory(client, getActiveDatabaseName(), { operationIds });
   }
