@@ -4,7 +4,7 @@ import { withActiveCompanyClient } from '../data/clients.ts';
 import { replaceDocumentService } from '../data/saving/document-services.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
 import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
-import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
+import { credit, debit, entryForm, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
 import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../documents/testing/invoices.ts';
 import { saveOperation, worked } from '../documents/testing/manufacturing.ts';
 import { moved, opened, saveOpening, saveTransfer } from '../documents/testing/stock-documents.ts';
@@ -23,6 +23,7 @@ beforeAll(async () => {
   followStockCards();
   replaceDocumentService('material-card', masterDataServices['material-card']);
   await saveAccount({ accountNumber: '121901', accountName: 'ليلى', partyType: 'customer' });
+  await saveAccount({ accountNumber: '300900', accountName: 'نور', partyType: 'customer' });
 });
 afterAll(() => company.close());
 
@@ -76,6 +77,8 @@ async function rebuildFromNothing() {
 }
 
 const customers = ['سامر', 'ليلى'];
+/** One has bought nothing since the year before. */
+const payers = [...customers, 'نور'];
 const supplier = 'شركة الغذاء';
 const units = ['قطعة', 'كرتونة'];
 const rates = [
@@ -151,7 +154,7 @@ async function saveSomething(random: Random, saved: readonly Saved[]): Promise<S
   if (kind === 'journal-entry') {
     const voucherType = old?.voucherType ?? random.pick(['receipt', 'payment'] as const);
     const amount = random.whole(1, 200);
-    const party = voucherType === 'receipt' ? random.pick(customers) : supplier;
+    const party = voucherType === 'receipt' ? random.pick(payers) : supplier;
     const { id } = await saveEntry({
       ...(old && { id: old.id }),
       ...money,
@@ -199,6 +202,8 @@ const foreignChanges = [
   `UPDATE purchase_invoices SET exchange_rate = 0.03, equivalent_rate = 33.3333333333 WHERE currency_name = N'TRY'`,
   `UPDATE account_cards SET account_name = N'الصندوق العام' WHERE account_number = N'131'`,
   `UPDATE account_cards SET party_type = N'' WHERE account_number = N'121900'`,
+  `DELETE FROM opening_entry_lines WHERE line_no = 1`,
+  `UPDATE opening_entry_lines SET credit = credit / 2`,
   `DELETE FROM journal_entries WHERE id % 3 = 0 AND source_id IS NULL`,
   `UPDATE manufacturing_operation_materials SET cost = 1, line_total = 1 WHERE id % 2 = 0`,
   `UPDATE manufacturing_operation_extra_costs SET amount_foreign = 9, amount_base = 9, exchange_rate = 1, equivalent_rate = 1`,
@@ -206,6 +211,38 @@ const foreignChanges = [
   `DELETE FROM accounting_auto_posting_lines WHERE id % 9 = 0`,
   `DELETE FROM accounting_invoice_balances WHERE invoice_id % 6 = 0`,
 ];
+
+/** What is owed from the year before. No save settles it: the next look does. */
+async function saveDebts(): Promise<void> {
+  const [, lira] = rates;
+  const rows = [
+    debit('سامر', 90),
+    debit('نور', 4000, lira),
+    debit('نور', 20),
+    credit(supplier, 60),
+    credit('211', 90 + 4000 / 40 + 20 - 60),
+  ];
+  await saveSqlServerDocument('opening-entry', entryForm({ entryDate: '2026-01-01', rows }));
+}
+
+test('whose card no longer says that he is a customer has paid no debt with what he pays', async () => {
+  await saveDebts();
+  await saveEntry({
+    voucherType: 'receipt',
+    cashAccountName: '131',
+    rows: [debit('131', 8), credit('نور', 8)],
+  });
+  const readPaid = async () => {
+    await bringEngineUpToDate(engineCompany());
+    return company.query('SELECT payment_foreign_amount AS paid FROM accounting_invoice_settlements');
+  };
+  expect(await readPaid()).toEqual([{ paid: 8 }]);
+  const setType = (type: string) =>
+    company.query("UPDATE account_cards SET party_type = $1 WHERE account_number = N'300900'", [type]);
+  await setType('');
+  expect(await readPaid()).toEqual([]);
+  await setType('customer');
+});
 
 test.each([2, 3])(
   'saves and looks leave what a rebuild from nothing gives (history %s)',
@@ -216,6 +253,7 @@ test.each([2, 3])(
       invoiceDate: '2026-01-01',
       rows: [line('شاي', 5000, 3), line('M2', 5000, 2)],
     });
+    await saveDebts();
     await bringEngineUpToDate(engineCompany());
     let saved: Saved[] = [];
     let look: Promise<unknown> = Promise.resolve();

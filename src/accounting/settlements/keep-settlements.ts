@@ -406,11 +406,14 @@ export async function settleDocument(
 
 const PARTIES_AT_ONCE = 50;
 
+/** Also who was a party when his debt was paid, and isn't any more. */
 const ALL_PARTIES = `${obligationKinds
   .map(({ tableName }) => `SELECT party_account_id FROM dbo.${tableName}`)
   .join(' UNION ')}
 UNION SELECT l.account_id FROM dbo.opening_entry_lines AS l INNER JOIN dbo.account_cards AS c ON c.id = l.account_id
-WHERE ${isParty('c')} ORDER BY party_account_id`;
+WHERE ${isParty('c')}
+UNION SELECT party_account_id FROM dbo.accounting_invoice_settlements WHERE invoice_type = N'${OPENING_DEBT}'
+ORDER BY party_account_id`;
 
 async function readPartyGroups(client: QueryingClient): Promise<Parties[]> {
   const { rows } = await client.query(ALL_PARTIES);
