@@ -20,7 +20,7 @@ export interface StatusLineProps {
 }
 
 /** SI-0007 stays in one piece. */
-const DOCUMENT_NUMBER = /\b([A-Z]+-\d+)\b/;
+const DOCUMENT_NUMBER = /\b([A-Z]+(?:-[A-Z\d]+)*-\d+)\b/;
 
 /** A sentence, and below it, smaller, what a server or driver said in English. */
 export function FailureText({ text }: { text: string }) {

@@ -46,7 +46,7 @@ const Success = ({ result, onClose }: { result: BalanceRolloverResult; onClose: 
           <Code>{result.targetDatabaseName}</Code>
         </dd>
       </dl>
-      <Button kind="primary" onClick={onClose}>
+      <Button kind="primary" autoFocus onClick={onClose}>
         إغلاق
       </Button>
     </div>

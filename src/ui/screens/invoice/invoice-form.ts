@@ -46,6 +46,10 @@ export interface GridLine extends StockLine {
   whole?: ReturnableAmounts & { /** Taken back by other returns. */ before?: ReturnableAmounts };
 }
 
+/** Nobody has typed it: it is empty, or still what the window has suggested. */
+export const isPriceOpen = ({ price, suggestedPrice }: GridLine): boolean =>
+  price.trim() === '' || (suggestedPrice !== undefined && cleanNumber(price) === suggestedPrice);
+
 export interface AccountLine {
   id: number;
   account: string;

@@ -284,6 +284,17 @@ test('who closes an invoice and gives up what he has typed is asked once', async
   expect(toldLast?.argument).toBe(false);
 });
 
+test('another customer takes over prices in the currency in which they were typed', async () => {
+  const { page, saved } = await openInvoices([stored(1, 'مطعم الشام')], '&invoiceId=1');
+  const party = page.getByRole('textbox', { name: 'العميل' });
+  await expect.poll(() => party.inputValue()).toBe('مطعم الشام');
+  await party.fill('ندى');
+  await party.press('Enter');
+  await expect.poll(() => status(page)).toContain('وبقيت الفاتورة بعملة أسعارها USD');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(() => saved()).toMatchObject({ supplier: 'بقالة الندى', currencyName: 'USD' });
+});
+
 test('a cash invoice keeps the cash account that its window showed, whatever is chosen for later ones', async () => {
   const [box, dollars] = [accountCard(7, '131', 'الصندوق'), accountCard(8, '13101', 'صندوق الدولار')];
   const paid = { ...stored(1, 'بقالة الندى'), paymentType: 'نقدي' };

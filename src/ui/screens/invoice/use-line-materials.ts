@@ -3,7 +3,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
-import { cleanNumber } from '../../../shared/numbers.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { ask } from '../../bridge.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
@@ -14,13 +13,9 @@ import {
   type FoundMaterial,
 } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
-import type { GridLine, InvoiceState } from './invoice-form.ts';
+import { isPriceOpen, type GridLine, type InvoiceState } from './invoice-form.ts';
 import type { lineColumns } from './invoice-lines.ts';
 import type { VariantTraits } from './invoice-variants.ts';
-
-/** Nobody has typed it: it is empty, or still what the window has suggested. */
-const isPriceOpen = ({ price, suggestedPrice }: GridLine): boolean =>
-  price.trim() === '' || (suggestedPrice !== undefined && cleanNumber(price) === suggestedPrice);
 
 export interface LineMaterials {
   findMaterial: Parameters<typeof lineColumns>[1]['findMaterial'];

@@ -8,7 +8,7 @@ import { cleanText } from '../../../shared/values.ts';
 import type { Accounts } from '../../kits/document/use-accounts.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import { pick } from '../../pick.ts';
-import type { InvoiceState } from './invoice-form.ts';
+import { isPriceOpen, type InvoiceState } from './invoice-form.ts';
 
 export interface Party {
   /** False: none was found or chosen. */
@@ -25,12 +25,20 @@ export function useParty(
   const take = (account: Pick<AccountCard, 'accountName' | 'accountNumber' | 'currencyName'>) => {
     const { form } = latest();
     const supplier = cleanText(account.accountName) || cleanText(account.accountNumber) || form.supplier;
-    // The prices of an order stay in its currency, whatever that of its party is.
-    const currencyName = (!form.orderId && cleanText(account.currencyName)) || form.currencyName;
-    const isOtherCurrency = currencyName !== form.currencyName;
-    set({ supplier, currencyName });
-    setStatus({});
-    if (isOtherCurrency) void readRates();
+    // Prices that were typed or ordered stay in their currency, whatever that of the party is: pounds become no euros.
+    const isPriced = Boolean(form.orderId) || !form.lines.every(isPriceOpen);
+    const ofAccount = cleanText(account.currencyName) || form.currencyName;
+    const isOtherCurrency = ofAccount !== form.currencyName;
+    set({ supplier, currencyName: isPriced ? form.currencyName : ofAccount });
+    setStatus(
+      isOtherCurrency && isPriced && !form.orderId
+        ? {
+            state: 'error',
+            message: `عملة حساب ${supplier} هي ${ofAccount}، وبقيت الفاتورة بعملة أسعارها ${form.currencyName}`,
+          }
+        : {},
+    );
+    if (isOtherCurrency && !isPriced) void readRates();
     return true;
   };
   const choose = async (search: string) => {
