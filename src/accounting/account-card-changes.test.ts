@@ -40,11 +40,16 @@ const cases: { name: string; save: () => Promise<unknown>; proven: string[] }[] 
   { name: 'another setting', save: () => saveSetting('columns'), proven: all },
   { name: 'the cash account', save: () => saveSetting('cash_account'), proven: ['costing', 'settlements'] },
   { name: 'the name of a card', save: () => saveCard({ accountName: 'سامر وإخوته' }), proven: ['costing'] },
+  {
+    name: 'the number of an account to which manufacturing posts',
+    save: () => saveCard({ accountNumber: '12401' }),
+    proven: [],
+  },
 ];
 
 test.each(cases)('what has to be looked at after a change of $name', async ({ save, proven }) => {
   await company.query(
-    `DELETE FROM sales_invoices; DELETE FROM account_cards WHERE account_number = N'121900'`,
+    `DELETE FROM sales_invoices; DELETE FROM account_cards WHERE account_number IN (N'121900', N'12401')`,
   );
   await lookAtAll();
   await save();

@@ -44,9 +44,12 @@ const partTables = {
   ],
   costing: [
     ...stockTables,
+    'account_cards',
     LOCKS,
     'inventory_cost_balances',
     'inventory_cost_movements',
+    'journal_entries',
+    'journal_entry_lines',
     'manufacturing_operation_extra_costs',
     'materials',
   ],

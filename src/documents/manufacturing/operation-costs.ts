@@ -17,6 +17,7 @@ import { groupRows, listed } from '../../schema/engine/json-rows.ts';
 import { journalEntries, journalEntryLines } from '../../schema/journal.ts';
 import { manufacturingOperationMaterials } from '../../schema/manufacturing.ts';
 import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
+import { MANUFACTURING_ACCOUNTS } from '../../shared/accounts/stock-in-accounts.ts';
 import { cardLabel } from '../../shared/lookup.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText, round, splitList } from '../../shared/values.ts';
@@ -52,7 +53,8 @@ WHERE e.source_type = N'manufacturing' AND ${ofOperations('e.source_id')};`;
 async function readStockAccounts(client: SqlServerClient): Promise<StockAccounts | null> {
   const { rows } = await client.query(
     `SELECT id, account_number, account_name FROM dbo.account_cards
-     WHERE account_number IN ('12401', '12402') ORDER BY account_number`,
+     WHERE account_number IN ($1, $2) ORDER BY account_number`,
+    MANUFACTURING_ACCOUNTS,
   );
   const [rawMaterials, finishedGoods] = rows.map((card) => ({
     account_id: Number(card.id),

@@ -61,7 +61,10 @@ const balanceOf = (movements: readonly BookedAmounts[], ...accountNumbers: strin
     .reduce((sum, { debit, credit }) => sum + debit - credit, 0);
 
 /** Raw materials and finished goods: manufacturing posts there what it consumes and spends. */
-const heldIn = (movements: readonly BookedAmounts[]): number => balanceOf(movements, '12401', '12402');
+export const MANUFACTURING_ACCOUNTS = ['12401', '12402'] as const;
+
+const heldIn = (movements: readonly BookedAmounts[]): number =>
+  balanceOf(movements, ...MANUFACTURING_ACCOUNTS);
 
 type NameOfCard = (accountNumber: string) => string | undefined;
 
