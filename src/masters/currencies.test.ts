@@ -146,3 +146,24 @@ test('another name reaches all that names the currency, and movements keep the b
     patterns: [{ nameAr: 'USD', defaultCurrency: 'US$' }, { defaultCurrency: 'ليرة' }],
   });
 });
+
+test('before the first movement another currency may become the base one, and all rates are told in it', async () => {
+  await company.query('DELETE FROM journal_entries');
+  await saveCurrency({ currencyName: 'SEK', rate: '0.8', exchangeRate: '1.25' });
+  await saveCurrency({ currencyName: 'NOK', rate: '0.4', exchangeRate: '2.5' });
+  await company.query(`INSERT INTO currencies (currency_name) VALUES (N'XAF')`);
+  await expect(saveCurrency({ ...(await find('XAF')), isBase: true })).rejects.toThrow('سعري التعادل');
+
+  await saveCurrency({ ...(await find('SEK')), isBase: true });
+  expect(await find('NOK')).toMatchObject({ rate: '0.5000000000', exchangeRate: '2.0000000000' });
+  // Other programs read the cards alone.
+  expect(
+    await company.query(
+      `SELECT currency_name, rate FROM currencies WHERE currency_name IN (N'SEK', N'NOK', N'US$') ORDER BY currency_name`,
+    ),
+  ).toEqual([
+    { currency_name: 'NOK', rate: 0.4 / 0.8 },
+    { currency_name: 'SEK', rate: 1 },
+    { currency_name: 'US$', rate: 1 / 0.8 },
+  ]);
+});

@@ -11,7 +11,7 @@ import { formatDatabaseDate, getDocumentDateValue, todayIsoDate } from '../share
 import { idOrNull, parseRate, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
 import { rateTextsOfRow } from './currencies.ts';
-import { rateOfDay, resolveDocumentRate, writeRate } from './day-rates.ts';
+import { followNewestRates, rateOfDay, resolveDocumentRate, writeRate } from './day-rates.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -142,18 +142,6 @@ async function createCurrency(client: SqlServerClient, row: SheetRow): Promise<S
   );
   return rows[0]!;
 }
-
-/** For programs that read the card alone. It has the newest rate there is, also one for a day to come. */
-const followNewestRates = (client: SqlServerClient) =>
-  client.query(
-    `UPDATE c SET rate = newest.equivalent_rate
-     FROM currencies AS c
-     CROSS APPLY (
-       SELECT TOP (1) IIF(c.is_base = 1, 1, b.equivalent_rate) AS equivalent_rate FROM currency_rate_bulletins AS b
-       WHERE b.currency_id = c.id ORDER BY b.rate_date DESC, b.id DESC
-     ) AS newest
-     WHERE c.rate <> newest.equivalent_rate`,
-  );
 
 // ── the rate of a document's day ─────────────────────────────────────────────────────────────────────────────
 

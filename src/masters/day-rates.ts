@@ -109,6 +109,18 @@ export const writeRate = (
     [currencyId, day, equivalentRate, exchangeRate],
   );
 
+/** For programs that read the card alone. It has the newest rate there is, also one for a day to come. */
+export const followNewestRates = (client: Pick<SqlServerClient, 'query'>) =>
+  client.query(
+    `UPDATE c SET rate = IIF(c.is_base = 1, 1, newest.equivalent_rate)
+     FROM currencies AS c
+     OUTER APPLY (
+       SELECT TOP (1) b.equivalent_rate FROM currency_rate_bulletins AS b
+       WHERE b.currency_id = c.id ORDER BY b.rate_date DESC, b.id DESC
+     ) AS newest
+     WHERE c.rate <> IIF(c.is_base = 1, 1, newest.equivalent_rate)`,
+  );
+
 // ── what documents are stored with ───────────────────────────────────────────────────────────────────────────
 
 export interface RatedDocument extends DayRateRequest {
