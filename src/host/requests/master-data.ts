@@ -40,6 +40,7 @@ import { showMessage } from '../questions.ts';
 import { state } from '../state.ts';
 import {
   answer,
+  change,
   deleteDocument,
   listRecords,
   readRecord,
@@ -61,8 +62,8 @@ const accountHandlers: Handlers<typeof accountRequests> = {
   savePartyCardDetails: saveDocument('party-card', 'تعذر حفظ بطاقة الزبون/المورد'),
   deletePartyCardDetails: deleteDocument('party-card', 'تعذر إلغاء صفة الزبون/المورد'),
   listCostCenters: listRecords('costCenters', readCostCentersFromDatabase, 'تعذر قراءة مراكز الكلفة'),
-  saveCostCenter: answer(saveCostCenter, 'تعذر حفظ مركز الكلفة'),
-  deleteCostCenter: answer(
+  saveCostCenter: change(saveCostCenter, 'تعذر حفظ مركز الكلفة'),
+  deleteCostCenter: change(
     (id: number | string) => deleteCostCenter(id).catch(refuseWhileUsed),
     'تعذر حذف مركز الكلفة',
   ),
