@@ -8,9 +8,15 @@ const STAYS_HERE = 'ما يُحفظ هنا بعد الآن لا يصل إلى م
 
 const toldOf = new Set<string>();
 
-/** For the desktop that ends the year itself. */
-export function noteYearEndTold(databaseName: string): void {
+/** For the desktop that ends the year itself: it may hear of the change before its own work is over. */
+export async function endYearHere<Result>(databaseName: string, end: () => Promise<Result>): Promise<Result> {
   toldOf.add(databaseName);
+  try {
+    return await end();
+  } catch (error) {
+    toldOf.delete(databaseName);
+    throw error;
+  }
 }
 
 export async function tellYearEnd(databaseName: string, changedTables: readonly string[]): Promise<void> {

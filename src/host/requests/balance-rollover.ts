@@ -20,7 +20,7 @@ import {
   getCompanySwitchBlockedMessage,
   scheduleWorkspaceWindowPreload,
 } from '../windows/company-guard.ts';
-import { noteYearEndTold } from '../year-end.ts';
+import { endYearHere } from '../year-end.ts';
 import { answer, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany } from './open-company.ts';
 
@@ -61,8 +61,8 @@ const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) =
     createSafetyBackupForDatabase(company.database, 'before-rollover'),
     refreshActiveAccountingEngine(),
   ]);
-  const result = { ...(await executeBalanceRollover(company, options)), backupCreated: true };
-  noteYearEndTold(company.database);
+  const ended = await endYearHere(company.database, () => executeBalanceRollover(company, options));
+  const result = { ...ended, backupCreated: true };
   await tellRolledOver(result, owner);
   setTimeout(
     () => afterLastWorkWindow(() => enterNewYear(company, result.targetCompany, owner), owner),
