@@ -2,10 +2,11 @@
 import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { RequestName } from '../src/contract/bridge.ts';
-import { entryForm } from '../src/documents/testing/entries.ts';
+import { credit, debit, entryForm } from '../src/documents/testing/entries.ts';
 import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
 import { worked } from '../src/documents/testing/manufacturing.ts';
 import { openingForm, transferForm } from '../src/documents/testing/stock-documents.ts';
+import { documentKinds, voucherTypes } from '../src/shared/documents/document-kinds.ts';
 import { startProgram, type TestProgram } from './program.ts';
 import { startWithCards, typeIn } from './typing.ts';
 
@@ -36,112 +37,94 @@ afterAll(async () => {
 
 interface Row {
   saves: RequestName;
-  /** The record under its name in the answer. */
-  key: string;
-  form: (note: string) => object;
+  deletes: RequestName;
   opens: RequestName;
   route: string;
+  /** The record under its name in the answer. */
+  responseKey: string;
   names: (id: string) => object;
+  form: (note: string) => object;
   /** The field in which both type. */
   field: string | RegExp;
 }
 
-const ofInvoice = (id: string) => ({ invoiceId: id });
-const ofStock = (id: string) => ({ documentId: id });
-const ofEntry = (id: string) => ({ entryId: id });
 const sold = (notes: string) =>
   invoiceForm({ ...pounds, supplier: 'سامر', warehouseName: 'الرئيسي', notes, rows: [line('شاي', 1, 5)] });
 const returned = (notes: string) => ({ ...sold(notes), sourceInvoiceId: 1 });
 const entry = (description: string) => entryForm({ ...pounds, description });
-const paid = (description: string) =>
+const ofCash = (debited: string, credited: string) => (description: string) =>
   entryForm({
     ...{ ...pounds, description, cashAccountName: '131' },
-    rows: [
-      { account: '121501', debit: 50, credit: '' },
-      { account: '131', debit: '', credit: 50 },
-    ],
+    rows: [debit(debited, 50), credit(credited, 50)],
   });
-const received = (description: string) =>
-  entryForm({
-    ...{ ...pounds, description, cashAccountName: '131' },
-    rows: [
-      { account: '131', debit: 50, credit: '' },
-      { account: '121501', debit: '', credit: 50 },
-    ],
-  });
+const worksOn = (notes: string) => ({
+  ...{ notes, operationDate: '2026-05-14', outputWarehouseName: 'الرئيسي', inputWarehouseName: 'المعرض' },
+  ...{ consumedItems: [worked('شاي', 2)], producedItems: [worked('سكر', 1)] },
+});
+const model = (bomName: string) => ({
+  ...{ bomNumber: 'B-1', bomName, outputs: [{ itemName: 'سكر', unitName: 'قطعة', quantity: 1 }] },
+  lines: [{ itemName: 'شاي', unitName: 'قطعة', plannedQuantity: 1 }],
+});
 
-const invoice = { key: 'invoice', names: ofInvoice, field: 'البيان' };
-const voucher = { key: 'entry', names: ofEntry, field: 'البيان' };
+const ofInvoice = { field: 'البيان', names: (invoiceId: string) => ({ invoiceId }) };
+const ofEntry = { field: 'البيان', names: (entryId: string) => ({ entryId }), responseKey: 'entry' };
+const ofStock = { field: 'بيان', names: (documentId: string) => ({ documentId }) };
+const ofModel = { field: /^اسم النموذج/, names: (bomId: string) => ({ bomId }) };
 
-const documents: Record<string, Row> = {
-  'a purchase': {
-    ...{ ...invoice, form: sold, saves: 'savePurchaseInvoice' },
-    ...{ opens: 'openPurchaseInvoiceWindow', route: 'purchase-invoice' },
+const { journal, payment, receipt, daily } = voucherTypes;
+const documents: Row[] = [
+  { ...documentKinds['purchase-invoice'], ...ofInvoice, route: 'purchase-invoice', form: sold },
+  { ...documentKinds['sales-invoice'], ...ofInvoice, route: 'sales-invoice', form: sold },
+  {
+    ...documentKinds['return-purchase-invoice'],
+    ...ofInvoice,
+    route: 'return-purchase-invoice',
+    form: returned,
   },
-  'a sale': {
-    ...{ ...invoice, form: sold, saves: 'saveSalesInvoice' },
-    ...{ opens: 'openSalesInvoiceWindow', route: 'sales-invoice' },
-  },
-  'a return to the supplier': {
-    ...{ ...invoice, form: returned, saves: 'saveReturnPurchaseInvoice' },
-    ...{ opens: 'openReturnPurchaseInvoiceWindow', route: 'return-purchase-invoice' },
-  },
-  'a return from the customer': {
-    ...{ ...invoice, form: returned, saves: 'saveReturnSalesInvoice' },
-    ...{ opens: 'openReturnSalesInvoiceWindow', route: 'return-sales-invoice' },
-  },
-  'a transfer': {
-    ...{ key: 'operation', names: ofStock, field: 'بيان', saves: 'saveTransferOperation' },
-    ...{ opens: 'openTransferOperationWindow', route: 'transfer-operation' },
+  { ...documentKinds['return-sales-invoice'], ...ofInvoice, route: 'return-sales-invoice', form: returned },
+  {
+    ...{ ...documentKinds['transfer-operation'], ...ofStock, route: 'transfer-operation' },
     form: (notes) => transferForm({ ...pounds, notes }),
   },
-  'opening stock': {
-    ...{ key: 'entry', names: ofStock, field: 'بيان', saves: 'saveBeginningInventory' },
-    ...{ opens: 'openBeginningInventoryWindow', route: 'beginning-inventory' },
+  {
+    ...{ ...documentKinds['beginning-inventory'], ...ofStock, route: 'beginning-inventory' },
     form: (notes) => openingForm({ ...pounds, notes }),
   },
-  'a manufacturing operation': {
-    ...{ key: 'operation', names: ofStock, field: 'بيان', saves: 'saveManufacturingOperation' },
-    ...{ opens: 'openManufacturingOperationWindow', route: 'manufacturing-operation' },
-    form: (notes) => ({
-      ...{ notes, operationDate: '2026-05-14', outputWarehouseName: 'الرئيسي', inputWarehouseName: 'المعرض' },
-      ...{ consumedItems: [worked('شاي', 2)], producedItems: [worked('سكر', 1)] },
-    }),
+  {
+    ...documentKinds['manufacturing-operation'],
+    ...ofStock,
+    route: 'manufacturing-operation',
+    form: worksOn,
   },
-  'a production model': {
-    ...{ key: 'bom', names: (bomId) => ({ bomId }), field: /^اسم النموذج/, saves: 'saveManufacturingBom' },
-    ...{ opens: 'openManufacturingBomCardWindow', route: 'manufacturing-bom-card' },
-    form: (bomName) => ({
-      ...{ bomNumber: 'B-1', bomName, outputs: [{ itemName: 'سكر', unitName: 'قطعة', quantity: 1 }] },
-      lines: [{ itemName: 'شاي', unitName: 'قطعة', plannedQuantity: 1 }],
-    }),
-  },
-  'a journal entry': {
-    ...{ ...voucher, form: entry, saves: 'saveJournalEntry' },
-    ...{ opens: 'openJournalEntryWindow', route: 'journal-entry' },
-  },
-  'an opening entry': {
-    ...{ ...voucher, form: entry, saves: 'saveOpeningEntry' },
-    ...{ opens: 'openOpeningEntryWindow', route: 'opening-entry' },
-  },
-  'a payment': {
-    ...{ ...voucher, form: paid, saves: 'savePaymentVoucher' },
-    ...{ opens: 'openPaymentVoucherWindow', route: 'payment-voucher' },
-  },
-  'a receipt': {
-    ...{ ...voucher, form: received, saves: 'saveReceiptVoucher' },
-    ...{ opens: 'openReceiptVoucherWindow', route: 'receipt-voucher' },
-  },
-  'a daily voucher': {
-    ...{ ...voucher, form: entry, saves: 'saveDailyVoucher' },
-    ...{ opens: 'openDailyVoucherWindow', route: 'daily-voucher' },
-  },
-};
+  { ...documentKinds['manufacturing-bom'], ...ofModel, route: 'manufacturing-bom-card', form: model },
+  { ...documentKinds['opening-entry'], ...ofEntry, route: 'opening-entry', form: entry },
+  { ...journal, ...ofEntry, route: 'journal-entry', form: entry },
+  { ...payment, ...ofEntry, route: 'payment-voucher', form: ofCash('121501', '131') },
+  { ...receipt, ...ofEntry, route: 'receipt-voucher', form: ofCash('131', '121501') },
+  { ...daily, ...ofEntry, route: 'daily-voucher', form: entry },
+];
+const sale = documents.find(({ route }) => route === 'sales-invoice')!;
 
-async function saveIn(program: TestProgram, { saves, key }: Row, form: object): Promise<string> {
-  const answer = (await program.ask(saves, form)) as Record<string, { id: number }>;
+type Saved = Record<string, { id: number; updatedAt: string }>;
+
+async function save({ saves, responseKey }: Row, form: object): Promise<{ id: string; updatedAt: string }> {
+  const answer = (await one!.ask(saves, form)) as Saved;
   expect(answer).toMatchObject({ ok: true });
-  return String(answer[key]!.id);
+  const { id, updatedAt } = answer[responseKey]!;
+  return { id: String(id), updatedAt };
+}
+
+/** One desktop has saved it, and the other one shows it. */
+async function showSaved(row: Row) {
+  const { id } = await save(row, row.form('أول'));
+  await other!.ask(row.opens, row.names(id));
+  const page = await other!.window(row.route);
+  // Cells of grids have a name of their own.
+  const field = page
+    .getByRole('textbox', { name: row.field, exact: true })
+    .and(page.locator(':not([aria-label])'));
+  await expect.poll(() => field.inputValue()).toBe('أول');
+  return { id, page, field };
 }
 
 async function pressSave(page: Frame): Promise<void> {
@@ -152,29 +135,24 @@ async function pressSave(page: Frame): Promise<void> {
     .click();
 }
 
+const close = (page: Frame) => page.evaluate('morvaneWindow.close()');
+
 const shot = (name: string) =>
   process.env.SHOTS && other!.surface.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 
-test.for(Object.entries(documents))('nobody undoes what others have saved: %s', async ([name, row]) => {
-  const id = await saveIn(one!, row, row.form('أول'));
-  await other!.ask(row.opens, row.names(id));
-  const page = await other!.window(row.route);
-  // Cells of grids have a name of their own.
-  const field = page
-    .getByRole('textbox', { name: row.field, exact: true })
-    .and(page.locator(':not([aria-label])'));
-  await expect.poll(() => field.inputValue()).toBe('أول');
+test.for(documents)('nobody undoes what others have saved: $route', async (row) => {
+  const { id, page, field } = await showSaved(row);
 
   // What is not being typed follows the other desktop.
-  await saveIn(one!, row, { ...row.form('ثان'), id });
+  await save(row, { ...row.form('ثان'), id });
   await expect.poll(() => field.inputValue(), { timeout: 15_000 }).toBe('ثان');
 
   await field.fill('كتبته أنا');
-  await saveIn(one!, row, { ...row.form('ثالث'), id });
+  await save(row, { ...row.form('ثالث'), id });
   await pressSave(page);
   const refusal = page.getByRole('alertdialog').filter({ hasText: 'لم يُحفظ المستند' });
   await refusal.waitFor();
-  await shot(`refused ${name}`);
+  await shot(`refused ${row.route}`);
   expect(await field.inputValue()).toBe('كتبته أنا');
   await refusal.getByRole('button', { name: 'فتح المحفوظ' }).click();
   await expect.poll(() => field.inputValue()).toBe('ثالث');
@@ -186,56 +164,38 @@ test.for(Object.entries(documents))('nobody undoes what others have saved: %s', 
     await pressSave(page);
     await page.getByRole('status').getByText(/^تم/).waitFor();
   }
-  await page.evaluate(() =>
-    (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
-  );
+  await close(page);
 });
 
-test.for(Object.entries(documents))('nobody deletes what others have changed: %s', async ([, row]) => {
+test.for(documents)('nobody deletes what others have changed: $route', async (row) => {
   const form = (note: string) => ({ ...row.form(note), bomNumber: 'B-2' });
-  const saved = (await one!.ask(row.saves, form('أول'))) as Record<string, { id: number; updatedAt: string }>;
-  const { id, updatedAt } = saved[row.key]!;
-  const deletes = row.saves.replace('save', 'delete') as RequestName;
-  const changed = (await one!.ask(row.saves, { ...form('ثان'), id })) as typeof saved;
-  const refusal = {
+  const read = await save(row, form('أول'));
+  const changed = await save(row, { ...form('ثان'), id: read.id });
+  expect(await other!.ask(row.deletes, read)).toMatchObject({
     ok: false,
     changedByOthers: 'changed',
     error: expect.stringContaining('لم يُحذف') as string,
-  };
-  expect(await other!.ask(deletes, { id, updatedAt })).toMatchObject(refusal);
-  const known = { id, updatedAt: changed[row.key]!.updatedAt };
-  expect(await other!.ask(deletes, known)).toMatchObject({ ok: true });
-  expect(await other!.ask(deletes, known)).toMatchObject({ ok: false, changedByOthers: 'deleted' });
+  });
+  expect(await other!.ask(row.deletes, changed)).toMatchObject({ ok: true });
+  expect(await other!.ask(row.deletes, changed)).toMatchObject({ ok: false, changedByOthers: 'deleted' });
 });
 
 test('whoever confirms a deletion sees first what others have changed meanwhile', async () => {
-  const sale = documents['a sale']!;
-  const id = await saveIn(one!, sale, sold('أول'));
-  await other!.ask('openSalesInvoiceWindow', { invoiceId: id });
-  const page = await other!.window('sales-invoice');
-  const statement = page.getByRole('textbox', { name: 'البيان', exact: true });
-  await expect.poll(() => statement.inputValue()).toBe('أول');
+  const { id, page, field } = await showSaved(sale);
   await page.getByRole('button', { name: 'حذف', exact: true }).click();
   const confirm = page.getByRole('alertdialog').getByRole('button', { name: 'تأكيد الحذف' });
   await confirm.waitFor();
-  await saveIn(one!, sale, { ...sold('ثان'), id });
+  await save(sale, { ...sold('ثان'), id });
   await confirm.click();
-  await expect.poll(() => statement.inputValue()).toBe('ثان');
+  await expect.poll(() => field.inputValue()).toBe('ثان');
   await shot('not deleted');
   expect(await one!.ask('deleteSalesInvoice', id)).toMatchObject({ ok: true });
-  await page.evaluate(() =>
-    (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
-  );
+  await close(page);
 });
 
 test('a document that the other desktop has deleted is kept as a new one', async () => {
-  const sale = documents['a sale']!;
-  const id = await saveIn(one!, sale, sold('أول'));
-  await other!.ask('openSalesInvoiceWindow', { invoiceId: id });
-  const page = await other!.window('sales-invoice');
-  const statement = page.getByRole('textbox', { name: 'البيان', exact: true });
-  await expect.poll(() => statement.inputValue()).toBe('أول');
-  await statement.fill('كتبته أنا');
+  const { id, page, field } = await showSaved(sale);
+  await field.fill('كتبته أنا');
   expect(await one!.ask('deleteSalesInvoice', id)).toMatchObject({ ok: true });
   await page.getByRole('status').getByText('حذف مستخدم آخر هذا المستند').waitFor({ timeout: 15_000 });
   await pressSave(page);
@@ -246,20 +206,27 @@ test('a document that the other desktop has deleted is kept as a new one', async
   const { count } = (await one!.ask('getSalesInvoices', { show: {} })) as { count: number };
   const show = { position: count };
   expect(await one!.ask('getSalesInvoices', { show })).toMatchObject({ invoices: [{ notes: 'كتبته أنا' }] });
-  await page.evaluate(() =>
-    (globalThis as unknown as { morvaneWindow: { close(): void } }).morvaneWindow.close(),
-  );
+  await close(page);
 });
 
+type CardKind = 'account-card' | 'material-card' | 'warehouse-card';
+type Card = Record<string, unknown>;
+
+async function findCard(kind: CardKind, which: Card): Promise<Card> {
+  const answer = (await one!.ask(documentKinds[kind].lists)) as object;
+  const cards = Object.values(answer).find(Array.isArray) as Card[];
+  return cards.find((card) => Object.entries(which).every(([name, value]) => card[name] === value))!;
+}
+
+/** As somebody does who has opened the card just now. */
+async function changeCard(kind: CardKind, which: Card, fields: Card): Promise<void> {
+  const card = await findCard(kind, which);
+  expect(await one!.ask(documentKinds[kind].saves, { ...card, ...fields })).toMatchObject({ ok: true });
+}
+
 test('a card keeps what others have changed, and is refused over a field that both have changed', async () => {
-  const { warehouses } = (await one!.ask('listWarehouseCards')) as { warehouses: { id: number }[] };
-  const card = warehouses[1]!;
-  const save = async (fields: object) =>
-    expect(await one!.ask('saveWarehouseCard', { ...card, updatedAt: undefined, ...fields })).toMatchObject({
-      ok: true,
-    });
-  const readCard = async () =>
-    ((await one!.ask('listWarehouseCards')) as { warehouses: object[] }).warehouses[1];
+  const which = { warehouseNumber: '2' };
+  const stored = () => findCard('warehouse-card', which);
 
   await other!.ask('openWarehouseCardWindow');
   const page = await other!.window('warehouse-card');
@@ -267,19 +234,20 @@ test('a card keeps what others have changed, and is refused over a field that bo
   await page.getByRole('button', { name: 'السابق', exact: true }).click();
   await expect.poll(() => field(/^اسم المستودع/).inputValue()).toBe('المعرض');
   await field('العنوان').fill('حلب');
-  await save({ keeperName: 'سامر' });
+  await changeCard('warehouse-card', which, { keeperName: 'سامر' });
   await pressSave(page);
   await page.getByRole('status').getByText(/^تم/).waitFor();
-  expect(await readCard()).toMatchObject({ keeperName: 'سامر', address: 'حلب' });
+  expect(await stored()).toMatchObject({ keeperName: 'سامر', address: 'حلب' });
 
   await field('العنوان').fill('حمص');
-  await save({ keeperName: 'سامر', address: 'حماة' });
+  await changeCard('warehouse-card', which, { address: 'حماة' });
   await pressSave(page);
   const refusal = page.getByRole('alertdialog').filter({ hasText: 'لم تُحفظ البطاقة' });
   await refusal.waitFor();
-  expect(await readCard()).toMatchObject({ address: 'حماة' });
+  expect(await stored()).toMatchObject({ address: 'حماة' });
   await refusal.getByRole('button', { name: 'فتح المحفوظ' }).click();
   await expect.poll(() => field('العنوان').inputValue()).toBe('حماة');
+  await close(page);
 });
 
 test('an invoice that is being typed goes on naming cards that the other desktop renames', async () => {
@@ -290,29 +258,11 @@ test('an invoice that is being typed goes on naming cards that the other desktop
   await find('المستودع', 'الرئيسي');
   await type('شاي', '2', '5');
 
-  const rename = async (
-    lists: RequestName,
-    saves: RequestName,
-    before: Record<string, string>,
-    after: Record<string, string>,
-  ) => {
-    const { ok: _, ...answer } = (await one!.ask(lists)) as Record<string, unknown>;
-    const cards = Object.values(answer).find(Array.isArray) as Record<string, string>[];
-    const card = cards.find((card) => Object.entries(before).every(([name, text]) => card[name] === text));
-    expect(await one!.ask(saves, { ...card, updatedAt: undefined, ...after })).toMatchObject({ ok: true });
-  };
-  const ofAccounts = ['listAccountCards', 'saveAccountCard'] as const;
-  await rename(...ofAccounts, { accountName: 'سامر' }, { accountName: 'سامر وأولاده' });
+  await changeCard('account-card', { accountName: 'سامر' }, { accountName: 'سامر وأولاده' });
   // The company gets a new account 43 at once.
-  await rename(...ofAccounts, { accountNumber: '43' }, { accountNumber: '47' });
-  await rename(
-    ...(['listWarehouseCards', 'saveWarehouseCard'] as const),
-    ...([{ warehouseName: 'الرئيسي' }, { warehouseName: 'المركزي' }] as const),
-  );
-  await rename(
-    ...(['listMaterialCards', 'saveMaterialCard'] as const),
-    ...([{ materialName: 'شاي' }, { materialName: 'شاي أسود' }] as const),
-  );
+  await changeCard('account-card', { accountNumber: '43' }, { accountNumber: '47' });
+  await changeCard('warehouse-card', { warehouseName: 'الرئيسي' }, { warehouseName: 'المركزي' });
+  await changeCard('material-card', { materialName: 'شاي' }, { materialName: 'شاي أسود' });
   const named = async () => [
     await field('العميل').inputValue(),
     await field('المستودع').inputValue(),
