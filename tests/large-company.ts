@@ -278,7 +278,12 @@ export const restoreLargeCompany = (server: TestServer, databaseName: string): P
   restoreKeptCompany(server, databaseName, {
     name: 'large-company',
     folder: join(process.env.XDG_CACHE_HOME ?? join(homedir(), '.cache'), 'morvane'),
-    makers: ['src/schema', 'src/data/proven-parts.ts', 'platform/sqlserver/run/schema', 'tests/large-company.ts'],
+    makers: [
+      'src/schema',
+      'src/data/proven-parts.ts',
+      'platform/sqlserver/run/schema',
+      'tests/large-company.ts',
+    ],
     fill: (template) =>
       withCompanyClient(template, async (client) => {
         for (const step of steps) await client.query(step);
