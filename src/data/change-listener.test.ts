@@ -61,6 +61,22 @@ test('rows are applied in pages, in order, and only once', async () => {
   expect(company.events).toHaveLength(1000);
 });
 
+test('windows that have read nothing read again as soon as the server is back', async () => {
+  const missing = 'MorDb902';
+  const { activeDatabase } = session;
+  session.activeDatabase = { ...activeDatabase!, database: missing };
+  await expect(startAccountingDocumentChangeListener(missing)).rejects.toThrow('Login failed');
+  session.activeDatabase = activeDatabase;
+  expect(company.events).toEqual([]);
+  await pass();
+  const told = company.events.map(({ payload }) => (payload as { documentType: string }).documentType);
+  expect(told).toEqual(expect.arrayContaining(['journal-entry', 'account-card', 'accounting-engine']));
+  company.events.length = 0;
+  await pass();
+  expect(company.events).toEqual([]);
+  stopAccountingDocumentChangeListener();
+});
+
 test('a pass for a company that is no longer open does nothing', async () => {
   const { activeDatabase } = session;
   const warn = vi.spyOn(console, 'warn');

@@ -34,6 +34,8 @@ const ACCOUNTING_CHANGE_BATCH_SIZE = 500;
 let generation = 0;
 let timer: NodeJS.Timeout | undefined;
 let listeningTo = '';
+/** The server could not be asked: windows may show that they have read nothing. */
+let hasMissed = false;
 let pendingPull: Promise<void> | null = null;
 
 let followForeignChanges: (databaseName: string, tables: readonly string[]) => void = () => undefined;
@@ -52,6 +54,7 @@ const mayListenTo = (databaseName: string): boolean =>
 export function scheduleAccountingDocumentChangeListener(databaseName: string, delay = 0): void {
   const name = databaseName.trim();
   clearTimeout(timer);
+  if (session.localReadOnlyMode) hasMissed = true;
   if (!name || session.isClosingAllWindows || session.localReadOnlyMode) return;
   timer = setTimeout(() => {
     if (!mayListenTo(name)) return;
@@ -77,12 +80,16 @@ export async function startAccountingDocumentChangeListener(databaseName: string
     for (const kind of DOCUMENT_TYPES) await ensureMultiUserDocumentSchema(client, name, kind);
     await pullAccountingChangeLog(name, client);
     const changed = await findForeignChanges(client, name);
-    tellForeignChanges(name, changed);
+    if (hasMissed) tellAllMayHaveChanged(name);
+    else tellForeignChanges(name, changed);
+    hasMissed = false;
     followForeignChanges(name, changed);
     delay = ACCOUNTING_CHANGE_POLL_DELAY_MS;
   } catch (error) {
     // Whoever stopped the listener may have closed the pool under this pass.
-    if (thisPass === generation) throw error;
+    if (thisPass !== generation) return;
+    hasMissed = true;
+    throw error;
   } finally {
     // There is one timer: a pass that was overtaken must not take it from the company that is open now.
     if (thisPass === generation) {

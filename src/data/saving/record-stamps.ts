@@ -5,8 +5,8 @@
 import type { Stamped } from '../../contract/records.ts';
 import { namesOf } from '../../shared/documents/document-kinds.ts';
 import { cleanText } from '../../shared/values.ts';
-import type { SqlRow, SqlServerClient } from '../server/client.ts';
-import { getMutationContext } from './mutation-context.ts';
+import type { Reader, SqlRow, SqlServerClient } from '../server/client.ts';
+import { getMutationContext, type StampedRecord } from './mutation-context.ts';
 
 /** For the SELECT of records that windows show. As a date of JavaScript it would lose its last digits. */
 export const stampColumn = (alias = ''): string =>
@@ -38,14 +38,33 @@ interface RecordTable {
 }
 
 export async function readStamp(
-  client: SqlServerClient,
+  client: Reader,
   { table, idColumn = 'id' }: RecordTable,
   id: unknown,
+  hint = '',
 ): Promise<string | undefined> {
-  const { rows } = await client.query(`SELECT ${stampColumn()} FROM dbo.${table} WHERE ${idColumn} = $1`, [
-    id,
-  ]);
+  const { rows } = await client.query(
+    `SELECT ${stampColumn()} FROM dbo.${table} ${hint} WHERE ${idColumn} = $1`,
+    [id],
+  );
   return rows[0] && stampIn(rows[0]).updatedAt;
+}
+
+/** By its stamp a record tells whether the transaction that has written it came to its end. */
+function proveByStamp(
+  client: SqlServerClient,
+  table: RecordTable,
+  id: unknown,
+  { isNew, known, updatedAt: written = '' }: StampedRecord,
+): void {
+  const before = isNew ? '' : known;
+  if (written === before) return;
+  client.proveCommitBy(async (reader) => {
+    // The server may still be at it: with this hint the read waits for the end, however the database is set.
+    const stored = (await readStamp(reader, table, id, 'WITH (HOLDLOCK)')) ?? '';
+    if (stored === written || (isNew && stored)) return true;
+    return stored === before ? false : null;
+  });
 }
 
 /** `known`: the stamp with which the window has read the record. Without it the save overwrites whatever is stored. */
@@ -78,8 +97,8 @@ export async function keepOthersChanges<Result>(
   const stored = { ...names, kind, id: documentKey };
   if (!record.isNew) await refuseOutdated(client, stored, record.known, record.isDeleted && 'delete');
   const saved = await write();
-  if (record.isDeleted) return saved;
-  const { id = documentKey } = saved as { id?: unknown };
-  record.updatedAt = await readStamp(client, names, id);
+  const { id = documentKey } = record.isDeleted ? {} : (saved as { id?: unknown });
+  if (!record.isDeleted) record.updatedAt = await readStamp(client, names, id);
+  proveByStamp(client, names, id, record);
   return saved;
 }

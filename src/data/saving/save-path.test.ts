@@ -1,10 +1,12 @@
 import { join } from 'node:path';
+import type sql from 'mssql';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { registerCountingTransfer } from '../../../tests/counting-desktop.ts';
 import { startSecondDesktop } from '../../../tests/second-desktop.ts';
 import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
-import { withActiveCompanyClient } from '../clients.ts';
+import { withActiveCompanyClient, withCompanyTransaction } from '../clients.ts';
+import { loadDriver } from '../server/driver.ts';
 import { session } from '../session.ts';
 import { replaceDocumentService, type DocumentRecord } from './document-services.ts';
 import { getMutationContext } from './mutation-context.ts';
@@ -203,6 +205,61 @@ test('a delete names its voucher type, and one without a target deletes nothing'
   await deleteSqlServerDocument('journal-entry', '');
   expect(remove).toHaveBeenCalledOnce();
   await expect(deleteSqlServerDocument('currency', 1)).rejects.toThrow('Unsupported offline document');
+});
+
+describe('the connection is lost before the server has answered the COMMIT', () => {
+  const loseNextAnswer = async (arrives: boolean) => {
+    const { Transaction } = await loadDriver();
+    const commit: () => Promise<void> = Transaction.prototype.commit;
+    vi.spyOn(Transaction.prototype, 'commit').mockImplementationOnce(async function (this: sql.Transaction) {
+      await (arrives ? commit.call(this) : this.rollback());
+      throw Object.assign(new Error('read ECONNRESET'), { code: 'ECONNRESET' });
+    });
+  };
+  const write = (statement: string, values: unknown[]) =>
+    withCompanyTransaction(company.databaseName, async (client) => {
+      const { rows } = await client.query(statement, values);
+      return { id: Number(rows[0]?.id) };
+    });
+  const stored = () => company.query('SELECT amount FROM transfer_operations ORDER BY id');
+  const lost = { code: 'ECONNRESET', message: 'read ECONNRESET' };
+
+  beforeEach(() =>
+    replaceDocumentService('transfer-operation', {
+      save: ({ id, amount }: DocumentRecord) =>
+        id
+          ? write(
+              'UPDATE transfer_operations SET amount = $1, updated_at = NOW() WHERE id = $2 RETURNING id',
+              [amount, id],
+            )
+          : write('INSERT INTO transfer_operations (amount, updated_at) VALUES ($1, NOW()) RETURNING id', [
+              amount,
+            ]),
+      delete: (id) => write('DELETE FROM transfer_operations WHERE id = $1', [id]),
+    }),
+  );
+
+  test.each([
+    { name: 'what has reached it is saved, and nobody saves it twice', arrives: true },
+    { name: 'what has not reached it is told as not saved', arrives: false },
+  ])('$name', async ({ arrives }) => {
+    const attempt = async (work: () => Promise<DocumentRecord>) => {
+      await loseNextAnswer(arrives);
+      if (arrives) return work();
+      await expect(work()).rejects.toMatchObject(lost);
+      return work();
+    };
+    const { id, updatedAt } = await attempt(() => saveSqlServerDocument('transfer-operation', { amount: 1 }));
+    expect(await stored()).toEqual([{ amount: 1 }]);
+    const changed = await attempt(() =>
+      saveSqlServerDocument('transfer-operation', { id, updatedAt, amount: 2 }),
+    );
+    expect(await stored()).toEqual([{ amount: 2 }]);
+    await attempt(() =>
+      deleteSqlServerDocument('transfer-operation', id as number, { updatedAt: changed.updatedAt }),
+    );
+    expect(await stored()).toEqual([]);
+  });
 });
 
 describe('stock documents', () => {

@@ -1,5 +1,6 @@
 /** The pool of connections to one database, and the client that it gives out for one piece of work. */
 import { EventEmitter } from 'node:events';
+import { setTimeout as pause } from 'node:timers/promises';
 import type sql from 'mssql';
 import { prepareSqlServerStatement } from '../dialect/prepare.ts';
 import {
@@ -9,7 +10,7 @@ import {
 } from './connection-url.ts';
 import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { bindValue, driverConfiguration, loadDriver, openInTime, type Driver } from './driver.ts';
-import { describeFailedCommit, nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
+import { describeFailedCommit, mayBeCommitted, nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
 import { nameColumns, type ListedRows } from './named-rows.ts';
 
 export type SqlRow = Record<string, unknown>;
@@ -21,6 +22,16 @@ export interface QueryResult<Row = SqlRow> {
   rowCount: number;
   recordsets: SqlRow[][];
 }
+
+/** What reads, in a transaction or outside of one. */
+export type Reader = Pick<SqlServerClient, 'query'>;
+
+/** Whether a transaction was carried out, as its rows tell. Null: they don't tell. */
+export type CommitProof = (reader: Reader) => Promise<boolean | null>;
+
+/** A server that was started again answers within a minute. */
+const COMMIT_PATIENCE_MS = 60_000;
+const COMMIT_PAUSE_MS = 500;
 
 const emptyResult = (): QueryResult<never> => ({ rows: [], rowCount: 0, recordsets: [] });
 
@@ -81,6 +92,7 @@ export class SqlServerClient {
   readonly preparedInTransaction = new Set<string>();
   #transaction: sql.Transaction | null = null;
   #afterCommit: (() => void)[] = [];
+  #commitProof: CommitProof | null = null;
 
   constructor(driver: Driver, pool: sql.ConnectionPool) {
     this.#driver = driver;
@@ -95,6 +107,11 @@ export class SqlServerClient {
   afterCommit(action: () => void): void {
     if (this.#transaction) this.#afterCommit.push(action);
     else action();
+  }
+
+  /** Asked when the connection is lost before the server has answered the COMMIT of the open transaction. */
+  proveCommitBy(proof: CommitProof): void {
+    this.#commitProof = proof;
   }
 
   /** Statements of one client run one at a time, in the order of the calls. */
@@ -180,12 +197,28 @@ export class SqlServerClient {
   async #commit(): Promise<QueryResult<never>> {
     const transaction = this.#transaction;
     if (!transaction) throw new Error('No SQL Server transaction is active');
+    const proof = this.#commitProof;
     const actions = this.#forgetTransaction();
-    await transaction.commit().catch((error: unknown) => {
-      throw describeFailedCommit(error);
+    await transaction.commit().catch(async (error: unknown) => {
+      const failure = describeFailedCommit(error);
+      const isCommitted = proof && mayBeCommitted(failure) ? await this.#findOut(proof) : null;
+      if (!isCommitted) throw isCommitted === false ? error : failure;
     });
     for (const action of actions) action();
     return emptyResult();
+  }
+
+  /** Whoever has to save once more because nobody knows has the document twice. */
+  async #findOut(proof: CommitProof): Promise<boolean | null> {
+    const reader: Reader = { query: (statement, values) => this.executeQuery(statement, values) };
+    for (const start = performance.now(); performance.now() - start < COMMIT_PATIENCE_MS;) {
+      try {
+        return await proof(reader);
+      } catch {
+        await pause(COMMIT_PAUSE_MS);
+      }
+    }
+    return null;
   }
 
   async #rollback(): Promise<QueryResult<never>> {
@@ -199,6 +232,7 @@ export class SqlServerClient {
     const actions = this.#afterCommit;
     this.#transaction = null;
     this.#afterCommit = [];
+    this.#commitProof = null;
     this.preparedInTransaction.clear();
     return actions;
   }

@@ -67,7 +67,8 @@ function describeFailure(error: unknown, fallback: string): string {
   if (isFromDriver && isSlowAnswer(error)) {
     return `${fallback}: الخادم مشغول بعملية طويلة. أعد المحاولة بعد قليل.`;
   }
-  if (isFromDriver && isOfflineNetworkError(error)) return `${fallback}: تعذر الاتصال بالخادم`;
+  if (isFromDriver && isOfflineNetworkError(error))
+    return `${fallback}: تعذر الاتصال بالخادم. أعد المحاولة بعد قليل.`;
   if (isFromDriver && fullDisk.has(error.code)) {
     return `${fallback}: امتلأ قرص هذا الجهاز. أفرغ مساحة عليه ثم أعد المحاولة.`;
   }

@@ -55,7 +55,12 @@ test.each([
   [
     'a list whose server is gone',
     listRecords('warehouses', () => Promise.reject(lostServer), 'تعذر قراءة المستودعات'),
-    { ok: false, error: 'تعذر قراءة المستودعات: تعذر الاتصال بالخادم', count: 0, warehouses: [] },
+    {
+      ok: false,
+      error: 'تعذر قراءة المستودعات: تعذر الاتصال بالخادم. أعد المحاولة بعد قليل.',
+      count: 0,
+      warehouses: [],
+    },
   ],
   [
     'a list whose server works on something else',

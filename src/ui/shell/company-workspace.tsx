@@ -33,7 +33,12 @@ function useFileYear(): FileYear | null {
   return fileYear;
 }
 
-export function CompanyWorkspace({ company }: { company: CompanyFile | null }) {
+interface CompanyWorkspaceProps {
+  company: CompanyFile | null;
+  isConnected: boolean;
+}
+
+export function CompanyWorkspace({ company, isConnected }: CompanyWorkspaceProps) {
   const today = useToday();
   const fileYear = useFileYear();
   const year = fileYear?.yearCode || today.slice(0, 4);
@@ -58,7 +63,7 @@ export function CompanyWorkspace({ company }: { company: CompanyFile | null }) {
       />
       <aside className="rail" aria-label="تقويم ومعلومات مهمة">
         <WeekCalendar today={today} />
-        <Notes year={year} nextFile={fileYear?.nextFile} />
+        <Notes year={year} nextFile={fileYear?.nextFile} isConnected={isConnected} />
         <SupportCenter database={database} />
       </aside>
     </main>

@@ -64,13 +64,16 @@ export function useCustomPatterns(isPresent: boolean, database: string): readonl
 }
 const NO_PATTERNS: readonly DocumentPattern[] = [];
 
-/** The host signs him out when the session was ended elsewhere. */
-export function useSessionHeartbeat(isUsable: boolean, database: string): void {
+/** The host signs him out when the session was ended elsewhere. Answers whether the server was there at the last beat. */
+export function useSessionHeartbeat(isUsable: boolean, database: string): boolean {
+  const [isConnected, setIsConnected] = useState(true);
   useEffect(() => {
     if (!isUsable) return;
-    const beat = () => void ask('heartbeatActiveSession');
+    const beat = () =>
+      void ask('heartbeatActiveSession').then((answer) => setIsConnected(!(answer.ok && answer.offline)));
     beat();
     const timer = setInterval(beat, HEARTBEAT_INTERVAL);
     return () => clearInterval(timer);
   }, [isUsable, database]);
+  return isConnected;
 }

@@ -35,7 +35,7 @@ export function MainDesktopShell() {
   const menus = useMenuBar(isUsable, useCustomPatterns(isPresent === true, database));
   const updateStatus = useUpdateStatus();
   const minimizedWindows = useMinimizedWindows();
-  useSessionHeartbeat(isUsable, database);
+  const isConnected = useSessionHeartbeat(isUsable, database);
   return (
     <div className="window window--main" onClick={menus.close}>
       <header className="titlebar titlebar--main" data-window-drag>
@@ -48,7 +48,7 @@ export function MainDesktopShell() {
         </div>
       </header>
       {isUsable ? (
-        <CompanyWorkspace key={database} company={company} />
+        <CompanyWorkspace key={database} company={company} isConnected={isConnected} />
       ) : (
         <main className="workspace workspace--empty" aria-label="مساحة العمل">
           {isPresent === false && !isSelecting && (

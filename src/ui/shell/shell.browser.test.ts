@@ -107,14 +107,18 @@ test('operations that wait on this desktop are told of, and shown with a click',
 });
 
 test('a session is kept alive in each company that opens', async () => {
-  const { requests, emit } = await openPage('main', {
+  let offline = false;
+  const { page, requests, emit } = await openPage('main', {
     ...open,
-    heartbeatActiveSession: { ok: true, offline: false },
+    heartbeatActiveSession: () => ({ ok: true, offline }),
   });
   const beats = () => requests.filter(({ name }) => name === 'heartbeatActiveSession').length;
   await expect.poll(beats).toBe(1);
+  await page.getByText('قاعدة البيانات متصلة').waitFor();
+  offline = true;
   await emit('onActiveDatabaseChanged', { ...company, database: 'MorDb002' });
   await expect.poll(beats).toBe(2);
+  await page.getByText('انقطع الاتصال بقاعدة البيانات').waitFor();
 });
 
 test('windows put away come back from the dock, and an open menu stays', async () => {

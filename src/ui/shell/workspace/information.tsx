@@ -52,13 +52,19 @@ export const WeekCalendar = ({ today }: { today: string }) => (
   </section>
 );
 
-export function Notes({ year, nextFile }: { year: string; nextFile: string | undefined }) {
+interface NotesProps {
+  year: string;
+  nextFile: string | undefined;
+  isConnected: boolean;
+}
+
+export function Notes({ year, nextFile, isConnected }: NotesProps) {
   const [tip] = useState(pickWorkspaceTip);
   return (
     <section className="panel panel--pad" aria-label="مهم">
       <h2 className="panel__title">مهم</h2>
       <ul className="notes">
-        <li>قاعدة البيانات متصلة</li>
+        <li>{isConnected ? 'قاعدة البيانات متصلة' : 'انقطع الاتصال بقاعدة البيانات'}</li>
         {nextFile ? (
           <li>
             أُغلقت سنة <Code>{year}</Code>، والعمل مستمر في «{nextFile}»
