@@ -64,7 +64,8 @@ export function dayByKey(day: string, key: string): string | null {
 export function dayByTyping(day: string, typed: string): string | null {
   const parts = /\D/.test(typed) ? typed.split(/\D/) : [typed.slice(0, 2), typed.slice(2, 4), typed.slice(4)];
   const [date = '', month = '', year = ''] = parts;
-  const wholeYear = year.length === 2 ? day.slice(0, 2) + year : year.length === 4 ? year : day.slice(0, 4);
+  if (![0, 2, 4].includes(year.length)) return null;
+  const wholeYear = day.slice(0, 4 - year.length) + year;
   const named = [wholeYear, (month || day.slice(5, 7)).padStart(2, '0'), date.padStart(2, '0')].join('-');
   return todayIsoDate(toDate(named)) === named ? named : null;
 }

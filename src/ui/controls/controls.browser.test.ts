@@ -166,6 +166,9 @@ test('a date is typed as it is written, and taken with Enter or on the way to th
   expect(await typed('31/2', 'Enter')).toBe('31/2');
   expect(await combobox(page, 'التاريخ').getAttribute('data-mistyped')).toContain('«31/2» ليس تاريخاً');
   expect(await typed('28/2', 'Tab')).toBe('28/02/2025');
+  // Arabic keyboards have letters where others have their strokes and points.
+  await combobox(page, 'التاريخ').focus();
+  expect(await typed('15z3z2025', 'Tab')).toBe('15/03/2025');
 });
 
 test('a date is typed without its calendar where that has a window of its own', async () => {

@@ -28,6 +28,7 @@ test.each([
   ['1504', '2026-04-15'],
   ['15.4.25', '2025-04-15'],
   ['15042024', '2024-04-15'],
+  ['15/4/202', null],
   ['150', null],
   ['3102', null],
 ])('%s typed in March 2026 names %s', (typed, day) => expect(dayByTyping('2026-03-28', typed)).toBe(day));

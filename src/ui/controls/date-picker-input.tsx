@@ -78,13 +78,16 @@ export function DatePickerInput({
   const typeDay = (event: KeyboardEvent): boolean => {
     const key = toLatinDigits(event.key);
     const before = typed.isLeft ? '' : typed.text;
-    const isKey = /^\d$/.test(key) || (before !== '' && /^(Backspace|[/.-])$/.test(key));
+    const isKey = /^\d$/.test(key) || (before !== '' && /^(Backspace|\S)$/u.test(key));
     if (event.ctrlKey || event.altKey || !isKey) return false;
     event.preventDefault();
-    const text = key === 'Backspace' ? before.slice(0, -1) : before + key;
+    // On Arabic keyboards letters have the places of "/" and ".".
+    const sign = /[\d/.-]/.test(key) ? key : '/';
+    const text = key === 'Backspace' ? before.slice(0, -1) : before + sign;
     setTyped({ text, isLeft: false });
     if (!isOpen && !externalWindow) open();
-    setMarked(dayOf(text) ?? dayOrToday(value));
+    const day = text === '' ? dayOrToday(value) : dayOf(text);
+    if (day) setMarked(day);
     return true;
   };
 
