@@ -41,7 +41,9 @@ export function useVoucherRates({
     const { currencyName } = latest().form;
     const found = await forShown(read(currencyName));
     const { form } = latest();
-    if (found && form.currencyName === currencyName && !hasRate(form)) fill(found);
+    if (!found || form.currencyName !== currencyName || hasRate(form)) return;
+    // The currency itself was chosen, and counts as typed.
+    fill({ equivalentRate: found.equivalentRate, exchangeRate: found.exchangeRate });
   };
 
   const followDay = async (before: string, entryDate: string) => {

@@ -6,7 +6,12 @@ import type { AccountCard } from '../../../contract/records.ts';
 import { accountLabel, hasAccountRef, toAccountRef } from '../../../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../../../shared/accounts/cost-centers.ts';
 import { currencyOptionsWithBase, normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
-import type { WindowDocumentKind } from '../../../shared/documents/document-kinds.ts';
+import {
+  DATED_DOCUMENTS,
+  getWindowAccountingDocumentType,
+  namesOf,
+  type WindowDocumentKind,
+} from '../../../shared/documents/document-kinds.ts';
 import { systemDocumentPatterns, type DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
@@ -59,13 +64,12 @@ export interface VoucherWork {
   print: () => Promise<void>;
 }
 
-/** Beside vouchers, the journal shows what invoices post. */
+/** Beside vouchers, the journal shows what other documents post. */
 const followed: Partial<Record<VoucherKind, readonly WindowDocumentKind[]>> = {
   opening: ['opening-entry'],
   journal: [
     'journal-entry',
-    'opening-entry',
-    ...(['purchase-invoice', 'sales-invoice', 'purchase-return', 'sales-return'] as const),
+    ...DATED_DOCUMENTS.filter((kind) => namesOf(kind).posting).map(getWindowAccountingDocumentType),
   ],
 };
 

@@ -292,3 +292,24 @@ test('a line counts at the rate of the day of its entry, until somebody types an
   await page.keyboard.press('Control+s');
   await expect.poll(() => status(page)).toBe('أدخل سعر العملة TRY');
 });
+
+test('a chosen currency stays when somebody saves rates meanwhile', async () => {
+  const { page, emit, requests } = await openEntries('receipt-voucher');
+  const chosen = page.getByRole('combobox', { name: 'العملة' });
+  await chosen.focus();
+  await page.keyboard.type('T');
+  await page.keyboard.press('Enter');
+  const rate = page.getByRole('textbox', { name: 'المكافئ' });
+  await expect.poll(() => rate.inputValue()).toBe('40.00000');
+  const reads = () => requests.filter(({ name }) => name === 'listCurrencies').length;
+  const before = reads();
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'currency-bulletin',
+    database: '',
+    action: 'update',
+  });
+  await expect.poll(reads).toBe(before + 1);
+  await page.waitForTimeout(200);
+  expect(await chosen.textContent()).toContain('TRY');
+  expect(await rate.inputValue()).toBe('40.00000');
+});

@@ -9,7 +9,7 @@ import { InlineSelect } from '../../controls/selects.tsx';
 import { LookupInput } from '../../kits/document/lookup-input.tsx';
 import { RateFields } from '../../kits/document/rate-fields.tsx';
 import type { VoucherWork } from './use-voucher.ts';
-import { hasProperty } from './voucher-state.ts';
+import { hasProperty, LONGEST_STATEMENT } from './voucher-state.ts';
 import type { VoucherTraits } from './voucher-variants.ts';
 
 interface VoucherHeaderProps {
@@ -26,6 +26,7 @@ export function StatementField({
       <TextInput
         value={shown.form.description}
         readOnly={isReadOnly}
+        maxLength={LONGEST_STATEMENT}
         data-entry-field-role="statement"
         onChange={({ target }) => shown.set({ description: target.value })}
       />

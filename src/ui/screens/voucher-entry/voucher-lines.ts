@@ -19,6 +19,7 @@ import type { RatePair } from '../../kits/document/rate-texts.ts';
 import { currencyOf, factorOf, fromBase, STORED_DECIMALS } from './voucher-rates.ts';
 import {
   hasProperty,
+  LONGEST_STATEMENT,
   taxValueOf,
   type VoucherLine,
   type VoucherPattern,
@@ -158,7 +159,7 @@ export function voucherColumns(
     exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate') },
     description: {
       kind: 'statement',
-      longest: 4000,
+      longest: LONGEST_STATEMENT,
       isStop: true,
       tooltip: ({ description }) => description,
     },

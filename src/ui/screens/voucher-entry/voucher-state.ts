@@ -14,6 +14,9 @@ import type { CashTraits } from './voucher-variants.ts';
 
 export const VOUCHER_GRID_ROW_LIMIT = 999;
 
+/** Of an entry and of its lines. */
+export const LONGEST_STATEMENT = 4000;
+
 /** The pattern of the company, or the copy that a stored entry was saved with. */
 export type VoucherPattern = DocumentPattern | VoucherPatternSnapshot;
 
