@@ -19,6 +19,11 @@ export const useChangedRecords = (kinds: Kinds, react: () => void): void =>
 export function useFollowedRead(kinds: Kinds, read: () => Promise<void>): () => Promise<void> {
   const running = useRef<Promise<void> | null>(null);
   const isOutdated = useRef(false);
+  /** What is read next may depend on what the window has learnt since. */
+  const latest = useRef(read);
+  useEffect(() => {
+    latest.current = read;
+  });
   const readNow = (): Promise<void> => {
     isOutdated.current = true;
     return (running.current ??= readWhileOutdated());
@@ -26,7 +31,7 @@ export function useFollowedRead(kinds: Kinds, read: () => Promise<void>): () => 
   const readWhileOutdated = async (): Promise<void> => {
     while (isOutdated.current) {
       isOutdated.current = false;
-      await read();
+      await latest.current();
     }
     running.current = null;
   };

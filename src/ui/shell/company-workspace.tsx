@@ -60,6 +60,7 @@ export function CompanyWorkspace({ company, isConnected }: CompanyWorkspaceProps
         database={database}
         currencyName={company?.currencyName || 'USD'}
         today={today}
+        year={year}
       />
       <aside className="rail" aria-label="تقويم ومعلومات مهمة">
         <WeekCalendar today={today} />

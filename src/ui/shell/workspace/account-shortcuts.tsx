@@ -93,12 +93,15 @@ interface AccountShortcutsProps {
   /** The company's. */
   currencyName: string;
   today: string;
+  /** That of the file: it may have ended, or not begun. */
+  year: string;
 }
 
-export function AccountShortcuts({ database, currencyName, today }: AccountShortcutsProps) {
+export function AccountShortcuts({ database, currencyName, today, year }: AccountShortcutsProps) {
+  const fromDate = `${year}-01-01`;
+  const period = { fromDate, toDate: today < fromDate ? fromDate : today };
   const { accounts, error, read, change } = usePinnedAccounts(database);
-  const { balances, hasFailed } = usePinnedBalances(accounts, database, today);
-  const period = { fromDate: `${today.slice(0, 4)}-01-01`, toDate: today };
+  const { balances, hasFailed } = usePinnedBalances(accounts, database, period);
   const title = useRef<HTMLHeadingElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
 

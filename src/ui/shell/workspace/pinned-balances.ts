@@ -46,11 +46,20 @@ export function writeCachedShortcutBalances(
   writeStored(storage, key, { asOfDate: day, ...kept, savedAt: Date.now() });
 }
 
-async function loadAccountShortcutBalance(account: AccountRef, today: string): Promise<PinnedBalance | null> {
+interface Period {
+  fromDate: string;
+  toDate: string;
+}
+
+async function loadAccountShortcutBalance(
+  account: AccountRef,
+  period: Period,
+): Promise<PinnedBalance | null> {
   const { accountId, accountNumber, accountName } = account;
   const answer = await ask('getLedgerEntries', {
     ...{ accountId, accountNumber, accountName },
-    ...{ fromDate: `${today.slice(0, 4)}-01-01`, toDate: today, as: 'balance' },
+    ...period,
+    as: 'balance',
   });
   if (!answer.ok) return null;
   return { balance: answer.balance ?? 0, currencyName: answer.currencyName ?? '' };
@@ -60,14 +69,16 @@ async function loadAccountShortcutBalance(account: AccountRef, today: string): P
 export function usePinnedBalances(
   accounts: readonly AccountRef[] | null,
   database: string,
-  today: string,
+  period: Period,
 ): { balances: PinnedBalances; hasFailed: boolean } {
   const cacheKey = workspaceBalanceCacheKey(database);
-  const [balances, setBalances] = useState(() => readCachedShortcutBalances(localStorage, cacheKey, today));
+  const [balances, setBalances] = useState(() =>
+    readCachedShortcutBalances(localStorage, cacheKey, period.toDate),
+  );
   const [hasFailed, setFailed] = useState(false);
   const read = useFollowedRead('all', async () => {
     if (!accounts?.length) return;
-    const found = await Promise.all(accounts.map((account) => loadAccountShortcutBalance(account, today)));
+    const found = await Promise.all(accounts.map((account) => loadAccountShortcutBalance(account, period)));
     const hasAll = found.every((balance) => balance !== null);
     setFailed(!hasAll);
     if (!hasAll) return;
@@ -75,8 +86,8 @@ export function usePinnedBalances(
       accounts.map((account, place) => [accountShortcutKey(account), found[place]!]),
     );
     setBalances(fresh);
-    writeCachedShortcutBalances(localStorage, cacheKey, today, fresh);
+    writeCachedShortcutBalances(localStorage, cacheKey, period.toDate, fresh);
   });
-  useOnFocus(() => void read(), accounts?.map(accountShortcutKey).join(' '));
+  useOnFocus(() => void read(), [period.fromDate, ...(accounts ?? []).map(accountShortcutKey)].join(' '));
   return { balances, hasFailed };
 }

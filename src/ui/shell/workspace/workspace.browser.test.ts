@@ -99,6 +99,19 @@ test('a pin shows its balance of the year, and that of the day until a new one i
   await page.getByText('1,234.50 SYP').waitFor();
 });
 
+test('in the file of an ended year a pin shows what it stood at in that year, also a new one', async () => {
+  pinned = [setting(131, 'الصندوق')];
+  const { page, requests, emit } = await openPage('main', {
+    ...host,
+    getFileYear: { ok: true, year: { yearCode: '2020', isEnded: true, nextFile: 'شركة 2021' } },
+  });
+  const lastAsked = () => requests.findLast(({ name }) => name === 'getLedgerEntries')?.argument;
+  await expect.poll(lastAsked).toMatchObject({ accountId: '131', fromDate: '2020-01-01' });
+  await page.getByRole('button', { name: 'إضافة حساب' }).click();
+  await emit('onAccountSelected', chosen(132, 'البنك'));
+  await expect.poll(lastAsked).toMatchObject({ accountId: '132', fromDate: '2020-01-01' });
+});
+
 test('a pin follows its account card', async () => {
   pinned = [setting(131, 'الصندوق'), setting(132, 'البنك')];
   const { page, emit } = await openPage('main', host);
