@@ -16,6 +16,7 @@ import { BalanceSummaryFooter, PrintedHead, type Fact } from '../../controls/rep
 import { AppSelect } from '../../controls/selects.tsx';
 import { Empty } from '../../controls/status.tsx';
 import { Table, type Column } from '../../controls/table.tsx';
+import { refuseMistypedField } from '../../controls/typed-texts.ts';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import { fitAmounts } from '../../kits/report/report-window.tsx';
@@ -151,7 +152,11 @@ export default function CostCenterReportWindow({ onClose }: ScreenProps) {
 
   const preview = async () => {
     const wanted = (['journal', 'opening'] as const).filter((source) => sources[source]);
-    if (!wanted.length) return setMessage('اختر مصدرا واحدا على الأقل');
+    const refusal = refuseMistypedField() ?? (wanted.length ? undefined : 'اختر مصدرا واحدا على الأقل');
+    if (refusal) {
+      setRows([]);
+      return setMessage(refusal);
+    }
     setMessage('');
     setReading(true);
     const answer = await ask('getCostCenterReport', { reportType: type, ...request, sources: wanted });

@@ -16,7 +16,7 @@ import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.t
 import { Table, type Column } from '../../controls/table.tsx';
 import { Tabs } from '../../controls/tabs.tsx';
 import { Window } from '../../controls/window.tsx';
-import { describeMistyped } from '../../controls/typed-texts.ts';
+import { describeMistyped, refuseMistypedField } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
 import { EntryGrid, type EntryColumn, type EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { findMistyped } from '../../kits/entry-grid/entry-rows.ts';
@@ -151,6 +151,8 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
 
   const save = async () => {
     await grid.current?.settle();
+    const wrongDay = refuseMistypedField();
+    if (wrongDay) return setStatus(failed(wrongDay));
     const mistyped = findMistyped(latest.current);
     if (mistyped) {
       grid.current?.focus(mistyped.cell);

@@ -99,7 +99,7 @@ const columns: EntryColumn<CurrencyRow>[] = [
 ];
 
 export function CurrencyList({ onClose }: ScreenProps) {
-  const [read, setRead] = useState<readonly Currency[]>([]);
+  const read = useRef<readonly Currency[]>([]);
   const [rows, setRows] = useState<readonly CurrencyRow[]>(() => currencyRows([]));
   const [shown, setShown] = useState(0);
   const [status, setStatus] = useState<StatusLineProps>({});
@@ -111,8 +111,8 @@ export function CurrencyList({ onClose }: ScreenProps) {
     const answer = await ask('listCurrencies');
     if (!answer.ok)
       return setStatus({ state: 'error', message: describeFailure(answer.error, 'تعذر قراءة العملات') });
-    setRead(answer.currencies);
-    latest.current = currencyRows(answer.currencies, latest.current);
+    latest.current = currencyRows(answer.currencies, latest.current, read.current);
+    read.current = answer.currencies;
     setRows(latest.current);
     setShown((times) => times + 1);
   };
@@ -130,11 +130,11 @@ export function CurrencyList({ onClose }: ScreenProps) {
       grid.current?.focus(mistyped.cell);
       return setStatus({ state: 'error', message: describeMistyped(mistyped.mistyped) });
     }
-    const changed = rowsToSave(latest.current, read);
+    const changed = rowsToSave(latest.current, read.current);
     if (changed.some((row) => row.id < 0 && cleanText(row.currencyName) === '')) {
       return setStatus({ state: 'error', message: 'اسم العملة مطلوب لكل صف جديد' });
     }
-    if (!(await mayRename(changed, read))) return;
+    if (!(await mayRename(changed, read.current))) return;
     setStatus({ state: 'saving' });
     for (const { id, ...row } of changed) {
       const answer = await ask('saveCurrency', { ...row, id: id < 0 ? null : id });

@@ -16,6 +16,11 @@ const currency = (id: number, currencyName: string, rate: string, isBase = false
 });
 const currencies = [currency(1, 'USD', '1.0000000000', true), currency(2, 'TRY', '47.8000000000')];
 const list = { ok: true as const, currencies, loading: false as const };
+/** The same in the sheet of a day. */
+const rows = currencies.map((stored) => ({
+  ...{ id: null, currencyId: stored.id, currencyName: stored.currencyName, isBase: stored.isBase },
+  ...{ rateDate: '2026-01-01', equivalentRate: stored.rate, exchangeRate: stored.exchangeRate },
+}));
 const saved = {
   ok: true as const,
   currency: currencies[1]!,
@@ -50,10 +55,6 @@ test('a new row takes its currency from the picker, and needs a name', async () 
 });
 
 test('a bulletin stores what was typed for its day, with Arabic digits and new currencies', async () => {
-  const rows = currencies.map((stored) => ({
-    ...{ id: null, currencyId: stored.id, currencyName: stored.currencyName, isBase: stored.isBase },
-    ...{ rateDate: '2026-01-01', equivalentRate: stored.rate, exchangeRate: stored.exchangeRate },
-  }));
   const { page, requests } = await openPage('currency-bulletin', {
     listCurrencies: list,
     listCurrencyBulletin: { ok: true, rows, cached: false, loading: false },
@@ -112,4 +113,34 @@ test('another currency in the place of one that is used asks first, and its rate
   await expect.poll(() => requests.at(-1)?.name).toBe('close');
   const changed = requests.find(({ name }) => name === 'saveCurrency')!.argument;
   expect(changed).toMatchObject({ id: 2, currencyName: 'SYP', rate: currencies[1]!.rate });
+});
+
+test('a rate that is being typed stays when another currency is added', async () => {
+  let listed = currencies;
+  const { page, requests, emit } = await openPage('currency-rates', {
+    ...{ listCurrencies: () => ({ ...list, currencies: listed }), saveCurrency: saved },
+  });
+  await page.getByLabel('المكافئ 2').fill('50');
+  listed = [...currencies, currency(3, 'EUR', '0.9000000000')];
+  await emit('onCurrencyRatesChanged', { database: '', currency: null });
+  await expect.poll(() => page.getByLabel('العملة 3', { exact: true }).inputValue()).toBe('EUR');
+  await page.getByRole('button', { name: 'موافق' }).click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  expect(requests.filter(({ name }) => name === 'saveCurrency')).toMatchObject([
+    { argument: { id: 2, rate: '50', exchangeRate: '0.0200000000' } },
+  ]);
+});
+
+test('rates are not saved for another day than the one that is typed', async () => {
+  const { page, requests } = await openPage('currency-bulletin', {
+    listCurrencies: list,
+    listCurrencyBulletin: { ok: true, rows, cached: false, loading: false },
+  });
+  await page.getByLabel('المكافئ 2').fill('50');
+  await page.getByRole('combobox', { name: 'تاريخ النشرة' }).focus();
+  await page.keyboard.type('31/2');
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  await expect.poll(() => page.getByRole('status').textContent()).toContain('«31/2» ليس تاريخاً');
+  expect(await page.getByRole('alertdialog').count()).toBe(0);
+  expect(requests.some(({ name }) => name === 'saveCurrencyBulletin')).toBe(false);
 });

@@ -3,6 +3,7 @@
 import type { Currency } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { keepTyped } from '../../kits/record-card/records.ts';
 
 export interface CurrencyRow {
   /** Of a stored currency its id; new ones count down from -1. */
@@ -34,16 +35,21 @@ export const blankCurrencyRow = (id: number): CurrencyRow => ({
 /** The table never looks shorter. */
 const LEAST_ROWS = 7;
 
-/** Stored currencies are shown as the host has them now; what is being typed for new ones stays. */
+/** Stored currencies are shown as the host has them now, with what was typed since they were read; and so are new ones. */
 export function currencyRows(
   currencies: readonly Currency[],
   before: readonly CurrencyRow[] = [],
+  read: readonly Currency[] = [],
 ): CurrencyRow[] {
+  const stored = currencies.map((currency) => {
+    const [row, asRead] = [before, read].map((rows) => rows.find(({ id }) => id === currency.id));
+    return row && asRead ? keepTyped<CurrencyRow>(currency, asRead, row) : currency;
+  });
   const typed = before.filter((row) => row.id < 0 && isTyped(row));
   const missing = Math.max(0, LEAST_ROWS - currencies.length - typed.length);
   const last = Math.min(0, ...typed.map(({ id }) => id));
   const blank = Array.from({ length: missing }, (_, index) => blankCurrencyRow(index + 1 - last));
-  return [...currencies, ...typed, ...blank];
+  return [...stored, ...typed, ...blank];
 }
 
 const typedFields = [
