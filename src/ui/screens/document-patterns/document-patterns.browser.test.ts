@@ -102,3 +102,33 @@ test('a firm makes a kind of document of its own, and keeps what others have mad
   await page.getByRole('option', { name: 'تصدير' }).click();
   expect([await field('الاختصار').inputValue(), await button('حفظ').isEnabled()]).toEqual(['تص', true]);
 });
+
+test('a tax rate that is no number is told of, and leaves the former one to its pattern', async () => {
+  const exempt = { ...branch, id: 'custom-3', nameAr: 'معفى', taxRate: 11 };
+  let stored = withCustom(branch, exempt);
+  const { page } = await openPage('document-patterns', {
+    getDocumentPatterns: () => ({ ok: true, settings: stored }),
+    listCurrencies: { ok: true, loading: false, currencies: [] },
+    listAccountCards: { ok: true, count: 1, accounts: defaultAccounts },
+    listWarehouseCards: { ok: true, count: 0, warehouses: [] },
+    saveDocumentPatterns: (settings) => ({
+      ...{ ok: true, queued: false, offline: false },
+      settings: (stored = settings),
+    }),
+  });
+  const rate = page.getByLabel('نسبة الضريبة %');
+  const save = page.getByRole('button', { name: 'حفظ', exact: true });
+  await page.getByRole('option', { name: 'معفى' }).click();
+  await rate.fill('');
+  await rate.pressSequentially('1.2.5');
+  await save.click();
+  await expect.poll(() => page.locator('.status').innerText()).toContain('«1.2.5» ليس رقماً واحداً');
+  await page.getByRole('option', { name: 'فرع' }).click();
+  await page.getByLabel('الاسم', { exact: true }).fill('فرع الساحل');
+  await save.click();
+  await expect.poll(() => page.locator('.status').innerText()).toBe('تم حفظ أنماط المستندات');
+  expect(stored.patterns.slice(12)).toMatchObject([
+    { nameAr: 'فرع الساحل' },
+    { nameAr: 'معفى', taxRate: 11 },
+  ]);
+});

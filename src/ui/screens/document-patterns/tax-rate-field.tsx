@@ -1,4 +1,4 @@
-/** A percentage. The pattern keeps its last one while the text is none. */
+/** A percentage. The pattern has its former one while the text is none. */
 
 import { useState } from 'react';
 import { readTypedNumber } from '../../../shared/numbers.ts';
@@ -11,17 +11,18 @@ interface TaxRateFieldProps {
 }
 
 export function TaxRateField({ value, onChange }: TaxRateFieldProps) {
-  const [typed, setTyped] = useState<string | null>(null);
+  const [typed, setTyped] = useState<{ text: string; before: number } | null>(null);
   return (
     <Field label="نسبة الضريبة %">
       <NumberInput
-        value={typed ?? String(value)}
-        onChange={({ target }) => {
-          setTyped(target.value);
-          const rate = readTypedNumber(target.value);
-          if (rate !== null) onChange(Math.max(Number(rate), 0));
+        value={typed?.text ?? String(value)}
+        onChange={({ target: { value: text } }) => {
+          const { before } = typed ?? { before: value };
+          const rate = readTypedNumber(text);
+          setTyped({ text, before });
+          onChange(rate === null ? before : Math.max(Number(rate), 0));
         }}
-        onBlur={() => typed !== null && readTypedNumber(typed) !== null && setTyped(null)}
+        onBlur={() => typed && readTypedNumber(typed.text) !== null && setTyped(null)}
       />
     </Field>
   );
