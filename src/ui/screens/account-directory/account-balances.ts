@@ -2,9 +2,10 @@
 
 import { useEffect, useMemo, useState } from 'react';
 import { accountMatchKeys } from '../../../shared/accounts/accounts.ts';
-import { computeTrialBalance, type AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
+import type { SummedBalances } from '../../../shared/accounts/summed-balances.ts';
+import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
 import { round } from '../../../shared/values.ts';
-import { readAccountSums } from '../../kits/report/account-balances.ts';
+import { loadLedgerSourceRows } from '../../kits/report/account-balances.ts';
 import { untilToday } from '../../kits/report/balances-window.tsx';
 import type { AccountNode, AccountTree } from './account-tree.ts';
 
@@ -37,21 +38,11 @@ export interface AccountBalances {
   currencyName: string;
 }
 
-/** Null while they are being read. What can't be read counts as nothing. */
+/** Null while they are being read, and where they can't be: a zero would say that nothing has moved. */
 export function useAccountBalances({ childrenOf }: AccountTree): AccountBalances | null {
-  const [read, setRead] = useState<{ rows: readonly AccountBalanceRow[]; currencyName: string } | null>(null);
+  const [read, setRead] = useState<SummedBalances | null>(null);
   useEffect(() => {
-    const readAll = async () => {
-      const answer = await readAccountSums(untilToday(), { force: false });
-      const { accounts, journal, opening, baseCurrencyName: currencyName } = answer;
-      const isRead = accounts.ok && journal.ok && opening.ok;
-      const inBase = ({ sums = [] }: typeof journal | typeof opening) => ({
-        ok: true,
-        sums: sums.map((sum) => ({ ...sum, debit: sum.baseDebit, credit: sum.baseCredit })),
-      });
-      const rows = isRead ? computeTrialBalance({}, accounts, inBase(journal), inBase(opening)).rows : [];
-      setRead({ rows, currencyName });
-    };
+    const readAll = () => loadLedgerSourceRows(untilToday(), { force: false }).then(setRead, () => undefined);
     const timer = setTimeout(() => void readAll(), READING_DELAY_MS);
     return () => clearTimeout(timer);
   }, [childrenOf]);
