@@ -39,10 +39,10 @@ export function orderTotal({
   return Math.max(round(subtotal - parseOrderNumber(discount) + parseOrderNumber(allowance)), 0);
 }
 
-/** The first line of the notes, where an invoice was filled from its order. */
 /** An order is written anew from its invoice: what its source has changed meanwhile would be lost. */
 export const ORDER_CHANGED = 'تغيّر الطلب بعد أن عُبئت منه هذه الفاتورة. راجعه، ثم احفظها.';
 
+/** The first line of the notes, where an invoice was filled from its order. */
 export const deliveryDateNote = (requestedDate: string): string => `تاريخ التسليم المطلوب: ${requestedDate}`;
 
 export const LONGEST_PHOTO = 1_400_000;

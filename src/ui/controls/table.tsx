@@ -133,7 +133,7 @@ function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Ro
     const text = directionOf(value) ? `<bdi>${escaped(String(value))}</bdi>` : escaped(String(value));
     const figure = column.unit ? `<span class="num">${text}</span> ${escaped(column.unit(row))}` : text;
     const shown = column.note ? `<b>${figure}</b><small>${escaped(column.note(row))}</small>` : figure;
-    const short = text.length <= SHORT_TEXT ? ' data-short=""' : '';
+    const short = String(value).length <= SHORT_TEXT ? ' data-short=""' : '';
     return `<td class="${classOf(column, value) ?? ''}"${short}${indent}>${shown}</td>`;
   };
   const head = (row: Row) => (isResult?.(row) ? '<tr data-result="">' : '<tr>');

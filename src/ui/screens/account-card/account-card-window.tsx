@@ -130,7 +130,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         ? {
             parentAccountName: cleanText(parent.accountName),
             ...withParent(parent.accountName),
-            finalAccountName: cleanText(parent.finalAccountName) || finalAccountByNumber(form.accountNumber),
+            finalAccountName: cleanText(parent.finalAccountName),
             ...(parent.currencyName && { currencyName: parent.currencyName }),
           }
         : { parentAccountName: '' },
