@@ -1,6 +1,15 @@
 /** Texts too large to be held: files, and a place on the disk for what is not yet finished. */
 import { createCipheriv, randomBytes, type Cipher } from 'node:crypto';
-import { closeSync, fsyncSync, fstatSync, mkdirSync, openSync, readSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  fdatasyncSync,
+  fsyncSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  writeSync,
+} from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { moveFile, removeFile } from '../../local/files.ts';
 
@@ -99,6 +108,9 @@ export interface OpenFile {
   readonly size: number;
 }
 
+/** So much waits for the disk at most: all of a large file at its end would hold up whoever saves at that moment. */
+const UNSYNCED = 32 * CHUNK;
+
 /** A reader never sees half a file: it takes its name once it is whole and on the disk. */
 export function atomicWriteFile(targetPath: string, write: (file: OpenFile) => void): string {
   const target = resolve(targetPath);
@@ -110,6 +122,7 @@ export function atomicWriteFile(targetPath: string, write: (file: OpenFile) => v
   let file: number | null = openSync(temporary, 'wx', 0o600);
   try {
     let size = 0;
+    let synced = 0;
     const writeAt = (position: number, content: string | Buffer) => {
       const bytes = typeof content === 'string' ? Buffer.from(content) : content;
       for (let written = 0; written < bytes.length;) {
@@ -118,7 +131,12 @@ export function atomicWriteFile(targetPath: string, write: (file: OpenFile) => v
       return bytes.length;
     };
     write({
-      write: (content) => void (size += writeAt(size, content)),
+      write(content) {
+        size += writeAt(size, content);
+        if (size - synced < UNSYNCED) return;
+        fdatasyncSync(file!);
+        synced = size;
+      },
       writeAt,
       get size() {
         return size;
