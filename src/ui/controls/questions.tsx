@@ -10,10 +10,10 @@ export interface Question {
   title: string;
   text: ReactNode;
   /**
-   * The sign tells the kind. `delete` and `refuse` also make the acting button red, and `delete` makes cancelling the
-   * default.
+   * The sign tells the kind. `delete`, `discard` and `refuse` also make the acting button red. With the first two something
+   * is gone for good, so cancelling is the default.
    */
-  sign?: 'question' | 'info' | 'warning' | 'error' | 'delete' | 'refuse' | 'link';
+  sign?: 'question' | 'info' | 'warning' | 'error' | 'delete' | 'discard' | 'refuse' | 'link';
   /** Text of the button that acts. */
   confirm?: string;
   /** Null for a message, which can only be read. */
@@ -49,6 +49,7 @@ const SIGNS: Record<
   warning: { icon: 'warning', tone: 'warning' },
   error: { icon: 'error', tone: 'error' },
   delete: { icon: 'delete', tone: 'error', isRed: true },
+  discard: { icon: 'warning', tone: 'warning', isRed: true },
   refuse: { icon: 'close', tone: 'error', isRed: true },
   link: { icon: 'link' },
 };
@@ -73,7 +74,8 @@ export function Dialog(props: DialogProps) {
   } = props;
   const id = useId();
   const { icon, tone, isRed } = SIGNS[sign];
-  const confirmsByDefault = cancel === null || (sign !== 'delete' && other === undefined);
+  const isLoss = sign === 'delete' || sign === 'discard';
+  const confirmsByDefault = cancel === null || (!isLoss && other === undefined);
   const isDefault = (isConfirm: boolean) => isConfirm === confirmsByDefault || undefined;
   return (
     <Modal onLeave={onCancel} onEscape={ignoresEscape ? null : onCancel}>
@@ -140,7 +142,7 @@ export const askUser = async (question: Question): Promise<boolean> =>
 export const askToOpenStored = (message: string): Promise<boolean> =>
   askUser({
     title: 'لم تُحفظ البطاقة',
-    sign: 'warning',
+    sign: 'discard',
     text: `${message}\nما كتبته باقٍ في البطاقة.`,
     confirm: 'فتح المحفوظ',
     cancel: 'متابعة التحرير',

@@ -5,7 +5,7 @@ import { askUser } from '../../controls/questions.tsx';
 export const askToLeave = (): Promise<boolean> =>
   askUser({
     title: 'تنبيه',
-    sign: 'warning',
+    sign: 'discard',
     text: 'هناك تعديلات غير محفوظة، وسيتم تجاهلها.',
     confirm: 'المتابعة بدون حفظ',
     cancel: 'متابعة التحرير',

@@ -150,7 +150,8 @@ test('typed lines stay until somebody says that they may go', async () => {
   await type(page, '1211', '1450');
   const close = () => page.getByRole('button', { name: 'إغلاق' }).click();
   await close();
-  await page.getByRole('button', { name: 'متابعة التحرير' }).click();
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Enter');
   expect(await cell(page, 'الحساب').inputValue()).toContain('بقالة الندى');
   expect(requests.map(({ name }) => name)).not.toContain('close');
   await close();
