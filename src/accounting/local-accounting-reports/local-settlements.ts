@@ -9,6 +9,7 @@ import {
   partyKey,
   summarizeSettlements,
   toPaidBalance,
+  VOUCHERS,
   type InvoiceSettlement,
   type ObligationBalance,
   type SettlementDirection,
@@ -65,11 +66,6 @@ const toPayment = (
 ): SettlementPayment => ({ ...invoice, sourceType, sourceId: id, amountForeign: totalForeign });
 
 // ── vouchers ─────────────────────────────────────────────────────────────────────────────────────────────────
-
-const VOUCHERS = {
-  receipt: { sourceType: 'receipt_voucher', direction: 'receivable', amount: 'credit' },
-  payment: { sourceType: 'payment_voucher', direction: 'payable', amount: 'debit' },
-} as const;
 
 function toVoucherPayments(entry: LocalRecord, baseCurrencyName: string): SettlementPayment[] {
   const type = normalizeKey(entry.voucherType);

@@ -316,7 +316,8 @@ export function isPartyAccount(
   return words.some((word) => type.includes(word)) || accountNumber.startsWith(numbers);
 }
 
-const VOUCHERS = {
+/** The side of the party's line, and what it pays. */
+export const VOUCHERS = {
   receipt: { amount: 'credit', sourceType: 'receipt_voucher', direction: 'receivable' },
   payment: { amount: 'debit', sourceType: 'payment_voucher', direction: 'payable' },
 } as const;
