@@ -84,3 +84,15 @@ test('a product that was short before holds back no other factor of what it is m
     'لأن رصيد طحين في الرئيسي سيصبح سالباً',
   );
 });
+
+test('two units that change their names count the past anew, too', async () => {
+  const { updatedAt: _, ...sand } = await saveMaterial({
+    ...{ materialNumber: 'M11', materialName: 'رمل', unitName: 'كغ' },
+    ...{ unit2Name: 'كيس', unit2Factor: '50', unit3Name: 'طن', unit3Factor: '1000' },
+  });
+  await saveInvoiceOf('purchase-invoice', { rows: [line('رمل', 1, 9, { unit: 'طن' })] });
+  await saveInvoiceOf('sales-invoice', { rows: [line('رمل', 900, 3, { unit: 'كغ' })] });
+  await expect(
+    saveSqlServerDocument('material-card', { ...sand, unit2Name: 'طن', unit3Name: 'كيس' }),
+  ).rejects.toThrow('لأن رصيد رمل في الرئيسي سيصبح سالباً');
+});

@@ -35,7 +35,7 @@ async function end(client: SqlServerClient, context: MutationContext): Promise<v
   if (!(await readUnlinkedNames(client)).size) await carryTableVersions(client);
 }
 
-const factorsOf = (card: SqlRow): string => [...readUnitFactors(card).values()].join();
+const factorsOf = (card: SqlRow): string => [...readUnitFactors(card)].join();
 
 /**
  * Other factors count the documents anew, and may no more than these leave less than nothing. What was short may stay so, as
