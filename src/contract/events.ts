@@ -156,6 +156,8 @@ export interface LookupSearchRequest {
   window: LookupRoute;
   search: string;
   partyType?: string;
+  /** What becomes of an account that is made in the picker of parties: 'customer' or 'supplier'. */
+  newPartyType?: string;
   title?: string;
   warehouseName?: string;
   /** The document whose own movements the material picker leaves out. */

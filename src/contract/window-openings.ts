@@ -92,7 +92,7 @@ export const openingRequests = {
   openAccountCardWindow: opens('account-card', knowing<keyof AccountCardPrefill>()),
   openPartyCardWindow: opens('party-card', knowing<Account | 'partyType' | 'currencyName' | 'notes'>()),
   openAccountDirectoryWindow: opens('account-directory', knowing<'search' | 'partyType' | 'title'>()),
-  openAccountPickerWindow: opens('account-picker', knowing<'search' | 'partyType'>()),
+  openAccountPickerWindow: opens('account-picker', knowing<'search' | 'partyType' | 'newPartyType'>()),
   openCostCenterDirectoryWindow: opens('cost-center-directory', plain),
   openCostCenterPickerWindow: opens('cost-center-picker', search),
   openCostCenterReportWindow: opens('cost-center-report', knowing<'reportType' | 'title'>()),

@@ -81,7 +81,14 @@ export const cardForms = {
 
 /** Title, size, smallest size, and what else the search needs. */
 export const pickerForms = {
-  'account-picker': picker('account-picker', 'اختيار حساب', [680, 430], [600, 360], 'partyType'),
+  'account-picker': picker(
+    'account-picker',
+    'اختيار حساب',
+    [680, 430],
+    [600, 360],
+    'partyType',
+    'newPartyType',
+  ),
   'cost-center-picker': picker('cost-center-picker', 'اختيار مركز الكلفة', [680, 430], [600, 360]),
   'currency-picker': {
     ...picker('currency-picker', 'اختيار عملة', [360, 280], [330, 240], 'rowKey'),

@@ -38,7 +38,7 @@ export function sendRecordRequest<Name extends EventName>(
   if (Object.values(request).some((text) => text !== '')) sendOpenRequest(window, event, request);
 }
 
-export type LookupOption = 'partyType' | 'title' | 'warehouseName' | 'except' | 'rowKey';
+export type LookupOption = 'partyType' | 'newPartyType' | 'title' | 'warehouseName' | 'except' | 'rowKey';
 
 /** A window that searches. Open, it searches for what the next caller wants, also for nothing. */
 export const searches = <Option extends LookupOption = never>(route: LookupRoute, ...options: Option[]) => ({

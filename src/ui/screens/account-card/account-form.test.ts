@@ -39,6 +39,7 @@ describe('a request of another window leads to', () => {
     currencyName: '',
   };
   const underExpenses = {
+    accountName: '',
     accountNumber: '510',
     parentAccountName: 'المصاريف',
     finalAccountName: '',
@@ -55,9 +56,10 @@ describe('a request of another window leads to', () => {
       underExpenses,
     ],
     [
-      'a new customer below the customers',
-      { action: 'new', partyType: 'customer' },
+      'a new customer below the customers, with the name that was looked for',
+      { action: 'new', partyType: 'customer', accountName: 'مخبز السلام' },
       {
+        accountName: 'مخبز السلام',
         accountNumber: '12101',
         parentAccountName: 'الزبائن',
         finalAccountName: 'الميزانية',
@@ -67,7 +69,7 @@ describe('a request of another window leads to', () => {
     [
       'a new party whose group has to be chosen',
       { action: 'new', partyType: 'party-card' },
-      { accountNumber: '', parentAccountName: '', finalAccountName: '', currencyName: '' },
+      { accountName: '', accountNumber: '', parentAccountName: '', finalAccountName: '', currencyName: '' },
     ],
     ['no place of its own', {}, undefined],
   ])('%s', (_name, request, place) => {

@@ -81,9 +81,11 @@ export function placeOfRequest(
   const { action, parentAccountName, finalAccountName, currencyName } = request;
   const isNew = action === 'new' || [parentAccountName, finalAccountName, currencyName].some(cleanText);
   if (!isNew) return undefined;
-  return request.partyType && !parentAccountName
-    ? newParty(accounts, request.partyType)
-    : newAccount(accounts, request);
+  const place =
+    request.partyType && !parentAccountName
+      ? newParty(accounts, request.partyType)
+      : newAccount(accounts, request);
+  return { ...place, accountName: cleanText(accountName) };
 }
 
 /** The usual three, the firm's own names for them, and whatever accounts name besides. */

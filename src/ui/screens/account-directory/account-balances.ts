@@ -40,14 +40,22 @@ export interface AccountBalances {
 
 /** Null while they are being read, and where they can't be: a zero would say that nothing has moved. */
 export function useAccountBalances({ childrenOf }: AccountTree): AccountBalances | null {
-  const [read, setRead] = useState<SummedBalances | null>(null);
+  /** With the chart that they were read for: since then the clerk may have sold. */
+  const [read, setRead] = useState<(SummedBalances & Pick<AccountTree, 'childrenOf'>) | null>(null);
   useEffect(() => {
-    const readAll = () => loadLedgerSourceRows(untilToday(), { force: false }).then(setRead, () => undefined);
+    const readAll = () =>
+      loadLedgerSourceRows(untilToday(), { force: false }).then(
+        (balances) => setRead({ ...balances, childrenOf }),
+        () => undefined,
+      );
     const timer = setTimeout(() => void readAll(), READING_DELAY_MS);
     return () => clearTimeout(timer);
   }, [childrenOf]);
   return useMemo(
-    () => read && { of: rollUpBalances(read.rows, childrenOf), currencyName: read.currencyName },
+    () =>
+      read?.childrenOf === childrenOf
+        ? { of: rollUpBalances(read.rows, childrenOf), currencyName: read.currencyName }
+        : null,
     [read, childrenOf],
   );
 }

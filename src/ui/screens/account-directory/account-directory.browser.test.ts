@@ -126,6 +126,40 @@ test('the picker takes the only account that is found, and any other by keyboard
   expect(chosen()).toHaveLength(2);
 });
 
+test('the picker called again shows no balance of its last use, and hands a name that it lacks to the new card', async () => {
+  let reading = Promise.resolve();
+  const sums = { ok: true, entries: [], count: 0 };
+  const moved = { accountId: 7, accountNumber: '221001', currencyName: 'SYP', credit: 0, baseCredit: 0 };
+  const { page, requests, emit } = await openPage(
+    'account-picker&partyType=party-card',
+    {
+      listAccountCards: () => reading.then(() => listOf([...chart])),
+      getOpeningEntries: { ...sums, sums: [] },
+      getJournalEntries: { ...sums, sums: [{ ...moved, debit: 75, baseDebit: 75 }] } as never,
+    },
+    { width: 680, height: 430 },
+  );
+  const balance = (text: string) => page.getByRole('treeitem').getByText(text);
+  await balance('75.00').waitFor();
+  let answer = () => {};
+  reading = new Promise((done) => (answer = done));
+  const request = { window: 'account-picker', partyType: 'party-card', newPartyType: 'supplier' } as const;
+  await emit('onLookupSearchRequested', { ...request, search: 'ا' });
+  await balance('…').waitFor();
+  answer();
+  await balance('75.00').waitFor();
+
+  await page.getByRole('textbox').fill('شركة الأمل');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => requests.at(-1))
+    .toEqual({
+      name: 'openAccountCardWindow',
+      argument: { action: 'new', accountName: 'شركة الأمل', partyType: 'supplier' },
+    });
+});
+
 test('a chart of 20,000 accounts is searched whole, and draws only the rows in view', async () => {
   const accounts = Array.from({ length: 20_000 }, (_, index) => {
     const group = Math.floor(index / 100) + 100;

@@ -108,7 +108,7 @@ export function AccountDirectory({ onClose }: ScreenProps) {
       }}
       tools={
         <>
-          <AccountTools list={list} disabled={isDeleting} partyType={partyType} />
+          <AccountTools list={list} disabled={isDeleting} newAccount={{ accountName: '', partyType }} />
           <Button
             kind="danger"
             icon="delete"

@@ -22,11 +22,12 @@ export function useAccounts() {
 export function useRequestedParties(onRequest: (partyType: string) => void) {
   const [request, setRequest] = useState(() => ({
     partyType: readWindowParam('partyType'),
+    newPartyType: readWindowParam('newPartyType'),
     title: readWindowParam('title'),
   }));
-  useHostEvent('onLookupSearchRequested', ({ window, partyType = '', title = '' }) => {
+  useHostEvent('onLookupSearchRequested', ({ window, partyType = '', newPartyType = '', title = '' }) => {
     if (window !== 'account-picker' && window !== 'account-directory') return;
-    setRequest({ partyType, title });
+    setRequest({ partyType, newPartyType, title });
     onRequest(partyType);
   });
   return request;
@@ -45,17 +46,17 @@ export const treeOfAccounts = {
 interface AccountToolsProps {
   list: ReturnType<typeof useAccounts>['list'];
   disabled?: boolean;
-  /** Which accounts the list shows: a new one shall be among them. */
-  partyType?: string;
+  /** What a new account begins with. It shall be among those that the list shows. */
+  newAccount?: { accountName: string; partyType: string };
 }
 
-export const AccountTools = ({ list, disabled = false, partyType }: AccountToolsProps) => (
+export const AccountTools = ({ list, disabled = false, newAccount }: AccountToolsProps) => (
   <>
     <Button
       icon="new"
       label="إضافة حساب"
       disabled={disabled || list.isLoading}
-      onClick={() => void bridge().openAccountCardWindow?.({ action: 'new', partyType })}
+      onClick={() => void bridge().openAccountCardWindow?.({ action: 'new', ...newAccount })}
     />
     <Button icon="refresh" label="تحديث" busy={list.isLoading} disabled={disabled} onClick={list.read} />
   </>

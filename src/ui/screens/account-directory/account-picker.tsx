@@ -53,7 +53,7 @@ export function AccountPicker({ onClose }: ScreenProps) {
   const { list, nodes } = useAccounts();
   const [selectedId, setSelectedId] = useState('');
   // Whoever asks next must not be given what was marked for another window, nor a chart that was read long before.
-  const { partyType } = useRequestedParties(() => {
+  const { partyType, newPartyType } = useRequestedParties(() => {
     setSelectedId('');
     list.read();
   });
@@ -63,7 +63,9 @@ export function AccountPicker({ onClose }: ScreenProps) {
   useEscape(onClose);
 
   const tree = useMemo(() => accountTree(nodes), [nodes]);
-  const balances = useAccountBalances(tree);
+  const latestBalances = useAccountBalances(tree);
+  // Called for again, the picker still has the balances of its last use: the clerk has sold since.
+  const balances = list.isLoading ? null : latestBalances;
   const describe = useCallback(
     (node: AccountNode, hasChildren: boolean) => ({
       ...treeOfAccounts.describe(node, hasChildren),
@@ -131,7 +133,13 @@ export function AccountPicker({ onClose }: ScreenProps) {
         }}
       >
         <div className="commandbar__group">
-          <AccountTools list={list} partyType={partyType} />
+          <AccountTools
+            list={list}
+            newAccount={{
+              accountName: /\p{L}/u.test(query) ? query.trim() : '',
+              partyType: newPartyType || partyType,
+            }}
+          />
         </div>
       </SearchBar>
       <div className="window__body">

@@ -130,7 +130,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const accounts = useAccounts((message) => setStatus({ state: 'error', message }));
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
   const rates = useDayRates(shown, () => latest().form.invoiceDate);
-  const party = useParty(shown, accounts, rates.read);
+  const party = useParty(shown, traits, accounts, rates.read);
   const cash = useCashAccount(shown, accounts);
   const lineMaterials = useLineMaterials(shown, traits, materials);
   const source = useSource(shown, traits, materials, rates.read);

@@ -9,6 +9,7 @@ import type { Accounts } from '../../kits/document/use-accounts.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import { pick } from '../../pick.ts';
 import { isPriceOpen, type InvoiceState } from './invoice-form.ts';
+import type { VariantTraits } from './invoice-variants.ts';
 
 export interface Party {
   /** False: none was found or chosen. */
@@ -19,6 +20,7 @@ export interface Party {
 
 export function useParty(
   { set, setStatus, fail, latest, forShown }: OpenDocument<InvoiceState>,
+  { isCustomerSide }: VariantTraits,
   accounts: Accounts,
   readRates: () => Promise<void>,
 ): Party {
@@ -41,8 +43,9 @@ export function useParty(
     if (isOtherCurrency && !isPriced) void readRates();
     return true;
   };
+  const newPartyType = isCustomerSide ? 'customer' : 'supplier';
   const choose = async (search: string) => {
-    const account = await forShown(pick('account-picker', { search, partyType: 'party-card' }));
+    const account = await forShown(pick('account-picker', { search, partyType: 'party-card', newPartyType }));
     if (account && matchesPartyType(account, 'party-card')) return take(account);
     if (account) fail('اختر حسابًا لديه بطاقة زبون/مورد');
     else if (account === null) set({ supplier: '' });
