@@ -15,57 +15,51 @@ import { inTransaction } from './clients.ts';
 import type { SqlServerClient } from './server/client.ts';
 import { getActiveDatabaseName } from './session.ts';
 import { noteOwnChanges, TABLE_VERSIONS, toTableVersions, type TableVersions } from './table-changes.ts';
-import { DOCUMENT_TYPES, documentKinds, isStockDocument } from '../shared/documents/document-kinds.ts';
+import {
+  DOCUMENT_TYPES,
+  documentKinds,
+  isStockDocument,
+  type DatedDocumentKind,
+} from '../shared/documents/document-kinds.ts';
 import { DOCUMENTS } from '../shared/documents/posting-rules.ts';
 
-const invoiceTables = DOCUMENTS.flatMap(({ tableName, linesTable }) => [tableName, linesTable]);
-const stockTables = DOCUMENT_TYPES.filter(isStockDocument).flatMap((kind) => [
-  documentKinds[kind].table,
-  documentKinds[kind].lines,
-]);
+const tablesOf = (kinds: readonly DatedDocumentKind[]): string[] =>
+  kinds.flatMap((kind) => [documentKinds[kind].table, documentKinds[kind].lines]);
 
 /** The one table that is derived, and from which others derive. */
 const LOCKS = 'accounting_document_currency_locks';
+
+/** What an invoice is posted with, and what that comes to. */
+const invoiceTables = [
+  ...tablesOf(DOCUMENTS.map(({ kind }) => kind)),
+  'account_cards',
+  'accounting_auto_posting_lines',
+  'accounting_auto_postings',
+  LOCKS,
+  'accounting_invoice_balances',
+  'invoice_account_lines',
+];
 
 /**
  * From which tables each part comes, with those that hold it. Rates of a day are not among them: a document that was locked
  * keeps its own.
  */
 const partTables = {
-  postings: [
-    ...invoiceTables,
-    'account_cards',
-    'accounting_auto_posting_lines',
-    'accounting_auto_postings',
-    LOCKS,
-    'accounting_invoice_balances',
-    'app_settings',
-    'invoice_account_lines',
-  ],
+  postings: [...invoiceTables, 'app_settings'],
   costing: [
-    ...stockTables,
+    ...tablesOf(DOCUMENT_TYPES.filter(isStockDocument)),
     'account_cards',
     LOCKS,
     'inventory_cost_balances',
     'inventory_cost_movements',
-    'journal_entries',
-    'journal_entry_lines',
+    ...tablesOf(['journal-entry']),
     'manufacturing_operation_extra_costs',
     'materials',
   ],
   settlements: [
     ...invoiceTables,
-    'account_cards',
-    'accounting_auto_posting_lines',
-    'accounting_auto_postings',
-    LOCKS,
-    'accounting_invoice_balances',
     'accounting_invoice_settlements',
-    'invoice_account_lines',
-    'journal_entries',
-    'journal_entry_lines',
-    'opening_entries',
-    'opening_entry_lines',
+    ...tablesOf(['journal-entry', 'opening-entry']),
   ],
 } as const;
 
