@@ -34,9 +34,18 @@ const saveCard = async (changes: Partial<AccountCard>) => {
 const saveSetting = (settingKey: string) =>
   saveSqlServerDocument('company-setting', { settingKey, settingValue: { accountId: 1 } });
 
+const saveNew = (card: Partial<AccountCard>) =>
+  saveSqlServerDocument('account-card', {
+    ...{ accountNumber: '121900', accountName: 'سلمى', parentAccountName: '', finalAccountName: '' },
+    ...{ currencyName: '', requireCostCenter: false, defaultCostCenterId: '', defaultCostCenter: '' },
+    ...{ partyType: '', renewalDate: '', notes: '', ...card },
+  });
+
 const all = ['costing', 'postings', 'settlements'];
 const cases: { name: string; save: () => Promise<unknown>; proven: string[] }[] = [
   { name: 'notes on a card', save: () => saveCard({ notes: 'يدفع في آخر الشهر' }), proven: all },
+  { name: 'the customers by a new one', save: () => saveNew({ partyType: 'customer' }), proven: all },
+  { name: 'the accounts by a new one', save: () => saveNew({}), proven: ['costing'] },
   { name: 'another setting', save: () => saveSetting('columns'), proven: all },
   { name: 'the cash account', save: () => saveSetting('cash_account'), proven: ['costing', 'settlements'] },
   { name: 'the name of a card', save: () => saveCard({ accountName: 'سامر وإخوته' }), proven: ['costing'] },

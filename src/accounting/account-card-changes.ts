@@ -8,11 +8,17 @@ import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { CASH_ACCOUNT_SETTING_KEY } from '../settings/account-settings.ts';
 import { MANUFACTURING_ACCOUNTS } from '../shared/accounts/stock-in-accounts.ts';
 import { wholeNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 
-const befores = new WeakMap<MutationContext, SqlRow | undefined>();
+interface Beginning {
+  /** None for a new card. */
+  card: SqlRow | undefined;
+  lastId: number;
+}
 
-/** None for a new or deleted card. */
+const beginnings = new WeakMap<MutationContext, Beginning>();
+
 async function readCard(
   client: SqlServerClient,
   { documentKey }: MutationContext,
@@ -24,24 +30,44 @@ async function readCard(
   return rows[0];
 }
 
+async function readLastId(client: SqlServerClient): Promise<number> {
+  const { rows } = await client.query('SELECT MAX(id) AS id FROM dbo.account_cards');
+  return wholeNumber(rows[0]?.id);
+}
+
+/** Invoices and entries name a customer or supplier by id, so nothing in the books means one who comes only now. */
+async function hasOnlyNewParties(client: SqlServerClient, lastId: number): Promise<boolean> {
+  const { rows } = await client.query<{ party_type: unknown }>(
+    'SELECT party_type FROM dbo.account_cards WHERE id > $1',
+    [lastId],
+  );
+  return rows.length > 0 && rows.every(({ party_type }) => cleanText(party_type) !== '');
+}
+
 const isOfManufacturing = (card: SqlRow | undefined): boolean =>
   MANUFACTURING_ACCOUNTS.some((number) => number === card?.account_number);
+
+async function endCard(client: SqlServerClient, context: MutationContext): Promise<void> {
+  const { card: before, lastId } = beginnings.get(context)!;
+  const after = await readCard(client, context);
+  const changesNothing = before
+    ? JSON.stringify(before) === JSON.stringify(after)
+    : await hasOnlyNewParties(client, lastId);
+  if (changesNothing) await carryTableVersions(client);
+  // A new name is written into the documents, and costs nothing. But entries of operations find their accounts by number.
+  else if (!isOfManufacturing(before) && !isOfManufacturing(after)) {
+    await carryTableVersions(client, 'costing');
+  }
+}
 
 /** For the start of the program. */
 export function followAccountCards(): void {
   setCardTransactionEnds('account-card', {
     async begin(client, context) {
       await holdTableVersions(client);
-      befores.set(context, await readCard(client, context));
+      beginnings.set(context, { card: await readCard(client, context), lastId: await readLastId(client) });
     },
-    async end(client, context) {
-      const [before, after] = [befores.get(context), await readCard(client, context)];
-      if (before && JSON.stringify(before) === JSON.stringify(after)) await carryTableVersions(client);
-      // A new name is written into the documents, and costs nothing. But entries of operations find their accounts by number.
-      else if (!isOfManufacturing(before) && !isOfManufacturing(after)) {
-        await carryTableVersions(client, 'costing');
-      }
-    },
+    end: endCard,
   });
   setCardTransactionEnds('company-setting', {
     async begin(client) {
