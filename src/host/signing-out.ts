@@ -61,12 +61,19 @@ export function leadBackIn(handle: SessionHandle | null): void {
   if (isSignedOut()) askToSignInAgain();
 }
 
-/** He would learn of it only when he saves, and have typed for nothing what the backup holds already. */
-export async function tellRestored(): Promise<void> {
-  await showMessage({
-    kind: 'info',
+const told = {
+  restored: {
     title: 'استُعيد ملف الشركة',
     message: 'استُبدلت بيانات ملف الشركة بنسخة احتياطية من جهاز آخر.',
+  },
+  ended: { title: 'انتهت الجلسة', message: 'أُنهيت جلستك من جهاز آخر.' },
+};
+
+/** He would learn of it only when he saves, and until then read lists that are no longer kept up. */
+export async function tellSessionEnded({ isRestored }: SessionEndedError): Promise<void> {
+  await showMessage({
+    kind: 'info',
+    ...told[isRestored ? 'restored' : 'ended'],
     detail: 'سجّل الدخول من جديد للمتابعة. ما كتبته ولم تحفظه باقٍ في نوافذه.',
     buttons: ['موافق'],
     owner: null,

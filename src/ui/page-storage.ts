@@ -17,6 +17,7 @@ export const workspaceBalanceCacheKey = ofCompany('workspace-account-shortcut-ba
 export const ACCOUNT_TREE_WIDTH_STORAGE_KEY = 'morvane.account-directory.tree-width';
 export const MODEL_TREE_WIDTH_STORAGE_KEY = 'morvane.manufacturing-bom-directory.tree-width';
 export const MATERIAL_TREE_WIDTH_STORAGE_KEY = 'morvane.material-directory.tree-width';
+export const LAST_USER_NAME_KEY = 'morvane.last-user-name';
 export const CUSTOMER_BALANCE_ROWS_KEY = 'morvane.customerBalanceRowsCache.v3';
 
 /** Null for whatever is missing or can't be read. */

@@ -12,7 +12,7 @@ import type { SqlServerClient } from '../../data/server/client.ts';
 import { isOfflineNetworkError } from '../../data/server/failures.ts';
 import { getActiveDatabaseName, session, SessionEndedError, type SessionHandle } from '../../data/session.ts';
 import { cleanText } from '../../shared/values.ts';
-import { closeCompanyWithWindows, signOut, signOutRefused, tellRestored } from '../signing-out.ts';
+import { closeCompanyWithWindows, signOut, signOutRefused, tellSessionEnded } from '../signing-out.ts';
 import { answer, change, type Handlers } from './handlers.ts';
 
 export const userHandlers = {
@@ -29,12 +29,12 @@ export const userHandlers = {
     try {
       const mayStay = handle ? await keepSessionAlive(handle) : await confirmOfflineSignIn();
       if (mayStay) return { ok: true, offline: false };
-      signOutRefused(handle);
+      throw new SessionEndedError();
     } catch (error) {
       if (isOfflineNetworkError(error)) return { ok: true, offline: true };
       if (error instanceof SessionEndedError) {
         signOutRefused(handle);
-        if (error.isRestored) void tellRestored();
+        void tellSessionEnded(error);
       } else {
         // Another desktop may have deleted the company: the list forgets it then.
         await readCompaniesFromDatabase().catch(() => undefined);

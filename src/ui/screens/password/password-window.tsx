@@ -13,7 +13,9 @@ import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import { useOnFocus } from '../../on-focus.ts';
+import { LAST_USER_NAME_KEY, readStored, writeStored } from '../../page-storage.ts';
 import type { ScreenProps } from '../../routes.ts';
+import { cleanText } from '../../../shared/values.ts';
 
 /** As long as the window's farewell takes. */
 const LEAVING_MS = 165;
@@ -23,7 +25,10 @@ const noRecovery = { recoveryCode: '', newPassword: '', newPasswordConfirmation:
 export default function PasswordWindow({ onClose }: ScreenProps) {
   const [company, setCompany] = useState<CompanyFile>(SAMPLE_COMPANY_FILES[0]!);
   const [isRecovery, setRecovery] = useState(false);
-  const [username, setUsername] = useState('مدير');
+  // On each desktop mostly the same person works.
+  const [username, setUsername] = useState(
+    () => cleanText(readStored(localStorage, LAST_USER_NAME_KEY)) || 'مدير',
+  );
   const [password, setPassword] = useState('');
   const [recovery, setRecoveryFields] = useState(noRecovery);
   const sight = useState(false);
@@ -56,7 +61,10 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
     setBusy(true);
     setStatus({});
     const answer = await ask('verifyPassword', { database: company, username, password });
-    if (answer.ok) return leave();
+    if (answer.ok) {
+      writeStored(localStorage, LAST_USER_NAME_KEY, answer.user.username);
+      return leave();
+    }
     refuse(
       answer.error
         ? describeFailure(answer.error, 'تعذر فتح الملف')

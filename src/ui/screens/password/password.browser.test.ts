@@ -16,7 +16,7 @@ test('a forgotten password is replaced, and the new one signs in', async () => {
           ? {
               ok: true,
               offline: false,
-              user: { id: 1, username: 'مدير', displayName: 'مدير', isAdmin: true, isActive: true },
+              user: { id: 1, username: 'سامي', displayName: 'سامي', isAdmin: true, isActive: true },
             }
           : { ok: false },
     },
@@ -59,4 +59,6 @@ test('a forgotten password is replaced, and the new one signs in', async () => {
     username: 'مدير',
     password: 'open sesame',
   });
+  await page.reload();
+  await expect.poll(() => page.getByRole('textbox', { name: 'اسم المستخدم' }).inputValue()).toBe('سامي');
 });
