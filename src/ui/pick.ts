@@ -44,6 +44,9 @@ export function pick<Picker extends LookupPickerType>(
   });
 }
 
+/** Whether a picker of this window is open. */
+export const isPicking = (): boolean => waiting.size > 0;
+
 /** Another record takes the place of the one whose fields have asked: no choice may reach it. */
 export function dropPicks(): void {
   for (const drop of [...waiting.values()]) drop();

@@ -16,7 +16,7 @@ import type { Reply } from '../replies.ts';
 import { settleLookups } from '../../controls/lookups-under-way.ts';
 import { placeAfterDeletion, readPosition } from './places.ts';
 import { describeFailure } from '../../failures.ts';
-import { dropPicks } from '../../pick.ts';
+import { dropPicks, isPicking } from '../../pick.ts';
 import { useRenamedCards, withRenamed } from '../../renamed-cards.ts';
 
 export interface DocumentTexts {
@@ -154,6 +154,8 @@ const unstored = { id: null, number: '', updatedAt: '' };
 const changedByOthers =
   'تم تعديل هذا النوع من المستندات من مستخدم آخر. احفظه كنسخة جديدة أو أعد فتحه قبل المتابعة.';
 const deletedByOthers = 'حذف مستخدم آخر هذا المستند. احفظه كنسخة جديدة إن أردت إبقاءه.';
+
+const waitsForChoice = 'اختر من النافذة المفتوحة أو أغلقها ليكتمل الحفظ';
 
 /** A cell of the form's grids that holds no number or date where one belongs. */
 function findMistypedCell(form: object): DocumentProblem | undefined {
@@ -388,7 +390,9 @@ export function useDocument<Item, Form extends object>(
   const isAsked = useRef(false);
   /** Pressed again while the first press is still being checked, it would ask twice. */
   const save = async () => {
-    if (latest.current.working || isAsked.current) return;
+    if (latest.current.working) return;
+    if (isPicking()) update({ status: { message: waitsForChoice } });
+    if (isAsked.current) return;
     isAsked.current = true;
     await checkAndSave().finally(() => (isAsked.current = false));
   };

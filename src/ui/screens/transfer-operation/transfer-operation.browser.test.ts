@@ -128,6 +128,16 @@ test('a stored transfer keeps its rates, and stays after it was changed and prin
   expect(requests.some(({ name }) => name === 'getCurrencyRateAt')).toBe(false);
 });
 
+test('a save that waits for an open picker says so', async () => {
+  const { page, requests, emit } = await openTransfers();
+  await page.getByRole('textbox', { name: 'من المستودع' }).press('Enter');
+  await expect.poll(() => requests.at(-1)?.name).toBe('openWarehousePickerWindow');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await expect.poll(() => status(page)).toBe('اختر من النافذة المفتوحة أو أغلقها ليكتمل الحفظ');
+  await emit('onWarehouseSelected', warehouseCard(1, 'الرئيسي'));
+  await expect.poll(() => status(page)).toBe('اختر المستودع من بطاقة مستودع');
+});
+
 test('a picker that one record has asked for leaves the next one alone', async () => {
   const { page, requests, emit } = await openTransfers();
   const from = page.getByRole('textbox', { name: 'من المستودع' });
