@@ -15,7 +15,7 @@ import { canSelectOnFocus, selectAllOnFocus } from '../../controls/grid-keys.ts'
 import { returnToField } from '../../controls/press-by-key.ts';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
-import { ENTRY_GRID } from '../entry-grid/entry-grid.tsx';
+import { cellOf, ENTRY_GRID, goToCell, type Cell } from '../entry-grid/entry-grid.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
 import { OnPaper } from './on-paper.tsx';
 import type { OpenDocument } from './use-document.ts';
@@ -77,22 +77,22 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   // Who begins a document types it from its first field on, without the mouse. `data-start` names another one, or a grid:
   // that draws its rows once it knows its size, still within this task. Any later, and a key would find no field.
   const { isNew, shown: showing } = shown;
-  /** In a stored document the cursor stays in its line, though the grid is drawn anew. */
-  const lastCell = useRef(`${ENTRY_GRID} [data-index="0"] [data-column]`);
+  const lastCell = useRef<{ id: string | null; grid: number; cell: Cell }>(null);
+  const findGrids = () => [...(body.current?.querySelectorAll(ENTRY_GRID) ?? [])];
   const noteCell = ({ target }: FocusEvent<HTMLElement>) => {
-    const { column } = target.dataset;
-    const index = target.closest<HTMLElement>('[data-index]')?.dataset.index;
-    const grid = target.closest('table')?.getAttribute('aria-label');
-    if (column && index)
-      lastCell.current = `[aria-label="${grid}"] [data-index="${index}"] [data-column="${column}"]`;
+    const cell = cellOf(target);
+    const grid = findGrids().findIndex((element) => element.contains(target));
+    if (cell) lastCell.current = { id: shown.id, grid, cell };
   };
+  /** In a stored document the cursor stays in its line, though the grid is drawn anew. */
+  const returnToLines = useEffectEvent(() => {
+    if (document.activeElement !== document.body) return;
+    const { id, grid, cell } = lastCell.current ?? {};
+    if (cell && id === shown.id) goToCell(findGrids()[grid!]!, cell);
+    else body.current?.querySelector<HTMLElement>(`${ENTRY_GRID} [data-column]`)?.focus();
+  });
   useLayoutEffect(() => {
-    if (!isNew) {
-      return queueMicrotask(() => {
-        if (document.activeElement === document.body)
-          body.current?.querySelector<HTMLElement>(lastCell.current)?.focus();
-      });
-    }
+    if (!isNew) return queueMicrotask(() => returnToLines());
     const first = 'input:not([readonly], :disabled)';
     const places = [
       `.window__body input[data-start]`,

@@ -10,10 +10,13 @@ import { PickerInput } from '../../controls/picker-input.tsx';
 interface LookupInputProps {
   value: string;
   onText: (text: string) => void;
-  /** Takes the record that the text can only mean, or opens the picker with it. False when none was taken. */
-  onFind: (text: string) => Promise<boolean | undefined>;
+  /**
+   * Takes the record that the text can only mean, or opens the picker with it. False when none was taken. `held` is what
+   * stood there before somebody typed: who only passes with Enter finds the same record again, and that changes nothing.
+   */
+  onFind: (text: string, held: string) => Promise<boolean | undefined>;
   /** The button and the arrow down. */
-  onPick: (search: string) => Promise<unknown>;
+  onPick: (search: string, held: string) => Promise<unknown>;
   /** Where Enter leads once there is a text. */
   onEnter?: () => void;
   /** Needed outside a `Field`. */
@@ -31,15 +34,20 @@ export function LookupInput(props: LookupInputProps) {
   const { value, onText, onFind, onPick, onEnter, opensEmpty, ...rest } = props;
   /** What stood there before somebody typed. The window itself may fill the field too, while the cursor stands in it. */
   const before = useRef<string | null>(null);
-  const find = (field: HTMLInputElement) => {
+  /** What is looked up now needs no further look when the field is left. */
+  const takeHeld = () => {
+    const held = before.current ?? value;
     before.current = null;
-    const lookup = onFind(value.trim()).then((isTaken) => {
+    return held.trim();
+  };
+  const find = (field: HTMLInputElement) => {
+    const lookup = onFind(value.trim(), takeHeld()).then((isTaken) => {
       // Closed without a choice: the clerk goes on where something is missing.
       if (isTaken === false) field.focus();
     });
     noteLookup(lookup);
   };
-  const pick = () => noteLookup(onPick(value.trim()));
+  const pick = () => noteLookup(onPick(value.trim(), takeHeld()));
   return (
     <PickerInput
       value={value}
@@ -50,8 +58,8 @@ export function LookupInput(props: LookupInputProps) {
       onBlur={({ target }) => {
         if (document.activeElement === target) return;
         const isChanged = before.current !== null && before.current !== value;
-        before.current = null;
         if (isChanged && value.trim() !== '') find(target);
+        else before.current = null;
       }}
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
         if (event.key !== 'Enter' || event.ctrlKey || rest.readOnly) return;

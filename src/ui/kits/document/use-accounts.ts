@@ -29,8 +29,11 @@ export function useAccounts(onFailure?: (message: string) => void): Accounts {
     accounts.current = null;
     if (known.current.length) void read();
   });
-  const read = () =>
-    (accounts.current ??= ask('listAccountCards').then((answer) => {
+  const read = (): Promise<readonly AccountCard[]> => {
+    if (accounts.current) return accounts.current;
+    const reading = ask('listAccountCards').then((answer) => {
+      // Changed meanwhile: this list may come after a newer one.
+      if (accounts.current !== reading) return read();
       if (answer.ok) {
         tellRenamed('account', known.current, answer.accounts);
         return (known.current = answer.accounts);
@@ -38,7 +41,9 @@ export function useAccounts(onFailure?: (message: string) => void): Accounts {
       accounts.current = null;
       onFailure?.(describeFailure(answer.error, 'تعذر قراءة الحسابات'));
       return [];
-    }));
+    });
+    return (accounts.current = reading);
+  };
   return {
     read,
     find: async (text, partyType) => {

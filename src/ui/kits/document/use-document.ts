@@ -116,8 +116,8 @@ export interface OpenDocument<Form> extends State<Form> {
   isNew: boolean;
   /** What the user does. */
   set: (change: Partial<Form> | ((form: Form) => Partial<Form>)) => void;
-  /** What the window itself works out, such as a rate: no reason to ask before leaving. */
-  fill: (change: Partial<Form>) => void;
+  /** What the window itself works out, such as a rate: no reason to ask before leaving. What is typed stays typed. */
+  fill: (change: Partial<Form> | ((form: Form) => Partial<Form>)) => void;
   /** The same for what comes after the clerk has begun to type: his own fields stay. */
   fillUntyped: (change: Partial<Form>) => void;
   setStatus: (status: StatusLineProps) => void;
@@ -222,7 +222,11 @@ export function useDocument<Item, Form extends object>(
   };
   useEffect(() => () => tell(false), []);
 
+  /** A save or deletion that the host hasn't answered yet. Its answer is meant for the record that is still shown. */
+  const underWay = useRef<Promise<unknown>>(undefined);
+
   const mayLeave = async () => {
+    await underWay.current;
     if (!isChanged() || !given.current.confirmLeave) return true;
     if (!(await given.current.confirmLeave())) return false;
     tell(false); // or the host would ask the same question once more
@@ -230,6 +234,12 @@ export function useDocument<Item, Form extends object>(
   };
 
   // ── showing ────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** The same record at another place. A number that somebody is typing into the navigator's box stays. */
+  const standAt = (position: number): Pick<State<Form>, 'position' | 'positionText'> => {
+    const { position: before, positionText } = latest.current;
+    return { position, positionText: positionText === String(before) ? String(position) : positionText };
+  };
 
   /** Grids are drawn anew and lose the cursor, unless `shown` stays. */
   const place = (
@@ -247,8 +257,8 @@ export function useDocument<Item, Form extends object>(
     tell(false);
     const message = item ? (describe?.(item) ?? identity.number) : '';
     update({
-      ...{ ...identity, form, position, count },
-      positionText: String(position),
+      ...{ ...identity, form, count },
+      ...(shown === latest.current.shown ? standAt(position) : { position, positionText: String(position) }),
       shown,
       working: null,
       problem: null,
@@ -269,8 +279,10 @@ export function useDocument<Item, Form extends object>(
     update({ working: 'read' });
     const reply = await read(wanted);
     if (!reply) return;
-    if (!reply.ok)
+    if (!reply.ok) {
+      tell(isChanged()); // what the user has given up is still there
       return update({ working: null, status: failed(describeFailure(reply.error, texts.readFailed)) });
+    }
     const count = reply.count ?? 0;
     const item = reply.value?.[0] ?? null;
     const { id, number } = wanted;
@@ -302,10 +314,7 @@ export function useDocument<Item, Form extends object>(
 
   /** A new record stays new: at its old position now stands what another desktop has just saved. */
   const takeCount = (count: number) =>
-    update({
-      count,
-      ...(latest.current.id === null && { position: count + 1, positionText: String(count + 1) }),
-    });
+    update({ count, ...(latest.current.id === null && standAt(count + 1)) });
 
   const recount = async () => {
     if (latest.current.working) return;
@@ -320,7 +329,7 @@ export function useDocument<Item, Form extends object>(
     if (working || document.hidden || (id === null && isChanged())) return;
     const reply = await read(id === null ? {} : { id, position });
     const now = latest.current;
-    if (!reply?.ok || now.shown !== shown || now.working) return;
+    if (!reply?.ok || now.shown !== shown || now.id !== id || now.working) return;
     const count = reply.count ?? 0;
     const item = reply.value?.[0];
     if (id === null) return takeCount(count);
@@ -335,12 +344,7 @@ export function useDocument<Item, Form extends object>(
     if (!item) return place(null, count + 1, count);
     const fresh = given.current.toForm(item);
     if (isSame && given.current.signature(fresh) === given.current.signature(now.form))
-      return update({
-        updatedAt,
-        count,
-        position: reply.position ?? now.position,
-        positionText: String(reply.position),
-      });
+      return update({ updatedAt, count, ...standAt(reply.position ?? now.position) });
     // As this window has saved it, with what the host has worked out meanwhile.
     if (isSame && updatedAt === now.updatedAt)
       return place(item, reply.position ?? now.position, count, now.status, now.shown);
@@ -423,7 +427,10 @@ export function useDocument<Item, Form extends object>(
 
     const { form, id, number, updatedAt } = latest.current;
     update({ working: 'save', status: { state: 'saving', message: texts.saving ?? '' } });
-    const reply = await given.current.save(form, id === null ? null : { id, number, updatedAt });
+    reads.current += 1; // what is being read is older than what is saved now
+    const saving = given.current.save(form, id === null ? null : { id, number, updatedAt });
+    underWay.current = saving;
+    const reply = await saving;
     if (!reply.ok || !reply.value) {
       const message = describeFailure(reply.error, texts.saveFailed);
       if (id !== null && reply.changedByOthers) return refuseOutdated(id, message, reply.changedByOthers);
@@ -440,8 +447,7 @@ export function useDocument<Item, Form extends object>(
       number: saved.number,
       updatedAt: saved.updatedAt,
       count: saved.count,
-      position: saved.position,
-      positionText: String(saved.position),
+      ...standAt(saved.position),
       status,
     });
     const { staysOnSaved } = given.current;
@@ -480,7 +486,9 @@ export function useDocument<Item, Form extends object>(
     if (id === null) return update({ status: failed(texts.nothingToDelete) });
     if (!(await ask({ ...texts.askToDelete, sign: 'delete', confirm: 'تأكيد الحذف' }))) return;
     update({ working: 'delete', status: { state: 'saving', message: texts.deleting ?? '' } });
-    const reply = await given.current.remove({ id, number, updatedAt });
+    const removing = given.current.remove({ id, number, updatedAt });
+    underWay.current = removing;
+    const reply = await removing;
     if (!reply.ok) {
       fail(describeFailure(reply.error, texts.deleteFailed));
       // He decides anew about what is stored now.
@@ -496,14 +504,20 @@ export function useDocument<Item, Form extends object>(
 
   const detach = (change: Partial<Form>, message = '') => {
     const { count, form } = latest.current;
-    const place = { ...unstored, position: count + 1, positionText: String(count + 1) };
+    const place = { ...unstored, ...standAt(count + 1) };
     update({ ...place, form: { ...form, ...change }, problem: null, status: { message } });
     noteChange();
   };
 
-  const fill = (change: Partial<Form>) => {
-    untouched.current = { ...untouched.current, ...change };
-    update({ form: { ...latest.current.form, ...change } });
+  const fill: OpenDocument<Form>['fill'] = (change) => {
+    const filled = (form: Form): Form => ({
+      ...form,
+      ...(typeof change === 'function' ? change(form) : change),
+    });
+    const { form } = latest.current;
+    const isUntouched = form === untouched.current;
+    untouched.current = filled(untouched.current);
+    update({ form: isUntouched ? untouched.current : filled(form) });
   };
 
   return {

@@ -92,12 +92,22 @@ export interface EntryGridHandle {
   focusFreeLine: () => void;
 }
 
+/** A cell by its place, whatever line stands there. */
+export interface Cell {
+  index: number;
+  columnId: string;
+}
+
 /** The element that holds a grid. */
 export const ENTRY_GRID = '.scroll--entry';
-const shownGrids = new WeakMap<Element, EntryGridHandle>();
+const shownGrids = new WeakMap<
+  Element,
+  Pick<EntryGridHandle, 'focusFreeLine'> & { focusCell: (cell: Cell) => void }
+>();
 
 /** For whoever knows a grid of the page, but not the screen that it belongs to. */
 export const goToFreeLine = (grid: Element): void => shownGrids.get(grid)?.focusFreeLine();
+export const goToCell = (grid: Element, cell: Cell): void => shownGrids.get(grid)?.focusCell(cell);
 
 /** Give it a `key` that names the shown record: answers for another one are then dropped, and Ctrl+Z knows this one alone. */
 interface EntryGridProps<Row extends EntryRow> {
@@ -235,12 +245,7 @@ function RowView<Row extends EntryRow>(props: RowProps<Row>) {
 const noChange = () => undefined;
 const MemoRow = memo(RowView) as typeof RowView;
 
-interface Cell {
-  index: number;
-  columnId: string;
-}
-
-function cellOf(target: EventTarget): Cell | null {
+export function cellOf(target: EventTarget): Cell | null {
   if (!(target instanceof Element)) return null;
   const element = target.closest<HTMLElement>('[data-column], [data-open]');
   const columnId = element?.dataset.column ?? element?.dataset.open;
@@ -390,7 +395,7 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     if (!column.open) return;
     const place = { rowId: row.id, columnId: column.id };
     const text = latest.current.typed?.text ?? column.text(row);
-    const step = latest.current.typed?.step ?? history.remember(rows, place);
+    const step = latest.current.typed?.step ?? history.remember(latest.current.props.rows, place);
     setTypedNow(null);
     take({ ...place, step }, column.open(row, text));
   };
@@ -430,10 +435,10 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     },
   };
   useImperativeHandle(ref, () => handle);
-  useLayoutEffect(() => void shownGrids.set(scroll.current!, handle));
+  useLayoutEffect(() => void shownGrids.set(scroll.current!, { focusFreeLine, focusCell }));
 
   const removeOrEmpty = (removed: Row, cell: Cell) => {
-    history.remember(rows, { rowId: removed.id, columnId: cell.columnId });
+    history.remember(latest.current.props.rows, { rowId: removed.id, columnId: cell.columnId });
     setTypedNow(null);
     const { onRows, blank } = latest.current.props;
     flushSync(() =>
@@ -555,6 +560,10 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     const row = rows[index];
     if (!row) return;
     const cell = cellOf(target);
+    const { typed } = latest.current;
+    const isTypedHere = typed?.rowId === row.id && (!cell || cell.columnId === typed.columnId);
+    // A button leaves the cursor where it is: what another cell holds is taken over first.
+    if (target.closest('button') && !isTypedHere) flushSync(leaveCell);
     if (target.closest('[data-open]') && cell) openCell(row, columnOf(cell.columnId));
     else if (target.closest('[data-document-grid-delete-row]'))
       removeOrEmpty(row, {

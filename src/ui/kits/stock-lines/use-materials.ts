@@ -72,7 +72,9 @@ export function blameLine(
   error: string,
   lines: readonly MaterialLine[],
 ): Omit<DocumentProblem, 'message'> | undefined {
-  const line = lines.find(({ item }) => item.trim() !== '' && error.includes(item.trim()));
+  const named = lines.filter(({ item }) => item.trim() !== '' && error.includes(item.trim()));
+  // "زيت" also stands in "زيت زيتون".
+  const [line] = named.toSorted((one, other) => other.item.trim().length - one.item.trim().length);
   if (!line) return undefined;
   const columnId = error.startsWith(WRONG_UNIT)
     ? 'unit'

@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { BeginningInventoryEntry } from '../../../contract/stock-document-records.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
@@ -112,15 +113,18 @@ export function useOpening(): OpeningWork {
   const takePattern = async (patternId?: string) => {
     ownPattern.current = (await loadDocumentPattern('beginningInventory', patternId)) ?? ownPattern.current;
   };
+  const takeCurrencies = ({ currencyOptions, defaultCurrencyName }: CurrencyOptions) => {
+    setCurrencyOptions(currencyOptions);
+    baseCurrency.current = defaultCurrencyName;
+    if (latest().id === null) shown.fillUntyped(blank());
+  };
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
   const start = useEffectEvent(async () => {
     const [currencies] = await Promise.all([loadCurrencyOptions(), takePattern(request.patternId)]);
-    setCurrencyOptions(currencies.currencyOptions);
-    baseCurrency.current = currencies.defaultCurrencyName;
-    if (latest().id === null) shown.fillUntyped(blank());
+    takeCurrencies(currencies);
   });
   useEffect(() => void start(), []);
-  useChangedCurrencies(({ currencyOptions }) => setCurrencyOptions(currencyOptions));
+  useChangedCurrencies(takeCurrencies);
 
   /** Older entries name their pattern and have no copy of it. */
   const loadPatternOf = async (entry: BeginningInventoryEntry | null) => {
@@ -189,7 +193,6 @@ export function useOpening(): OpeningWork {
     materials,
     findMaterial,
     print: async () => {
-      await grid.current?.settle();
       if (latest().form.lines.some(isFilled)) return printCopy(shown, 'beginningInventory');
       setStatus({ state: 'error', message: 'أدخل مادة واحدة على الأقل قبل الطباعة' });
     },

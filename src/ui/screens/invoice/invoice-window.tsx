@@ -40,7 +40,7 @@ export default function InvoiceWindow({
   const totals = useMemo(() => totalsOf({ lines, accountLines, pattern }), [lines, accountLines, pattern]);
   const { subtotal } = totals;
   const follow = useEffectEvent(() =>
-    shown.fill({ accountLines: followSubtotal(shown.latest().form.accountLines, subtotal) }),
+    shown.fill(({ accountLines }) => ({ accountLines: followSubtotal(accountLines, subtotal) })),
   );
   useEffect(() => follow(), [subtotal]);
 

@@ -306,6 +306,7 @@ test('a cash invoice keeps the cash account that its window showed, whatever is 
   await expect.poll(() => field.inputValue()).toBe('131 - الصندوق');
   await page.getByRole('button', { name: 'السابق', exact: true }).click();
   await expect.poll(() => field.inputValue()).toBe('13101 - صندوق الدولار');
+  await field.press('Enter');
   await confirm(page, 'تأكيد التعديل');
   await expect
     .poll(() => saved()?.patternSnapshot)
@@ -575,4 +576,157 @@ test.each([28, 59])('%i lines: all totals stand on one sheet, beneath the last l
   for (const text of ['أرز بسمتي', '16.80', '1.25', total.toFixed(2)]) expect(last).toContain(text);
   // A sheet that has come loose tells which invoice it is of.
   for (const text of ['فاتورة مبيعات', '0001']) expect(last).toContain(text);
+});
+
+test('who goes on to the lines with Enter leaves the invoice in its own currency', async () => {
+  const invoice = { ...stored(1, 'بقالة الندى'), currencyName: 'USD' }; // whose account is in SYP
+  const { page } = await openInvoices([invoice], '&invoiceId=1');
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await page.getByRole('textbox', { name: 'العميل' }).press('Enter');
+  await expect.poll(() => hasCursor(cell(page, 'المادة', 1))).toBe(true);
+  await page.waitForTimeout(50);
+  expect(await page.getByRole('combobox', { name: 'العملة' }).textContent()).toContain('USD');
+});
+
+test('who leads on while an invoice is being saved waits for the answer: it is not meant for the next one', async () => {
+  const invoices = [stored(1, 'أ'), stored(2, 'ب')];
+  let answer = () => {};
+  const written = new Promise<void>((done) => (answer = done));
+  const { page, requests } = await openInvoices(invoices, '&invoiceId=1', 1000, {
+    saveSalesInvoice: (form) => written.then(() => save(invoices, form)) as never,
+  });
+  const savedIds = () =>
+    requests.flatMap(({ name, argument }) =>
+      name === 'saveSalesInvoice' ? [(argument as InvoiceForm).id] : [],
+    );
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(savedIds).toEqual(['1']);
+  await page.getByRole('button', { name: 'التالي', exact: true }).click();
+  await page.waitForTimeout(50);
+  answer();
+  await expect.poll(() => page.getByRole('textbox', { name: 'العميل' }).inputValue()).toBe('ب');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(savedIds).toEqual(['1', '2']);
+});
+
+test('what others save takes neither the cursor nor the number that is being typed', async () => {
+  const long = (quantity: string): InvoiceRecord => ({
+    ...stored(1, 'أ'),
+    updatedAt: quantity,
+    rows: Array.from({ length: 60 }, (_, index) => ({
+      ...(rice(quantity, '8.4') as object),
+      id: index + 1,
+    })) as never,
+  });
+  const invoices = [long('2')];
+  const { page, emit } = await openInvoices(invoices);
+  const follow = () =>
+    emit('onAccountingDocumentsChanged', {
+      ...{ documentType: 'sales-invoice', database: 'MorDb001', documentId: 1, action: 'update' },
+    });
+  const box = page.getByRole('textbox', { name: 'رقم السجل' });
+  await expect.poll(() => box.inputValue()).toBe('2');
+  await box.fill('1');
+  invoices.push(stored(2, 'ب'));
+  await follow();
+  await page.waitForTimeout(100);
+  await box.press('Enter');
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+
+  await cell(page, 'الكمية').click();
+  for (let line = 0; line < 45; line += 1) await page.keyboard.press('ArrowDown');
+  invoices[0] = long('4');
+  await follow();
+  const cursor = () =>
+    page.evaluate(() => {
+      const field = document.activeElement as HTMLInputElement;
+      return `${field.closest<HTMLElement>('[data-index]')?.dataset.index}: ${field.value}`;
+    });
+  await expect.poll(cursor).toBe('45: 4.00');
+});
+
+test('a typed discount is asked about, and while it is still there the host hears of it', async () => {
+  const oil = { item: 'زيت زيتون', materialId: 1, unit: 'عبوة', quantity: '2', price: '8.4' } as never;
+  const invoices = [{ ...stored(1, 'بقالة الندى'), rows: [oil] }];
+  let isGone = false;
+  const { page, requests } = await openInvoices(invoices, '&invoiceId=1', 1000, {
+    getSalesInvoices: (options) =>
+      isGone ? { ok: false, error: 'تعذر الاتصال بالخادم' } : answerList(invoices, options!),
+    confirmUnsavedInvoiceLeave: { ok: true, action: 'discard' },
+  });
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await page.getByRole('textbox', { name: 'الحسم', exact: true }).first().click();
+  await type(page, '5');
+  for (const quantity of ['3', '2']) {
+    await cell(page, 'الكمية').click();
+    await type(page, quantity);
+  }
+  isGone = true;
+  await page.getByRole('textbox', { name: 'رقم السجل' }).fill('SI-0002');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => status(page)).toBe('تعذر الاتصال بالخادم');
+  expect(requests.slice(-4)).toMatchObject([
+    { name: 'confirmUnsavedInvoiceLeave' },
+    { name: 'setInvoiceDirtyState', argument: false },
+    { name: 'getSalesInvoices' },
+    { name: 'setInvoiceDirtyState', argument: true },
+  ]);
+});
+
+test('a picker searches what its own field says, and who has chosen is asked no more', async () => {
+  const customers = [5, 6].map((id) => accountCard(id, `121${id}`, 'بقالة الندى', '', 'customer'));
+  const { page, requests, emit } = await openInvoices([], '', 1000, {
+    listAccountCards: { ok: true, count: 2, accounts: customers },
+  });
+  const searches = () =>
+    requests.flatMap(({ name, argument }) =>
+      name === 'openAccountPickerWindow' ? [(argument as { search: string }).search] : [],
+    );
+  const field = page.getByRole('textbox', { name: 'العميل' });
+  await field.click();
+  await page.keyboard.type('ندى');
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(searches).toEqual(['ندى']);
+  await emit('onAccountSelected', customers[0]!);
+  await expect.poll(() => field.inputValue()).toBe('بقالة الندى');
+
+  const discount = page.getByRole('textbox', { name: 'الحسم', exact: true }).first();
+  await discount.click();
+  await page.keyboard.type('5');
+  await page.getByRole('button', { name: 'اختيار الحساب المقابل' }).first().click();
+  await expect.poll(searches).toEqual(['ندى', '']);
+  expect(await discount.inputValue()).toBe('5.00');
+});
+
+test('a corrected rate holds for its day, and a renamed currency for the next invoice', async () => {
+  let base = 'SYP';
+  const invoice = {
+    ...{ ...stored(1, 'بقالة الندى'), currencyName: 'USD', invoiceDate: '2026-01-05' },
+    ...{ equivalentRate: '0.5', exchangeRate: '2' },
+  } as never;
+  const { page, emit } = await openInvoices([invoice], '&invoiceId=1', 1000, {
+    getActiveDatabase: () => ({
+      ...{ name: 'شركة', file: '', database: 'MorDb001', provider: '', currencyName: base },
+    }),
+    getCurrencyRateAt: { ok: true, equivalentRate: '0.1', exchangeRate: '10' } as never,
+  });
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  const rate = page.getByRole('textbox', { name: 'التعادل', exact: true });
+  await rate.fill('4');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(() => status(page)).toContain('تم التعديل');
+  await page.getByRole('combobox', { name: 'التاريخ' }).focus();
+  await type(page, '06/01/2026');
+  await expect.poll(() => rate.inputValue()).toBe('10.00000');
+  await type(page, '05/01/2026');
+  await expect.poll(() => rate.inputValue()).toBe('4.00000');
+
+  base = 'دينار';
+  await emit('onAccountingDocumentsChanged', {
+    ...{ documentType: 'currency', database: 'MorDb001', documentId: 1, action: 'update' },
+  });
+  await page.waitForTimeout(50);
+  await page.getByRole('button', { name: 'جديد' }).click();
+  await expect.poll(() => page.getByRole('combobox', { name: 'العملة' }).textContent()).toContain('دينار');
 });

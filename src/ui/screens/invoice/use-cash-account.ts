@@ -22,7 +22,7 @@ export interface CashAccount {
   text: string;
   setText: (text: string) => void;
   /** False: none was found or chosen. */
-  find: (text: string) => Promise<boolean | undefined>;
+  find: (text: string, held: string) => Promise<boolean | undefined>;
   pick: (search?: string) => Promise<boolean | undefined>;
   read: () => Promise<boolean>;
   /** Whether there is one, or nobody can tell. */
@@ -82,9 +82,13 @@ export function useCashAccount(
       setText(typed);
       if (typed !== accountLabel(account.current)) account.current = null;
     },
-    find: async (typed) => {
+    find: async (typed, held) => {
       const found = await accounts.find(typed);
-      return found ? save(found) : choose(typed);
+      if (!found) return choose(typed);
+      // The same account again becomes no other one for the company's next invoices.
+      if (accountLabel(toAccountRef(found)) !== held) return save(found);
+      show(toAccountRef(found));
+      return true;
     },
     pick: choose,
     read,

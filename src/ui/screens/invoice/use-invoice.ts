@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { cleanText } from '../../../shared/values.ts';
@@ -111,6 +112,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
         const customerRenewalValid = await isRenewed(form);
         const answer = await ask(traits.saves, { ...invoice, ...names, customerRenewalValid });
         const saved = answer.ok ? answer.invoice : null;
+        if (saved) void rates.show({ ...form, day: form.invoiceDate });
         return { ...answer, value: saved && { ...saved, number: saved.invoiceNumber } };
       },
       remove: async ({ id, updatedAt }) => {
@@ -152,6 +154,12 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     (ownPattern.current = await loadPattern(patternId));
   const orders = useOrders(shown, traits, switchPattern, rates.read);
 
+  const takeCurrencies = ({ defaultCurrencyName, currencyOptions }: CurrencyOptions) => {
+    baseCurrency.current = defaultCurrencyName;
+    setCurrencyOptions(currencyOptions);
+    if (latest().id === null) fillUntyped(blank());
+  };
+
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
   const start = useEffectEvent(async () => {
     void windowIsShown.then(accounts.read);
@@ -161,15 +169,13 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       loadCurrencyOptions(baseCurrency.current),
     ]);
     ownPattern.current = pattern;
-    baseCurrency.current = currencies.defaultCurrencyName;
-    setCurrencyOptions(currencies.currencyOptions);
+    takeCurrencies(currencies);
     if (latest().id !== null) return;
-    fillUntyped(blank());
     void rates.read();
     await orders.open(request);
   });
   useEffect(() => void start(), []);
-  useChangedCurrencies(({ currencyOptions }) => setCurrencyOptions(currencyOptions));
+  useChangedCurrencies(takeCurrencies);
 
   const afterShown = async (invoice: InvoiceRecord | null) => {
     void rates.show(invoice && { ...invoice, day: invoice.invoiceDate });
@@ -218,7 +224,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   // ── other windows ──────────────────────────────────────────────────────────────────────────────────────────
 
   const renameParty = (before: readonly string[], name: string) => {
-    if (name && before.includes(latest().form.supplier)) fill({ supplier: name });
+    if (name) fill(({ supplier }) => (before.includes(supplier) ? { supplier: name } : {}));
   };
   /** Of this desktop. Those of others show in the list of accounts. */
   useHostEvent('onAccountPartyRenamed', ({ oldAccountNames, oldAccountName, accountName }) =>
@@ -258,7 +264,6 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   };
 
   const print = async () => {
-    await lineGrid.current?.settle();
     if (latest().form.lines.some(isComplete)) return printCopy(shown, variant);
     setStatus({ state: 'error', message: 'أدخل مادة واحدة على الأقل قبل الطباعة' });
   };

@@ -24,7 +24,7 @@ interface Orders {
 }
 
 export function useOrders(
-  { open, startNew, set, fill, setStatus, latest }: OpenDocument<InvoiceState>,
+  { open, startNew, set, fill, setStatus, latest, forShown }: OpenDocument<InvoiceState>,
   { orders: inbox, isCustomerSide }: VariantTraits,
   readPattern: () => Promise<InvoicePattern | null>,
   readRates: () => Promise<void>,
@@ -56,8 +56,9 @@ export function useOrders(
     });
     if (!isFree) return;
     setMoreColumns((known) => [...new Set([...known, ...columnsOfOrder(order)])]);
-    const { currencyOptions } = await loadCurrencyOptions();
-    const currencyName = currencyOfOrder(order, currencyOptions);
+    const currencies = await forShown(loadCurrencyOptions());
+    if (!currencies) return;
+    const currencyName = currencyOfOrder(order, currencies.currencyOptions);
     set({
       ...invoiceOfOrder(order, pattern, isCustomerSide),
       ...(currencyName !== undefined && { currencyName }),

@@ -11,10 +11,12 @@ import { pick } from '../../pick.ts';
 import { isPriceOpen, type InvoiceState } from './invoice-form.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
+/** False: none was found or chosen. */
+type Lookup = (text: string, held: string) => Promise<boolean | undefined>;
+
 export interface Party {
-  /** False: none was found or chosen. */
-  find: (text: string) => Promise<boolean | undefined>;
-  pick: (search: string) => Promise<boolean | undefined>;
+  find: Lookup;
+  pick: Lookup;
   isRenewed: (name: string) => Promise<boolean>;
 }
 
@@ -24,12 +26,16 @@ export function useParty(
   accounts: Accounts,
   readRates: () => Promise<void>,
 ): Party {
-  const take = (account: Pick<AccountCard, 'accountName' | 'accountNumber' | 'currencyName'>) => {
+  const take = (
+    account: Pick<AccountCard, 'accountName' | 'accountNumber' | 'currencyName'>,
+    held: string,
+  ) => {
     const { form } = latest();
     const supplier = cleanText(account.accountName) || cleanText(account.accountNumber) || form.supplier;
     // Prices that were typed or ordered stay in their currency, whatever that of the party is: pounds become no euros.
     const isPriced = Boolean(form.orderId) || !form.lines.every(isPriceOpen);
-    const ofAccount = cleanText(account.currencyName) || form.currencyName;
+    // The same party again: the invoice may have been given another currency than his since.
+    const ofAccount = (supplier !== held && cleanText(account.currencyName)) || form.currencyName;
     const isOtherCurrency = ofAccount !== form.currencyName;
     set({ supplier, currencyName: isPriced ? form.currencyName : ofAccount });
     setStatus(
@@ -44,17 +50,17 @@ export function useParty(
     return true;
   };
   const newPartyType = isCustomerSide ? 'customer' : 'supplier';
-  const choose = async (search: string) => {
+  const choose: Lookup = async (search, held) => {
     const account = await forShown(pick('account-picker', { search, partyType: 'party-card', newPartyType }));
-    if (account && matchesPartyType(account, 'party-card')) return take(account);
+    if (account && matchesPartyType(account, 'party-card')) return take(account, held);
     if (account) fail('اختر حسابًا لديه بطاقة زبون/مورد');
     else if (account === null) set({ supplier: '' });
     return account === undefined ? undefined : false;
   };
   return {
-    find: async (text) => {
+    find: async (text, held) => {
       const party = await accounts.find(text, 'party-card');
-      return party ? take(party) : choose(text);
+      return party ? take(party, held) : choose(text, held);
     },
     pick: choose,
     isRenewed: async (name) => {

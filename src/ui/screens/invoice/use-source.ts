@@ -19,7 +19,7 @@ interface Source {
 }
 
 export function useSource(
-  { set, fill, setStatus, latest, forShown, isChanged }: OpenDocument<InvoiceState>,
+  { set, fill, setStatus, latest, forShown }: OpenDocument<InvoiceState>,
   { source: list, isCustomerSide }: VariantTraits,
   materials: readonly MaterialCard[],
   readRates: () => Promise<void>,
@@ -55,11 +55,10 @@ export function useSource(
       const answer = await forShown(ask(list!, { show: { id }, returned }));
       const source = answer?.ok && answer.invoices[0];
       if (!source) return;
-      fill({ sourceNumber: source.invoiceNumber });
-      const lines = withSource(latest().form.lines, source, answer.returned ?? []);
-      // What is typed already stays typed.
-      if (isChanged()) set({ lines });
-      else fill({ lines });
+      fill(({ lines }) => ({
+        sourceNumber: source.invoiceNumber,
+        lines: withSource(lines, source, answer.returned ?? []),
+      }));
     },
   };
 }

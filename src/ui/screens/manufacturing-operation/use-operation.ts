@@ -43,7 +43,7 @@ export interface OperationWork {
   extraCosts: ExtraCosts;
   baseCurrency: string;
   grids: Record<OperationGrid, React.RefObject<EntryGridHandle | null>>;
-  print: () => Promise<void>;
+  print: () => void;
 }
 
 const systemPatterns: readonly DocumentPattern[] = systemDocumentPatterns();
@@ -199,8 +199,7 @@ export function useOperation(): OperationWork {
     extraCosts,
     baseCurrency,
     grids,
-    print: async () => {
-      for (const grid of Object.values(grids)) await grid.current?.settle();
+    print: () => {
       const { form } = latest();
       if (materialGrids.every((grid) => form[grid].some(isFilled))) return window.print();
       setStatus({ state: 'error', message: 'أدخل المواد الأولية والمصنعة قبل الطباعة' });

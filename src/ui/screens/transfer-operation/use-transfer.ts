@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import type { TransferOperation } from '../../../contract/stock-document-records.ts';
 import { cleanText } from '../../../shared/values.ts';
+import type { CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
@@ -35,7 +36,7 @@ export interface TransferWork {
   setDate: (operationDate: string) => void;
   materials: readonly MaterialCard[];
   findMaterial: Parameters<typeof itemColumn<MaterialLine>>[0];
-  print: () => Promise<void>;
+  print: () => void;
   grid: React.RefObject<EntryGridHandle | null>;
 }
 
@@ -84,6 +85,7 @@ export function useTransfer(): TransferWork {
         };
         const answer = await ask('saveTransferOperation', { ...transferToSave(form), ...names });
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
+        if (value) void rates.show({ ...form, day: form.operationDate });
         return { ...answer, value };
       },
       remove: async ({ id, updatedAt }) => {
@@ -103,16 +105,17 @@ export function useTransfer(): TransferWork {
 
   // ── currencies and rates ───────────────────────────────────────────────────────────────────────────────────
 
-  const start = useEffectEvent(async () => {
-    const { currencyOptions, defaultCurrencyName } = await loadCurrencyOptions();
+  const takeCurrencies = ({ currencyOptions, defaultCurrencyName }: CurrencyOptions) => {
     setCurrencyOptions(currencyOptions);
     baseCurrency.current = defaultCurrencyName;
-    if (latest().id !== null) return;
-    shown.fillUntyped({ currencyName: defaultCurrencyName });
-    await rates.read();
+    if (latest().id === null) shown.fillUntyped({ currencyName: defaultCurrencyName });
+  };
+  const start = useEffectEvent(async () => {
+    takeCurrencies(await loadCurrencyOptions());
+    if (latest().id === null) await rates.read();
   });
   useEffect(() => void start(), []);
-  useChangedCurrencies(({ currencyOptions }) => setCurrencyOptions(currencyOptions));
+  useChangedCurrencies(takeCurrencies);
 
   useHostEvent('onDocumentOpenRequested', (wanted) => void shown.open(toDocumentTarget(wanted)));
 
@@ -150,8 +153,7 @@ export function useTransfer(): TransferWork {
     },
     materials,
     findMaterial,
-    print: async () => {
-      await grid.current?.settle();
+    print: () => {
       if (latest().form.lines.some(isFilled)) return window.print();
       setStatus({ state: 'error', message: 'أدخل مادة واحدة على الأقل قبل الطباعة' });
     },

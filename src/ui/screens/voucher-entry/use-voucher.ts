@@ -56,8 +56,8 @@ export interface VoucherWork {
   setDate: (entryDate: string) => void;
   cash: {
     /** False: none was found or chosen. */
-    find: (text: string) => Promise<boolean | undefined>;
-    pick: (search: string) => Promise<boolean | undefined>;
+    find: (text: string, held: string) => Promise<boolean | undefined>;
+    pick: (search: string, held: string) => Promise<boolean | undefined>;
   };
   lineWork: LineWork;
   lineGrid: React.RefObject<EntryGridHandle | null>;
@@ -265,9 +265,11 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   // ── the account of the money ───────────────────────────────────────────────────────────────────────────────
 
-  const takeCash = async (account: ChosenAccount) => {
+  const takeCash = async (account: ChosenAccount, held: string) => {
     await ready.current;
     const ref = toAccountRef(account);
+    // The same account again: its money stays at the rate that the voucher has for it.
+    if (accountLabel(ref) === held && latest().form.cashCurrency) return true;
     const currencyName = normalizeCurrencyCode(ref.currencyName, latest().form.currencyName);
     setStatus({});
     const cashCurrency = await forShown(rates.read(currencyName));
@@ -278,16 +280,16 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     else setStatus({ state: 'error', message: describeFailure(answer.error, cash!.notRemembered) });
     return true;
   };
-  const pickCash = async (search: string) => {
+  const pickCash = async (search: string, held: string) => {
     const account = await forShown(pick('account-picker', { search }));
-    if (account) return takeCash(account);
+    if (account) return takeCash(account, held);
     if (account === undefined) return undefined;
     set({ cashAccountName: '', cashCurrency: null });
     return false;
   };
-  const findCash = async (text: string) => {
+  const findCash = async (text: string, held: string) => {
     const account = await forShown(accounts.find(text));
-    return account === null ? pickCash(text) : account && takeCash(account);
+    return account === null ? pickCash(text, held) : account && takeCash(account, held);
   };
 
   /** An account that the pattern names has a currency too. */
@@ -337,7 +339,6 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   });
 
   const print = async () => {
-    await lineGrid.current?.settle();
     await readCashCurrency();
     if (latest().form.lines.some((line) => isComplete(line, cash?.side))) return window.print();
     setStatus({ state: 'error', message: 'أدخل سطراً محاسبياً واحداً على الأقل قبل الطباعة' });

@@ -314,3 +314,19 @@ test('a chosen currency stays when somebody saves rates meanwhile', async () => 
   expect(await chosen.textContent()).toContain('TRY');
   expect(await rate.inputValue()).toBe('40.00000');
 });
+
+test('who goes on to the lines with Enter leaves the money of a stored payment at its own rate', async () => {
+  const cash = '1212 - متجر بيت الزعتر البري في سوق الجمعة القديم';
+  const inLira = { currencyName: 'TRY', equivalentRate: '35.0000000000', exchangeRate: '0.0285714286' };
+  const payment = stored(1, {
+    cashAccountName: cash,
+    rows: [row(1, '41 - المبيعات', { debit: '10' }), row(3, cash, { credit: '350', ...inLira })],
+  });
+  const { page, saved } = await openEntries('payment-voucher&entryId=1', [payment]);
+  await expect.poll(() => cell(page, 'الحساب').inputValue()).toBe('41 - المبيعات');
+  await page.getByRole('textbox', { name: 'حساب الدفع' }).press('Enter');
+  await page.waitForTimeout(50);
+  await save(page, 'تأكيد التعديل');
+  await expect.poll(() => saved()?.rows).toHaveLength(2);
+  expect(saved().rows.find(({ account }) => account === cash)).toMatchObject({ ...inLira, credit: '350' });
+});
