@@ -13,6 +13,8 @@ export interface AccountSumsOptions {
   as: 'sums';
   fromDate?: string;
   toDate?: string;
+  /** Which one the report shows: payments then stand in the currency that they have paid. */
+  currencyName?: string;
   force?: boolean;
 }
 

@@ -3,12 +3,12 @@
  * holds the currency in which its voucher was typed, and as far as it has paid a debt, the currency of that.
  */
 import type { SqlServerClient } from '../../data/server/client.ts';
-import { isSameCurrency, rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
+import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import type { AccountDirectory, LedgerAccount } from '../../shared/documents/posting-rules.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
-import { isPartyAccount, readTypedCurrency } from '../settlements/allocate-payments.ts';
 import type { AccountMovement, Period } from './account-movements.ts';
+import { countAsTyped, partyTest, TRADED, TYPED } from './payment-currencies.ts';
 
 export interface ForeignHolding {
   accountNumber: string;
@@ -24,14 +24,6 @@ export interface ForeignHolding {
   isRevalued: boolean;
 }
 
-/** Receipts and payments that were typed in another currency than that of an account, which is the one they are stored in. */
-const TYPED = `SELECT l.account_id, l.debit, l.credit, l.currency_name AS line_currency, l.equivalent_rate, l.exchange_rate,
-  e.currency_name AS entry_currency, e.equivalent_rate AS entry_equivalent_rate, e.exchange_rate AS entry_exchange_rate,
-  CASE WHEN e.entry_date < $1 THEN 1 ELSE 0 END AS is_before
-FROM dbo.journal_entries AS e INNER JOIN dbo.journal_entry_lines AS l ON l.entry_id = e.id
-WHERE e.voucher_type IN (N'receipt', N'payment') AND e.entry_date <= $2
-  AND l.currency_name <> e.currency_name AND l.currency_name <> N'';`;
-
 /** A settlement takes back what the payment held, and cancels as much of the debt at the debt's own rate. */
 const SETTLED = `SELECT s.party_account_id, s.direction, c.currency_name, CASE WHEN s.allocation_date < $1 THEN 1 ELSE 0 END AS is_before,
   SUM(c.foreign_amount) AS foreign_amount, SUM(c.base_amount) AS base_amount
@@ -41,10 +33,6 @@ FROM dbo.accounting_invoice_settlements AS s CROSS APPLY (VALUES
 ) AS c (currency_name, foreign_amount, base_amount)
 WHERE s.allocation_date <= $2 AND c.currency_name <> $3
 GROUP BY s.party_account_id, s.direction, c.currency_name, CASE WHEN s.allocation_date < $1 THEN 1 ELSE 0 END;`;
-
-/** Whoever an invoice names is a party, whatever the card says. */
-const TRADED = `SELECT DISTINCT party_account_id FROM dbo.accounting_invoice_balances
-WHERE currency_name <> $3 AND party_account_id IS NOT NULL;`;
 
 const CASH_AND_BANKS = /^13[12]/;
 
@@ -57,11 +45,7 @@ export async function readForeignHoldings(
 ): Promise<ForeignHolding[]> {
   const { recordsets } = await client.query(TYPED + SETTLED + TRADED, [fromDate, toDate, baseCurrencyName]);
   const [typed = [], settled = [], traded = []] = recordsets;
-  const partners = new Set(traded.map((row) => String(row.party_account_id)));
-  const isParty = (account: LedgerAccount) =>
-    partners.has(String(account.id)) ||
-    isPartyAccount('receivable', account) ||
-    isPartyAccount('payable', account);
+  const isParty = partyTest(traded);
   const holdings = movements.map(({ debit, credit, ...movement }): ForeignHolding => {
     const card = accounts.byNumber.get(movement.accountNumber);
     const isRevalued = CASH_AND_BANKS.test(movement.accountNumber) || (card !== undefined && isParty(card));
@@ -78,26 +62,8 @@ export async function readForeignHoldings(
   for (const row of typed) {
     const account = accounts.byId.get(String(row.account_id));
     const isBefore = Boolean(row.is_before);
-    const { currencyName, toTyped } = readTypedCurrency(
-      {
-        entryCurrency: cleanText(row.entry_currency),
-        entryEquivalentRate: row.entry_equivalent_rate,
-        entryExchangeRate: row.entry_exchange_rate,
-        lineCurrency: cleanText(row.line_currency),
-        equivalentRate: row.equivalent_rate,
-        exchangeRate: row.exchange_rate,
-      },
-      baseCurrencyName,
-    );
-    const stored = storedNumber(row.debit) - storedNumber(row.credit);
-    const value = stored * rateToBaseFromStored(row.equivalent_rate, row.exchange_rate);
-    add(account, {
-      isBefore,
-      currencyName: cleanText(row.line_currency),
-      foreignBalance: -stored,
-      historicalBase: -value,
-    });
-    add(account, { isBefore, currencyName, foreignBalance: toTyped(stored), historicalBase: value });
+    for (const { currencyName, debit, credit, base } of countAsTyped(row, baseCurrencyName))
+      add(account, { isBefore, currencyName, foreignBalance: debit - credit, historicalBase: base });
   }
   for (const row of settled) {
     const side = row.direction === 'payable' ? -1 : 1;

@@ -1,8 +1,10 @@
 /** What accounts moved in a period, summed up where the lines are: reports need no entry for it. */
 import type { AccountSum, AccountSumsOptions } from '../../contract/journal.ts';
 import type { JournalEntry } from '../../contract/journal-records.ts';
+import { readPaymentShifts } from '../../accounting/ledger/payment-currencies.ts';
 import { postedAmounts } from '../../accounting/ledger/posted-amounts.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import { getBaseCurrencyName } from '../../data/session.ts';
 import { isDateWithinRange } from '../../shared/accounts/ledger-rows.ts';
 import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
@@ -13,7 +15,7 @@ import { idOrEmpty } from '../stored-cells.ts';
 import { entryKinds, type EntryKind } from './entry-kinds.ts';
 import type { PendingInvoices } from './pending-entries.ts';
 
-type Period = Pick<AccountSumsOptions, 'fromDate' | 'toDate'>;
+type Period = Pick<AccountSumsOptions, 'fromDate' | 'toDate' | 'currencyName'>;
 
 /** `$1` and `$2`: the ends of the period, empty where it is open. */
 const inPeriod = (column: string): string =>
@@ -67,7 +69,7 @@ function mapSum(row: SqlRow): AccountSum {
 function addUp(parts: readonly AccountSum[]): AccountSum[] {
   const sums = new Map<string, AccountSum>();
   for (const sum of parts) {
-    const key = JSON.stringify([sum.accountId, sum.account, sum.currencyName]);
+    const key = JSON.stringify([sum.accountId || sum.account, sum.currencyName]);
     const known = sums.get(key);
     if (!known) sums.set(key, sum);
     else for (const side of ['debit', 'credit', 'baseDebit', 'baseCredit'] as const) known[side] += sum[side];
@@ -98,8 +100,27 @@ export async function readJournalSums(
     [sumsOfEntries(entryKinds.journal), sumsOfPostings(replaced), sumsOfDifferences()],
     period,
   );
-  return pending ? addUp([...sums, ...sumsOfPending(pending.entries, period)]) : sums;
+  if (!pending && !period.currencyName) return sums;
+  return addUp([
+    ...sums,
+    ...(period.currencyName ? await readShiftedSums(client, period) : []),
+    ...(pending ? sumsOfPending(pending.entries, period) : []),
+  ]);
 }
+
+/** In base currency nothing changes. */
+const readShiftedSums = async (
+  client: SqlServerClient,
+  { fromDate, toDate }: Period,
+): Promise<AccountSum[]> =>
+  (await readPaymentShifts(client, { fromDate, toDate }, getBaseCurrencyName())).map(
+    ({ account, currencyName, debit, credit }) => ({
+      accountId: idOrEmpty(account.id),
+      account: cardLabel(account.accountNumber, account.accountName),
+      currencyName: normalizeCurrencyCode(currencyName),
+      ...{ debit, credit, baseDebit: 0, baseCredit: 0 },
+    }),
+  );
 
 async function findReplacedPostings(
   client: SqlServerClient,

@@ -122,3 +122,45 @@ test('One period has the same figures in all of them; final accounts add drafts,
   const result = expected['31'] + expected['41'] + expected['501'] + expected['601'];
   expect(report.profitLoss.netProfit).toBe(revaluation + closing - opening - draft - result);
 });
+
+test('a payment counts in the currency that it has paid, in every report of one currency', async () => {
+  const { databaseName } = company;
+  const dollars = { currencyName: 'USD', equivalentRate: '1', exchangeRate: '1' };
+  const owed = { ...euro, invoiceDate: '2027-01-10', rows: [line('شاي', 1, 100)] };
+  await saveInvoiceOf('sales-invoice', owed);
+  const receipt = { voucherType: 'receipt', cashAccountName: '131' } as const;
+  // The customer's account is in dollars, in which his lines are stored; the first voucher was typed in euros.
+  await saveEntry({
+    ...{ ...receipt, ...euro, entryDate: '2027-02-01' },
+    rows: [debit('131', 60, euro), credit('121900', 60 * 1.25, dollars)],
+  });
+  await saveEntry({
+    ...{ ...receipt, ...dollars, entryDate: '2027-02-02' },
+    rows: [debit('131', 25, dollars), credit('121900', 25, dollars)],
+  });
+  await bringEngineUpToDate({ databaseName, baseCurrencyName: 'USD' });
+
+  const ofYear = { fromDate: '2027-01-01', toDate: '2027-12-31', accountNumber: '121900' };
+  const { accounts } = await readAccountCardsFromDatabase(databaseName);
+  const left = { EUR: 100 - 60 - 25 / 1.25 + 30 / 1.25, USD: -30 };
+  for (const [currencyName, balance] of Object.entries(left)) {
+    const request = { ...ofYear, currencyName };
+    const { rows = [] } = await readLedgerEntriesFromDatabase(databaseName, { ...request, as: 'rows' });
+    const ledger = await readLedgerEntriesFromDatabase(databaseName, { ...request, as: 'balance' });
+    const sums = await readJournal(databaseName, { as: 'sums', ...request });
+    const trialBalance = computeSummedBalances(
+      request,
+      { ok: true, accounts },
+      [
+        { ok: true, ...sums },
+        { ok: true, sums: [] },
+      ],
+      'USD',
+    );
+    expect([rows[0]?.balance, ledger.balance, trialBalance.rows[0]?.balance]).toEqual([
+      balance,
+      balance,
+      balance,
+    ]);
+  }
+});

@@ -4,6 +4,7 @@ import { computeSummedBalances, type SummedBalances } from '../../../shared/acco
 import type { AccountCard } from '../../../contract/records.ts';
 import type { TrialBalanceFilter } from '../../../shared/accounts/trial-balance.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge } from '../../bridge.ts';
 
 export interface BalancesRequest extends TrialBalanceFilter {
@@ -12,8 +13,11 @@ export interface BalancesRequest extends TrialBalanceFilter {
 }
 
 /** The chart and what its accounts moved, asked for together. */
-export async function readAccountSums({ fromDate, toDate }: BalancesRequest, { force }: { force: boolean }) {
-  const sums = { as: 'sums', fromDate, toDate, force } as const;
+export async function readAccountSums(
+  { fromDate, toDate, currencyName }: BalancesRequest,
+  { force }: { force: boolean },
+) {
+  const sums = { as: 'sums', fromDate, toDate, currencyName: cleanText(currencyName), force } as const;
   const [accounts, journal, opening, company] = await Promise.all([
     ask('listAccountCards'),
     ask('getJournalEntries', sums),
