@@ -2,6 +2,7 @@
 import type { CostCenterForm, CostCenterWithBalances } from '../contract/master-data.ts';
 import type { AccountCard, CostCenter, CostCenterType } from '../contract/records.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { joinCompanyFile } from '../data/saving/file-turn.ts';
 import { readStamp, refuseOutdated, stampColumn, stampIn } from '../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
@@ -88,6 +89,7 @@ export async function saveCostCenter(form: CostCenterForm): Promise<{ costCenter
   if (parentId && parentId === id) throw new Error('لا يمكن أن يكون مركز الكلفة رئيسيا لنفسه');
 
   return withCompanyTransaction(databaseName, async (client) => {
+    await joinCompanyFile(client);
     const record = { table: costCenters.name, kind: 'cost-center', id: String(id) };
     if (id) await refuseOutdated(client, record, form.updatedAt);
     const centers = await readAll(client);
@@ -135,6 +137,7 @@ export async function deleteCostCenter(costCenterId: number | string): Promise<{
   const id = wholeNumber(costCenterId);
   if (!id) throw new Error('لا يوجد مركز كلفة محفوظ لحذفه');
   return withCompanyTransaction(databaseName, async (client) => {
+    await joinCompanyFile(client);
     const { rows: below } = await client.query('SELECT TOP (1) id FROM cost_centers WHERE parent_id = $1', [
       id,
     ]);

@@ -83,8 +83,14 @@ test('who was signed out elsewhere gets in again through the server alone; a del
   await withCompanyClient(database, (client) =>
     client.query('UPDATE user_sessions SET signed_out_at = NOW()'),
   );
-  const added = await ask('createUser', { username: 'sami', password: 'secret-2', isAdmin: true });
-  expect(added).toMatchObject({ ok: false, error: 'انتهت جلستك. سجّل الدخول من جديد.' });
+  const changes = {
+    createUser: { username: 'sami', password: 'secret-2', isAdmin: true },
+    saveCostCenter: { centerCode: '7', centerName: 'متأخر', centerType: 'child' },
+  };
+  for (const [name, change] of Object.entries(changes)) {
+    const refused = { ok: false, error: 'انتهت جلستك. سجّل الدخول من جديد.' };
+    expect(await ask(name, change), name).toMatchObject(refused);
+  }
   expect(await ask('heartbeatActiveSession')).toEqual(signedOut);
   expect(getOfflineLoginIdentity(database, 'مدير')).toBeNull();
 
