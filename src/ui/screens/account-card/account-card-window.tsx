@@ -67,7 +67,6 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     );
   }, []);
 
-  const [request] = useState(readAccountCardQuery);
   useChangedCurrencies(setCurrencies);
 
   const card = useRecordCard({
@@ -82,8 +81,11 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
       replyOf(
         ask('saveAccountCard', {
           ...account,
+          // Where a new account belongs tells which party it becomes.
           partyType:
-            account.partyType || (account.id === null && request.partyType ? partyRole(account) : ''),
+            account.id === null && account.partyType
+              ? partyRole({ ...account, partyType: '' })
+              : account.partyType,
           currencyName: account.currencyName || currencies.defaultCurrencyName,
           defaultCostCenterId: wholeNumber(account.defaultCostCenterId) || '',
         }),
@@ -94,7 +96,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     searched: ['accountName', 'accountNumber', 'parentAccountName', 'finalAccountName', 'currencyName'],
     severalFound: 'يوجد أكثر من حساب مطابق',
     noneFound: 'لا توجد نتائج مطابقة',
-    start: (accounts) => placeOfRequest(request, accounts),
+    start: (accounts) => placeOfRequest(readAccountCardQuery(), accounts),
   });
   const { form, items: accounts, set, setStatus } = card;
   const fail = (message: string) => setStatus({ state: 'error', message });

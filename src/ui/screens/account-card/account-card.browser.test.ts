@@ -154,6 +154,17 @@ test('a new supplier gets the next number below its parent, and the role that it
   await expect
     .poll(() => requests.findLast(({ name }) => name === 'saveAccountCard')?.argument)
     .toMatchObject({ accountNumber: '221002', parentAccountName: 'الموردون', partyType: 'supplier' });
+
+  // The next one is an account like any other.
+  await page.getByText('تم الحفظ').waitFor();
+  await page.getByRole('button', { name: 'جديد' }).click();
+  await field('رقم الحساب').fill('512');
+  await field('اسم الحساب').fill('كهرباء');
+  await page.keyboard.press('Control+s');
+  await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+  await expect
+    .poll(() => requests.findLast(({ name }) => name === 'saveAccountCard')?.argument)
+    .toMatchObject({ accountNumber: '512', partyType: '' });
 });
 
 test('a typed number stays, whatever parent is chosen afterwards', async () => {

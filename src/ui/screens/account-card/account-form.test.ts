@@ -44,6 +44,7 @@ describe('a request of another window leads to', () => {
     parentAccountName: 'المصاريف',
     finalAccountName: '',
     currencyName: '',
+    partyType: '',
   };
   test.each([
     ['the named account', { accountId: '5' }, 5],
@@ -64,12 +65,13 @@ describe('a request of another window leads to', () => {
         parentAccountName: 'الزبائن',
         finalAccountName: 'الميزانية',
         currencyName: '',
+        partyType: 'customer',
       },
     ],
     [
       'a new party whose group has to be chosen',
       { action: 'new', partyType: 'party-card' },
-      { accountName: '', accountNumber: '', parentAccountName: '', finalAccountName: '', currencyName: '' },
+      { ...underExpenses, accountNumber: '', parentAccountName: '', partyType: 'party-card' },
     ],
     ['no place of its own', {}, undefined],
   ])('%s', (_name, request, place) => {

@@ -78,14 +78,12 @@ export function placeOfRequest(
   const { accountId: id, accountNumber, accountName } = request;
   const position = positionOf(accounts, { id, accountNumber, accountName });
   if (position !== undefined) return position;
-  const { action, parentAccountName, finalAccountName, currencyName } = request;
+  const { action, parentAccountName, finalAccountName, currencyName, partyType = '' } = request;
   const isNew = action === 'new' || [parentAccountName, finalAccountName, currencyName].some(cleanText);
   if (!isNew) return undefined;
   const place =
-    request.partyType && !parentAccountName
-      ? newParty(accounts, request.partyType)
-      : newAccount(accounts, request);
-  return { ...place, accountName: cleanText(accountName) };
+    partyType && !parentAccountName ? newParty(accounts, partyType) : newAccount(accounts, request);
+  return { ...place, accountName: cleanText(accountName), partyType };
 }
 
 /** The usual three, the firm's own names for them, and whatever accounts name besides. */
