@@ -3,16 +3,16 @@ import type { AccountSum, AccountSumsOptions } from '../../contract/journal.ts';
 import type { JournalEntry } from '../../contract/journal-records.ts';
 import { readPaymentShifts } from '../../accounting/ledger/payment-currencies.ts';
 import { postedAmounts } from '../../accounting/ledger/posted-amounts.ts';
+import { sumUpEntries, typedEntriesQuery } from '../../accounting/ledger/typed-entries.ts';
+import { convertEntryToBase, type BaseAmounts } from '../../accounting/postings/base-amounts.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
 import { isDateWithinRange } from '../../shared/accounts/ledger-rows.ts';
-import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { cardLabel } from '../../shared/lookup.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
 import { idOrEmpty } from '../stored-cells.ts';
-import { entryKinds, type EntryKind } from './entry-kinds.ts';
 import type { PendingInvoices } from './pending-entries.ts';
 
 type Period = Pick<AccountSumsOptions, 'fromDate' | 'toDate' | 'currencyName'>;
@@ -21,13 +21,12 @@ type Period = Pick<AccountSumsOptions, 'fromDate' | 'toDate' | 'currencyName'>;
 const inPeriod = (column: string): string =>
   `($1 = N'' OR ${column} >= $1) AND ($2 = N'' OR ${column} <= $2)`;
 
-/** By rates too, since each line counts in base currency at its own. */
-const sumsOfEntries = ({ entries, lines }: Pick<EntryKind, 'entries' | 'lines'>): string =>
-  `SELECT l.account_id, l.account_name AS account, l.currency_name, l.equivalent_rate, l.exchange_rate,
-  SUM(l.debit) AS debit, SUM(l.credit) AS credit
-FROM dbo.${lines.name} AS l JOIN dbo.${entries.name} AS e ON e.id = l.entry_id
-WHERE (l.debit > 0 OR l.credit > 0) AND e.posting_status IN (N'posted', N'') AND ${inPeriod('e.entry_date')}
-GROUP BY l.account_id, l.account_name, l.currency_name, l.equivalent_rate, l.exchange_rate`;
+const sumsOfEntries = (kind: 'journal-entry' | 'opening-entry'): string =>
+  typedEntriesQuery({
+    kind,
+    where: `posting_status IN (N'posted', N'') AND ${inPeriod('entry_date')}`,
+    ofLine: { account_id: 'l.account_id', account: 'l.account_name' },
+  });
 
 const sumsOfPostings = (except: readonly number[]): string => `SELECT l.account_id, l.account_number,
   l.account_name, p.currency_name, SUM(l.foreign_debit) AS debit, SUM(l.foreign_credit) AS credit,
@@ -51,20 +50,28 @@ FROM (
 GROUP BY account_id, account_number, account_name, currency_name`;
 }
 
-function mapSum(row: SqlRow): AccountSum {
-  const [debit, credit] = [storedNumber(row.debit), storedNumber(row.credit)];
-  const isPosted = 'base_debit' in row;
-  const rate = isPosted ? 0 : rateToBaseFromStored(row.equivalent_rate, row.exchange_rate);
-  return {
-    accountId: idOrEmpty(row.account_id),
-    account: 'account' in row ? cleanText(row.account) : cardLabel(row.account_number, row.account_name),
-    currencyName: isPosted && row.currency_name === '' ? '' : normalizeCurrencyCode(row.currency_name),
-    debit,
-    credit,
-    baseDebit: rate ? debit * rate : storedNumber(row.base_debit),
-    baseCredit: rate ? credit * rate : storedNumber(row.base_credit),
-  };
-}
+const toSum = (
+  accountId: unknown,
+  account: string,
+  currencyName: string,
+  amounts: { debit?: unknown; credit?: unknown } & BaseAmounts,
+): AccountSum => ({
+  accountId: idOrEmpty(accountId),
+  account,
+  currencyName,
+  debit: storedNumber(amounts.debit),
+  credit: storedNumber(amounts.credit),
+  baseDebit: amounts.baseDebit,
+  baseCredit: amounts.baseCredit,
+});
+
+const sumOfPosting = ({ base_debit, base_credit, ...row }: SqlRow): AccountSum =>
+  toSum(
+    row.account_id,
+    cardLabel(row.account_number, row.account_name),
+    row.currency_name === '' ? '' : normalizeCurrencyCode(row.currency_name),
+    { ...row, baseDebit: storedNumber(base_debit), baseCredit: storedNumber(base_credit) },
+  );
 
 function addUp(parts: readonly AccountSum[]): AccountSum[] {
   const sums = new Map<string, AccountSum>();
@@ -77,15 +84,18 @@ function addUp(parts: readonly AccountSum[]): AccountSum[] {
   return [...sums.values()];
 }
 
-async function readSums(
+const periodOf = ({ fromDate, toDate }: Period) => [cleanText(fromDate), cleanText(toDate)];
+
+async function readEntrySums(
   client: SqlServerClient,
-  statements: readonly string[],
-  { fromDate, toDate }: Period,
+  kind: 'journal-entry' | 'opening-entry',
+  period: Period,
 ): Promise<AccountSum[]> {
-  const period = [cleanText(fromDate), cleanText(toDate)];
-  const rows: SqlRow[] = [];
-  for (const statement of statements) rows.push(...(await client.query(statement, period)).rows);
-  return addUp(rows.map(mapSum));
+  const { recordsets } = await client.query(sumsOfEntries(kind), periodOf(period));
+  const [sums = [], lines = []] = recordsets;
+  return sumUpEntries(sums, lines).map((row) =>
+    toSum(row.account_id, cleanText(row.account), normalizeCurrencyCode(row.currency_name), row),
+  );
 }
 
 /** Entries and vouchers of all types, and the postings of invoices, those included that wait on this desktop. */
@@ -95,12 +105,10 @@ export async function readJournalSums(
   pending: PendingInvoices | null,
 ): Promise<AccountSum[]> {
   const replaced = pending ? await findReplacedPostings(client, pending) : [];
-  const sums = await readSums(
-    client,
-    [sumsOfEntries(entryKinds.journal), sumsOfPostings(replaced), sumsOfDifferences()],
-    period,
-  );
-  if (!pending && !period.currencyName) return sums;
+  const sums = await readEntrySums(client, 'journal-entry', period);
+  for (const statement of [sumsOfPostings(replaced), sumsOfDifferences()]) {
+    sums.push(...(await client.query(statement, periodOf(period))).rows.map(sumOfPosting));
+  }
   return addUp([
     ...sums,
     ...(period.currencyName ? await readShiftedSums(client, period) : []),
@@ -139,14 +147,8 @@ async function findReplacedPostings(
 const sumsOfPending = (entries: readonly JournalEntry[], { fromDate, toDate }: Period): AccountSum[] =>
   entries
     .filter(({ entryDate }) => isDateWithinRange(entryDate, fromDate, toDate))
-    .flatMap(({ rows }) => rows)
-    .map((line) =>
-      mapSum({
-        ...{ account_id: line.accountId, account: line.account, currency_name: line.currencyName },
-        ...{ equivalent_rate: line.equivalentRate, exchange_rate: line.exchangeRate },
-        ...{ debit: line.debit, credit: line.credit },
-      }),
-    );
+    .flatMap(({ rows }) => convertEntryToBase(rows))
+    .map((line) => toSum(line.accountId, line.account, normalizeCurrencyCode(line.currencyName), line));
 
-export const readOpeningSums = (client: SqlServerClient, period: Period): Promise<AccountSum[]> =>
-  readSums(client, [sumsOfEntries(entryKinds.opening)], period);
+export const readOpeningSums = async (client: SqlServerClient, period: Period): Promise<AccountSum[]> =>
+  addUp(await readEntrySums(client, 'opening-entry', period));

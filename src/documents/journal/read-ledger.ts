@@ -10,6 +10,7 @@ import {
   OPENING_LEDGER_QUERY,
 } from '../../accounting/ledger/ledger-query.ts';
 import { readPaymentShifts, type PaymentShift } from '../../accounting/ledger/payment-currencies.ts';
+import { sumUpEntries } from '../../accounting/ledger/typed-entries.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import { comparedText } from '../../data/dialect/text.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
@@ -25,8 +26,9 @@ import {
   type StoredMoney,
 } from '../../shared/accounts/ledger-rows.ts';
 import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
+import { currencyOfReport, normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
-import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
+import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { DOCUMENTS, EPSILON } from '../../shared/documents/posting-rules.ts';
 import { formatDatabaseDate } from '../../shared/dates.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
@@ -58,7 +60,7 @@ export async function readLedgerEntriesFromDatabase(
     const readLines = async () => {
       const rows = wanted
         ? await readLinesIn(client, wanted, request)
-        : (await client.query(LEDGER_ROWS_QUERY, values)).rows;
+        : await withBaseOfEntries(client, (await client.query(LEDGER_ROWS_QUERY, values)).rows);
       return pending ? mergePendingLedgerLines(pending, rows, request) : rows;
     };
     if (request.as === 'rows') {
@@ -71,8 +73,11 @@ export async function readLedgerEntriesFromDatabase(
     if (request.as === 'balance') {
       const tree = await readTree(client, request);
       if (tree) return { ...nothing, ...(await sumUpTree(client, tree, request, pending)) };
-      if (!pending && !wanted)
-        return { ...nothing, ...toBalance((await client.query(LEDGER_SUMS_QUERY, values)).rows) };
+      if (!pending && !wanted) {
+        const { rows } = await client.query(LEDGER_SUMS_QUERY, values);
+        const isConverted = findConverted(rows, (row) => cleanText(row.currency_name)).length > 0;
+        if (!isConverted) return { ...nothing, ...toBalance(rows) };
+      }
       const { rows: [newest] = [], currencyName } = toLedgerRows(await readLines());
       return { ...nothing, currencyName, balance: newest?.balance ?? 0 };
     }
@@ -194,6 +199,41 @@ async function readWholeEntries(
   };
 }
 
+/** Typed lines that are shown in base currency instead of their own. */
+function findConverted(rows: readonly SqlRow[], currencyOf: (row: SqlRow) => string): SqlRow[] {
+  const base = getBaseCurrencyName();
+  const isInBase = isSameCurrency(currencyOfReport(new Set(rows.map(currencyOf)), base), base);
+  if (!isInBase) return [];
+  return rows.filter((row) => row.base_balance === null && !isSameCurrency(currencyOf(row), base));
+}
+
+/** They come to what they do in their entry, which balances there: so does the trial balance. */
+async function withBaseOfEntries(client: SqlServerClient, rows: SqlRow[]): Promise<SqlRow[]> {
+  const converted = findConverted(rows, currencyOf);
+  const balances = new Map<SqlRow, number>();
+  for (const kind of ['journal-entry', 'opening-entry'] as const) {
+    const isOfKind = (row: SqlRow) => (row.voucher_type === null) === (kind === 'opening-entry');
+    const ofKind = converted.filter(isOfKind);
+    if (ofKind.length === 0) continue;
+    const { rows: lines } = await client.query(
+      `SELECT entry_id, line_no, debit, credit, equivalent_rate AS equivalentRate, exchange_rate AS exchangeRate
+FROM dbo.${documentKinds[kind].lines} WHERE entry_id IN ${listed('$1')} ORDER BY entry_id, line_no`,
+      [JSON.stringify([...new Set(ofKind.map(({ id }) => Number(id)))])],
+    );
+    const placeOf = (entryId: unknown, line: unknown) => `${String(entryId)}|${String(line)}`;
+    const inBase = new Map(
+      sumUpEntries([], lines).map((line) => [
+        placeOf(line.entry_id, line.line_no),
+        line.baseDebit - line.baseCredit,
+      ]),
+    );
+    for (const row of ofKind) balances.set(row, inBase.get(placeOf(row.id, row.line_no))!);
+  }
+  return balances.size === 0
+    ? rows
+    : rows.map((row) => ({ ...row, base_balance: balances.get(row) ?? row.base_balance }));
+}
+
 function toLedgerRows(stored: readonly SqlRow[]): LedgerRows {
   // A few kinds of money among thousands of lines: each is read once.
   const kinds = new Map(
@@ -223,7 +263,7 @@ function toLedgerRows(stored: readonly SqlRow[]): LedgerRows {
   return { currencyName, rows: balanceInOrder(rows) };
 }
 
-/** In base currency a posting in another one counts as it is stored, and all else at the rate of its line. */
+/** In base currency what another one holds counts as its entry has it, and all else at the rate of its line. */
 function showInOneCurrency<Money extends StoredMoney>(kinds: readonly Money[]) {
   const { currencyName, convert } = inOneCurrency(kinds, getBaseCurrencyName());
   const isInBase = isSameCurrency(currencyName, getBaseCurrencyName());

@@ -57,19 +57,20 @@ const balancesOf = (accounts: readonly { accountNumber: string; balance: number 
   return Object.fromEntries([...sums].filter(([, balance]) => balance !== 0));
 };
 
-test('One period has the same figures in all of them; final accounts add drafts, stock and revaluation', async () => {
+const readTrialBalance = async (ofPeriod: typeof period) => {
   const { databaseName } = company;
   const { accounts } = await readAccountCardsFromDatabase(databaseName);
-  const sums = { as: 'sums', ...period } as const;
-  const trialBalance = computeSummedBalances(
-    {},
-    { ok: true, accounts },
-    [
-      { ok: true, ...(await readJournal(databaseName, sums)) },
-      { ok: true, ...(await readOpeningEntriesFromDatabase(databaseName, sums)) },
-    ],
-    'USD',
-  );
+  const sums = { as: 'sums', ...ofPeriod } as const;
+  const answers = [
+    { ok: true, ...(await readJournal(databaseName, sums)) },
+    { ok: true, ...(await readOpeningEntriesFromDatabase(databaseName, sums)) },
+  ] as const;
+  return { accounts, ...computeSummedBalances({}, { ok: true, accounts }, answers, 'USD') };
+};
+
+test('One period has the same figures in all of them; final accounts add drafts, stock and revaluation', async () => {
+  const { databaseName } = company;
+  const { accounts, ...trialBalance } = await readTrialBalance(period);
   const expected = {
     '131': 100 * 1.25 - 40 - 10 * 7 + 4 * 25 + 5 * 9,
     '121900': 30,
@@ -162,5 +163,30 @@ test('a payment counts in the currency that it has paid, in every report of one 
       balance,
       balance,
     ]);
+  }
+});
+
+test('Entries that balance to the cent leave reports that balance, however many there are', async () => {
+  const august = { fromDate: '2026-08-01', toDate: '2026-08-31' };
+  const pound = { currencyName: 'SYP', equivalentRate: '13000', exchangeRate: '0.0000769231' };
+  await saveRate('SYP', '2026-08-01', 1 / 13000);
+  // 100,000 pounds are 7.6923 dollars.
+  for (let day = 10; day < 30; day += 1) {
+    const rows = [debit('501', 7.69), credit('131', 100_000, pound)];
+    await saveEntry({ entryDate: `2026-08-${day}`, rows });
+  }
+  await saveEntry({ entryDate: '2026-08-31', rows: [debit('131', 1), credit('601', 1)] });
+
+  const { accounts, rows } = await readTrialBalance(august);
+  const expected = { '131': round(1 - 20 * 7.69), '501': 20 * 7.69, '601': -1 };
+  expect(balancesOf(rows)).toEqual(expected);
+  const cash = accounts.find(({ accountNumber }) => accountNumber === '131')!;
+  for (const as of ['rows', 'balance'] as const) {
+    const ledger = await readLedgerEntriesFromDatabase(company.databaseName, {
+      ...august,
+      accountId: cash.id,
+      as,
+    });
+    expect(ledger.balance ?? ledger.rows?.[0]?.balance).toBe(expected['131']);
   }
 });

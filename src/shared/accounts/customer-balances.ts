@@ -1,11 +1,11 @@
 /** What every customer stands at in base currency, from the sums of all entries. Customers that never moved are listed too. */
 import { normalizeKey } from '../lookup.ts';
-import { round } from '../values.ts';
 import { compareAccountsByNumberAndName } from './account-tree.ts';
 import { accountMatchKeys, matchesPartyType } from './accounts.ts';
 import type { AccountSum } from './summed-balances.ts';
 import {
   addToAccountTotals,
+  dropCrumbs,
   newAccountBalanceRow,
   type AccountBalanceRow,
   type AccountSource,
@@ -21,12 +21,7 @@ export function computeCustomerBalances(
     .sort(compareAccountsByNumberAndName);
   const findCustomer = customerFinder(customers);
   for (const sum of sums) addToAccountTotals(findCustomer(sum) ?? null, sum.baseDebit, sum.baseCredit);
-  return customers.map((row) => ({
-    ...row,
-    debit: round(row.debit),
-    credit: round(row.credit),
-    balance: round(row.balance),
-  }));
+  return customers.map(dropCrumbs);
 }
 
 /** A line with an account's id belongs to that account alone; the texts of others may hold more than the customer's name. */

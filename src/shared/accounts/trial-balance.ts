@@ -209,13 +209,14 @@ export function computeTrialBalance(
   };
 }
 
-/** Thousands of binary fractions add up to crumbs that a balance of nothing would show. */
-const dropCrumbs = (row: AccountBalanceRow): AccountBalanceRow => ({
-  ...row,
-  debit: round(row.debit),
-  credit: round(row.credit),
-  balance: round(row.balance),
-});
+/**
+ * Thousands of binary fractions add up to crumbs that a balance of nothing would show. The balance is that of the two sides as
+ * they are then, in every report.
+ */
+export function dropCrumbs(row: AccountBalanceRow): AccountBalanceRow {
+  const [debit, credit] = [round(row.debit), round(row.credit)];
+  return { ...row, debit, credit, balance: round(debit - credit) };
+}
 
 export function addToAccountTotals(row: AccountBalanceRow | null, debit: number, credit: number): void {
   if (!row) return;
