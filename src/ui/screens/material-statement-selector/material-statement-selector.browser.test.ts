@@ -42,10 +42,14 @@ test('What several materials hold asks the picker; an account that nobody has st
   await page.getByRole('textbox', { name: 'الحساب' }).fill('لا أحد');
   await page.getByRole('button', { name: 'استعراض' }).click();
   await page.getByRole('alert').getByText('لا يوجد حساب مطابق').waitFor();
-  await field.fill('شاي');
+  await field.fill('شا');
   await field.press('Enter');
   await page.getByRole('alert').getByText('يوجد أكثر من مادة مطابقة').waitFor();
   await expect
     .poll(() => requests.at(-1))
-    .toEqual({ name: 'openMaterialPickerWindow', argument: { search: 'شاي' } });
+    .toEqual({ name: 'openMaterialPickerWindow', argument: { search: 'شا' } });
+  // A full name means its material, whatever longer names begin with it.
+  await field.fill('شاي');
+  await field.press('Enter');
+  await expect.poll(() => field.inputValue()).toBe('M1 - شاي');
 });
