@@ -53,7 +53,10 @@ test('goods are bought, sold and taken back', async () => {
   const back = await typeIn(program, 'return-sales-invoice', lines);
   await back.find('رقم المستند الأصلي', '1');
   await expect.poll(() => back.cell('المادة').inputValue()).toBe('أرز بسمتي');
-  await back.cell('الكمية').fill('1');
+  // The cursor waits where a part of it is typed.
+  const quantity = back.cell('الكمية');
+  await expect.poll(() => quantity.evaluate((field) => field === document.activeElement)).toBe(true);
+  await program.surface.keyboard.type('1');
   await shot('program-return');
   await back.save(/RSI-0001/);
   expect(await readFirst('getReturnSalesInvoices')).toMatchObject({

@@ -65,11 +65,13 @@ export function useMenuBar(hasActiveCompany: boolean, patterns: readonly Documen
     if (!hasActiveCompany) leaveDisabledMenus();
   }, [hasActiveCompany]);
 
-  // The key that leads to the menus in every program of the desktop.
+  // The key that leads to the menus in every program of the desktop, each time to the first one: fingers learn the way.
   const focusBar = useEffectEvent((event: globalThis.KeyboardEvent) => {
     if (event.key !== 'F10' || event.shiftKey || event.ctrlKey || event.altKey) return;
     event.preventDefault();
-    buttonOf(bar.current, current)?.focus();
+    close();
+    setCurrent(FILE_MENU);
+    buttonOf(bar.current, FILE_MENU)?.focus();
   });
   useEffect(() => {
     const listener = (event: globalThis.KeyboardEvent) => focusBar(event);

@@ -51,6 +51,8 @@ test('menus work with the keyboard alone', async () => {
   await expect.poll(shown).toEqual(['مواد']);
   await emit('onMenuOverlayClosed', undefined);
   expect(await menuOf('مواد').getAttribute('aria-expanded')).toBe('false');
+  await page.keyboard.press('F10');
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('ملف');
 });
 
 test('the workspace follows the company: opened, being chosen, closed', async () => {

@@ -3,7 +3,7 @@
  * text is looked up when somebody has changed it, so that walking through the fields asks nothing.
  */
 
-import { useRef, type KeyboardEvent } from 'react';
+import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { noteLookup } from '../../controls/lookups-under-way.ts';
 import { PickerInput } from '../../controls/picker-input.tsx';
 
@@ -19,6 +19,8 @@ interface LookupInputProps {
   onPick: (search: string, held: string) => Promise<unknown>;
   /** Where Enter leads once there is a text. */
   onEnter?: () => void;
+  /** Where the cursor goes from here once the record is there. */
+  onTaken?: () => void;
   /** Needed outside a `Field`. */
   'aria-label'?: string;
   placeholder?: string;
@@ -31,7 +33,7 @@ interface LookupInputProps {
 }
 
 export function LookupInput(props: LookupInputProps) {
-  const { value, onText, onFind, onPick, onEnter, opensEmpty, ...rest } = props;
+  const { value, onText, onFind, onPick, onEnter, onTaken, opensEmpty, ...rest } = props;
   /** What stood there before somebody typed. The window itself may fill the field too, while the cursor stands in it. */
   const before = useRef<string | null>(null);
   /** What is looked up now needs no further look when the field is left. */
@@ -44,12 +46,21 @@ export function LookupInput(props: LookupInputProps) {
     const lookup = onFind(value.trim(), takeHeld()).then((isTaken) => {
       // Closed without a choice: the clerk goes on where something is missing.
       if (isTaken === false) field.focus();
+      if (isTaken === undefined || document.activeElement !== field) return;
+      field.select();
+      if (isTaken) onTaken?.();
     });
     noteLookup(lookup);
   };
+  const input = useRef<HTMLInputElement>(null);
+  // The record's own name under the cursor is marked as at entering: whoever types another one replaces it.
+  useLayoutEffect(() => {
+    if (before.current === null && document.activeElement === input.current) input.current?.select();
+  }, [value]);
   const pick = () => noteLookup(onPick(value.trim(), takeHeld()));
   return (
     <PickerInput
+      ref={input}
       value={value}
       onChange={({ target }) => {
         before.current ??= value;

@@ -70,6 +70,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
             onText={(sourceNumber) => set({ sourceNumber, sourceInvoiceId: '' })}
             onFind={invoice.loadSource}
             onPick={invoice.loadSource}
+            onTaken={invoice.goToReturned}
           />
         </Field>
       )}

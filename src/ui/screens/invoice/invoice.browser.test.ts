@@ -237,6 +237,21 @@ test('a price typed over the suggested one replaces it, however late that one co
   expect(await cell(page, 'الإجمالي').inputValue()).toBe('900.00');
 });
 
+test('a price that comes once another one is typed takes no message away', async () => {
+  let answer = () => {};
+  const asked = new Promise<void>((done) => (answer = done));
+  const suggestPrice = () => asked.then(() => ({ ok: true, suggestion: { price: 375 } }));
+  const { page } = await openInvoices([], '', 1000, { getInvoiceSuggestedPrice: suggestPrice as never });
+  await cell(page, 'المادة').click();
+  await type(page, '1', '2', '450');
+  await page.keyboard.press('Control+s');
+  const refused = 'اختر الزبون/المورد قبل حفظ الفاتورة';
+  await expect.poll(() => status(page)).toBe(refused);
+  answer();
+  await page.waitForTimeout(100);
+  expect(await status(page)).toBe(refused);
+});
+
 test('a suggested price follows unit, material and currency until somebody types another one', async () => {
   const prices: Record<string, number> = { 'كيس SYP': 100, 'شوال SYP': 500, 'شوال USD': 5, 'عبوة USD': 3 };
   const currencies = ['SYP', 'USD'].map((currencyName) => ({ currencyName }));
@@ -328,6 +343,8 @@ test('a cash account found with Enter is asked for once, and a closed picker lea
   await field.fill('131');
   await field.press('Enter');
   await expect.poll(() => field.inputValue()).toBe('131 - الصندوق');
+  // Whoever types another one now replaces it.
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('131 - الصندوق');
   await field.press('Tab');
   expect(requests.map(({ name }) => name)).not.toContain('openAccountPickerWindow');
 

@@ -53,6 +53,8 @@ export interface InvoiceWork {
   setPaymentType: (paymentType: string) => void;
   /** False when there is none of that number. */
   loadSource: (text: string) => Promise<boolean>;
+  /** What comes back of a source is all of it, or a quantity that is typed. */
+  goToReturned: () => void;
   /** Beside those of the pattern: what an order brought along. */
   moreColumns: readonly string[];
   materials: readonly MaterialCard[];
@@ -297,6 +299,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       if (problem) fail(problem);
       return !problem;
     },
+    goToReturned: () => lineGrid.current?.focus({ rowId: latest().form.lines[0]!.id, columnId: 'quantity' }),
     moreColumns: orders.moreColumns,
     materials,
     lineMaterials,

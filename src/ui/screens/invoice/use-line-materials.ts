@@ -50,6 +50,8 @@ export function useLineMaterials(
       row.materialId === materialId &&
       normalizeKey(row.unit) === normalizeKey(unitName || row.unit) &&
       isPriceOpen(row);
+    // Where the price was typed meanwhile nothing changes, not even what the window says.
+    if (!latest().form.lines.some(isMeant)) return;
     set(({ lines }) => ({
       lines: lines.map((row) =>
         isMeant(row)
