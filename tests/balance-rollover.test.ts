@@ -48,7 +48,9 @@ test('a year ends in the wizard, and the next one begins with what it has left',
   await picker.waitForFunction(() => document.hasFocus());
   await program.surface.keyboard.type('21101');
   await wizard.getByText('21101 - رأسمال الشريك 1').waitFor();
-  await next.click();
+  // The picker has taken the whole number. Who presses Enter all the same goes on, and calls no second picker.
+  await wizard.waitForFunction(() => document.hasFocus());
+  await program.surface.keyboard.press('Enter');
   await wizard.getByText('البيانات جاهزة للتدوير.').waitFor();
   await next.click();
   await wizard.getByRole('button', { name: 'ابدأ التدوير' }).click();
@@ -70,4 +72,10 @@ test('a year ends in the wizard, and the next one begins with what it has left',
   await program.ask('openOpeningEntryWindow', { entryNumber: `OE-ROLLOVER-${Number(year) + 1}` });
   const entry = await program.window('opening-entry');
   await entry.getByText('18,000.00').first().waitFor();
+
+  const later = await startProgram();
+  const signIn = { database: company, username: 'مدير', password: 'secret-1' };
+  expect(await later.ask('verifyPassword', signIn)).toMatchObject({ ok: true });
+  await later.surface.getByRole('alertdialog', { name: 'أُغلقت السنة المالية' }).waitFor();
+  await later.close();
 });

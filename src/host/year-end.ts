@@ -1,8 +1,11 @@
 /** Tells who works on in a file whose year has ended, and asks before he changes it. */
+import { offerNext } from '../company/active-company.ts';
+import { readCompaniesFromDatabase } from '../company/catalog.ts';
 import { readFileYear } from '../company/rollover/file-year.ts';
 import { withCompanyClient } from '../data/clients.ts';
 import { getActiveDatabaseName } from '../data/session.ts';
 import { confirm, showMessage } from './questions.ts';
+import { state } from './state.ts';
 
 const STAYS_HERE = 'ما يُحفظ هنا بعد الآن لا يصل إلى ملف السنة الجديدة.';
 
@@ -19,18 +22,26 @@ export async function endYearHere<Result>(databaseName: string, end: () => Promi
   }
 }
 
+const lookedAt = new Set<string>();
+
+/** Also who comes back to the file later: his desktop may have been off when the year was ended. */
 export async function tellYearEnd(databaseName: string, changedTables: readonly string[]): Promise<void> {
-  if (!changedTables.includes('app_settings') || toldOf.has(databaseName)) return;
+  const isOpened = !lookedAt.has(databaseName);
+  lookedAt.add(databaseName);
+  if (!(isOpened || changedTables.includes('app_settings')) || toldOf.has(databaseName)) return;
   const year = await withCompanyClient(databaseName, readFileYear);
   if (!year?.nextFile || toldOf.has(databaseName) || getActiveDatabaseName() !== databaseName) return;
   toldOf.add(databaseName);
+  const next = (await readCompaniesFromDatabase()).find(({ name }) => name === year.nextFile);
+  if (next) offerNext(next);
   await showMessage({
     kind: 'warning',
     title: 'أُغلقت السنة المالية',
-    message: `أُغلقت سنة ${year.yearCode} على جهاز آخر. تابع العمل في الملف «${year.nextFile}».`,
+    message: `أُغلقت سنة ${year.yearCode}. تابع العمل في الملف «${year.nextFile}».`,
     detail: STAYS_HERE,
     buttons: ['موافق'],
-    owner: null,
+    // The window in which he has signed in is about to close.
+    owner: isOpened ? state.mainWindow : null,
   });
 }
 

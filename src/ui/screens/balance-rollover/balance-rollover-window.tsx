@@ -95,6 +95,7 @@ export default function BalanceRolloverWindow({ onClose }: ScreenProps) {
   });
   useEffect(() => void loadPreview(), [loadPreview]);
 
+  const heading = useRef<HTMLHeadingElement>(null);
   const pickAccount = async () => {
     const account = await pick('account-picker', { search: accountLabel(form.retainedAccount) });
     const id = wholeNumber(account?.id);
@@ -106,6 +107,8 @@ export default function BalanceRolloverWindow({ onClose }: ScreenProps) {
     };
     setForm((typed) => ({ ...typed, retainedAccount }));
     setError('');
+    // The picker takes a whole number by itself. An Enter that comes after it must not call another one.
+    heading.current?.focus();
   };
 
   const run = async () => {
@@ -175,7 +178,9 @@ export default function BalanceRolloverWindow({ onClose }: ScreenProps) {
         </nav>
         <section className="panel panel--grow" aria-label={title}>
           <header className="panel__head">
-            <h2 className="panel__title">{title}</h2>
+            <h2 className="panel__title" tabIndex={-1} ref={heading}>
+              {title}
+            </h2>
             <span className="panel__aside">{`الخطوة ${step + 1} من 7`}</span>
           </header>
           <div key={step} className="panel__body" ref={content}>
