@@ -12,7 +12,10 @@ const texts = {
     cardLabel(accountNumber, accountName),
     cleanText(accountNumber),
   ],
-  warehouse: ({ warehouseName }: WarehouseCard) => [cleanText(warehouseName)],
+  warehouse: ({ warehouseNumber, warehouseName }: WarehouseCard) => [
+    cleanText(warehouseName),
+    cardLabel(warehouseNumber, warehouseName),
+  ],
   material: ({ materialName }: MaterialCard) => [cleanText(materialName)],
 };
 

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { findRenamed, withRenamed } from './renamed-cards.ts';
+import { accountCard, materialCard, warehouseCard } from './testing.ts';
+
+const renamed = [
+  ...findRenamed(
+    'account',
+    [accountCard(1, '131', 'الصندوق'), accountCard(2, '41', 'المبيعات')],
+    [accountCard(1, '132', 'صندوق المعرض'), accountCard(2, '41', 'المبيعات')],
+  ),
+  ...findRenamed('warehouse', [warehouseCard(1, 'الرئيسي')], [warehouseCard(1, 'مستودع حلب')]),
+  ...findRenamed('material', [materialCard(1, 'شاي')], [materialCard(1, 'شاي أخضر')]),
+];
+
+test.each<[string, object, object]>([
+  ['the bare name', { supplier: 'الصندوق' }, { supplier: 'صندوق المعرض' }],
+  ['number and name', { cashAccountName: '131 - الصندوق' }, { cashAccountName: '132 - صندوق المعرض' }],
+  ['the number alone', { lines: [{ account: '131' }] }, { lines: [{ account: '132' }] }],
+  ["a pattern's warehouse", { warehouseName: 'W-1 - الرئيسي' }, { warehouseName: 'W-1 - مستودع حلب' }],
+  [
+    'a line by its id',
+    { rows: [{ item: 'شاي', materialId: '1' }] },
+    { rows: [{ item: 'شاي أخضر', materialId: '1' }] },
+  ],
+  [
+    'not another material of that name',
+    { rows: [{ item: 'شاي', materialId: '2' }] },
+    { rows: [{ item: 'شاي', materialId: '2' }] },
+  ],
+  ['no other field', { notes: 'الصندوق' }, { notes: 'الصندوق' }],
+])('a typed document follows a renamed card by %s', (_, form, expected) => {
+  expect(withRenamed(form, renamed)).toEqual(expected);
+});
