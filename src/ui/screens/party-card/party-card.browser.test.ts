@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import type { AccountCard } from '../../../contract/records.ts';
 
 const account =
   'party-card&accountId=7&accountNumber=221001&accountName=مورد&partyType=supplier&currencyName=EUR';
@@ -13,6 +14,12 @@ const stored = {
   notes: '',
   updatedAt: '',
 };
+const supplier = {
+  id: 7,
+  accountNumber: '221003',
+  accountName: 'شركة التغليف',
+  partyType: 'supplier',
+} as AccountCard;
 const done = { ok: true as const, queued: false as const, offline: false as const };
 
 test('details are read, changed and saved, and the role can be taken away', async () => {
@@ -68,10 +75,17 @@ test('nothing is saved before the stored details were read, nor over them', asyn
   await expect.poll(() => requests.at(-1)?.argument).toMatchObject({ phone: '0955', address: 'حلب' });
 });
 
-test('without an account nothing can be saved', async () => {
-  const { page } = await openPage('party-card');
+test('without an account nothing can be saved, and a part of a name leads to one', async () => {
+  const { page, requests } = await openPage('party-card', {
+    listAccountCards: { ok: true, count: 1, accounts: [supplier] },
+  });
   expect(await page.getByRole('button', { name: 'إلغاء صفة زبون/مورد' }).isDisabled()).toBe(true);
   expect(await page.getByLabel('النوع').inputValue()).toBe('غير محدد');
   await page.getByRole('button', { name: 'حفظ' }).click();
   expect(await page.locator('.status').innerText()).toBe('اختر حساب الزبون/المورد أولاً');
+  await page.getByRole('textbox', { name: 'اسم الحساب' }).fill('تغليف');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => requests.at(-1))
+    .toMatchObject({ name: 'openPartyCardWindow', argument: { accountId: 7, accountNumber: '221003' } });
 });
