@@ -28,11 +28,13 @@ interface LookupFieldProps<Form, Item> {
   onUnclear: (count: number, text: string) => void;
   /** The button and the arrow down. */
   onPick: (search: string) => void;
+  /** Why the record named there can't be the one. */
+  error?: string;
 }
 
 export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
   const { card, field, label, pickLabel, records, list, searched, except } = props;
-  const { alongWith, onFound, onUnclear, onPick } = props;
+  const { alongWith, onFound, onUnclear, onPick, error } = props;
   const value = card.form[field] as string;
   const text = value.trim();
   const find = async () => {
@@ -58,7 +60,7 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
     onPick(isNamed ? '' : text);
   };
   return (
-    <Field label={label}>
+    <Field label={label} error={error}>
       <PickerInput
         value={value}
         pickLabel={pickLabel}

@@ -124,6 +124,18 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     return { accountNumber: proposedNumber.current };
   };
 
+  /** Another parent is nothing that a save could keep: said where it is chosen. */
+  const misplaced = useMemo(() => {
+    const { accountNumber, parentAccountName } = form;
+    if (parentAccountName === card.untouched.parentAccountName) return '';
+    const others = accounts.filter(({ id }) => id !== card.id);
+    const parent = others.find(({ accountName }) => accountName === parentAccountName);
+    const place = inferAccountCardRelations(accountNumber, {}, others).parentAccountName;
+    if (!parent || place === '' || place === parentAccountName) return '';
+    const example = suggestNextAccountNumber(accounts, parentAccountName);
+    return `الرقم ${accountNumber} يبقي الحساب تحت «${place}». لنقله غيّر رقمه، مثلاً إلى ${example}.`;
+  }, [accounts, card.id, card.untouched, form]);
+
   const takeParent = useLatest((parent: Choice<'account-picker'> | null) => {
     if (parent && String(parent.id) === String(card.id))
       return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
@@ -212,6 +224,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         }
         onUnclear={(count) => fail(count ? 'يوجد أكثر من حساب رئيسي مطابق' : 'لا توجد نتائج مطابقة')}
         onPick={(search) => void pickParent(search)}
+        error={misplaced}
       />
       <Field label="العملة">
         <InlineSelect

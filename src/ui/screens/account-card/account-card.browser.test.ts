@@ -91,6 +91,7 @@ test('the parent is found by its name, or chosen in the picker', async () => {
   await parent.fill('مطال');
   await parent.press('Enter');
   await expect.poll(() => parent.inputValue()).toBe('المطاليب');
+  await page.getByRole('alert').getByText('يبقي الحساب تحت «الموردون»').waitFor();
 
   const open = page.getByRole('button', { name: 'اختيار حساب رئيسي' });
   await open.click();
