@@ -101,6 +101,12 @@ test.each([
     next: '18103',
   },
   { name: 'a short child', cards: [card('181', 'أ'), card('1819', 'ب', 'أ')], parent: 'أ', next: '18110' },
+  {
+    name: 'the place of a tax account, 125',
+    cards: [card('12', 'أ'), card('124', 'ب', 'أ')],
+    parent: 'أ',
+    next: '126',
+  },
   { name: 'an unknown parent', cards: [card('181', 'أ')], parent: 'ب', next: '' },
   {
     name: 'numbers beyond exact counting',

@@ -1,5 +1,6 @@
 /** Accounts as lines, pickers and filters name them: by id, number and name, together or alone. */
 
+import { DOCUMENTS } from '../documents/posting-rules.ts';
 import { cardLabel, isDigitsOnly, normalizeKey } from '../lookup.ts';
 import { cleanText } from '../values.ts';
 
@@ -174,7 +175,9 @@ export function suggestNextAccountNumber(
   const width =
     parentName === '' ? 1 : Math.max(...suffixes.map((suffix) => suffix.length), suffixes.length ? 0 : 2);
 
-  const used = new Set(cards.map((card) => card.number));
+  // The tax accounts get their cards with the first tax: what another account of that number holds would be mixed with it.
+  const kept = DOCUMENTS.map(({ taxAccountNumber }): string => taxAccountNumber);
+  const used = new Set([...kept, ...cards.map((card) => card.number)]);
   // Numbers may be longer than a plain number can count.
   let next = suffixes.map(BigInt).reduce((largest, value) => (value > largest ? value : largest), 0n);
   let proposal: string;
