@@ -112,9 +112,16 @@ export default function CreateFilesWizard({ onClose }: ScreenProps) {
   };
   useEnterKey((focused) => {
     if (focused.getAttribute('aria-expanded') === 'true') return false; // it chooses a currency
-    goOn();
+    if (isStepOpen[step.id]) focusNextInput(focused);
+    else goOn();
     return true;
   });
+
+  /** The second of the passwords, while only the first is typed. */
+  const focusNextInput = (focused: Element) => {
+    const inputs = [...(body.current?.querySelectorAll('input') ?? [])];
+    inputs[inputs.findIndex((input) => input === focused) + 1]?.focus();
+  };
 
   const currencyField = (name: keyof BaseCurrencyFields) => ({
     value: currencyData[name],

@@ -29,7 +29,7 @@ test('a refused creation loses nothing typed, and Enter after a success makes no
   await title('إدخال اسم المستخدم');
   await page.keyboard.type('sesame');
   await enter();
-  await page.getByLabel('التحقق من كلمة المرور').fill('sesame');
+  await page.keyboard.type('sesame'); // once more, in the next field
   await enter();
   await title('إدخال العملة الأساسية');
   await page.keyboard.type('turk');
