@@ -79,6 +79,37 @@ export const materialCells = (material: FoundMaterial): Omit<MaterialLine, 'id' 
   unit: defaultUnitName(material),
 });
 
+/** Another line that has the material in the unit that it is counted in: a box more is no carton more. */
+function findCounted<Line extends StockLine>(
+  lines: readonly Line[],
+  { id, unit }: Line,
+  material: FoundMaterial,
+): Line | undefined {
+  const item = normalizeKey(material.materialName);
+  const countedIn = defaultUnitName(material) || unit;
+  return lines.find(
+    (row) =>
+      row.id !== id &&
+      normalizeKey(row.item) === item &&
+      normalizeKey(row.unit || countedIn) === normalizeKey(countedIn) &&
+      cleanNumber(row.quantity) > 0,
+  );
+}
+
+const withOneMore = ({ quantity }: StockLine): string => formatRateText(cleanNumber(quantity) + 1);
+
+/** Says where the material counts instead of in its own line: whoever types without a scanner may have meant another one. */
+export function describeCounted<Line extends StockLine>(
+  lines: readonly Line[],
+  line: Line,
+  material: FoundMaterial,
+): string | undefined {
+  const counted = findCounted(lines, line, material);
+  return (
+    counted && `${counted.item} في السطر ${lines.indexOf(counted) + 1}: أصبحت الكمية ${withOneMore(counted)}`
+  );
+}
+
 /** The line with its material. Read with a barcode scanner, a material that is there already counts one more. */
 export function withMaterial<Line extends StockLine>(
   line: Line,
@@ -97,13 +128,10 @@ export function withMaterial<Line extends StockLine>(
   } as Partial<Line>;
   if (!countsAgain) return fields;
   return (lines) => {
-    const other = lines.find(
-      ({ id, item: held, quantity }) =>
-        id !== line.id && normalizeKey(held) === normalizeKey(item) && cleanNumber(quantity) > 0,
-    );
+    const other = findCounted(lines, line, material);
     return lines.map((row) => {
       if (row.id === other?.id) {
-        return { ...row, ...countOneMore(row, formatRateText(cleanNumber(row.quantity) + 1)) };
+        return { ...row, ...countOneMore(row, withOneMore(row)) };
       }
       if (row.id !== line.id) return row;
       return other ? { ...row, item: '', unit: '' } : { ...row, ...fields };

@@ -67,6 +67,12 @@ test('one more piece of a material that is there is worth as much as the first',
   expect(first).toMatchObject({ quantity: '2.00', cost: '10' });
   expect(shownTotal(first!)).toBe('20.00');
   expect(second).toMatchObject({ item: '', unit: '' });
+
+  // A piece more is no carton more: it gets a line of its own.
+  const inCartons = [typed({ quantity: '1', unit: 'كرتون' }), blankLine(2)];
+  const piece = withMaterial(inCartons[1]!, materialCard(1, 'شاي', { unitName: 'علبة' }), true, withQuantity);
+  const lineOfPieces = (typeof piece === 'function' ? piece(inCartons) : [])[1];
+  expect(lineOfPieces).toMatchObject({ item: 'شاي', unit: 'علبة' });
 });
 
 test('of cost and total the one that was typed last decides', () => {

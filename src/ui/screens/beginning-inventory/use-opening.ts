@@ -13,7 +13,12 @@ import { printCopy } from '../../kits/document/print-copy.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
-import { findLineMaterial, stockPlace, withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import {
+  describeCounted,
+  findLineMaterial,
+  stockPlace,
+  withMaterial,
+} from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty, isFilled, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
@@ -148,9 +153,12 @@ export function useOpening(): OpeningWork {
     const { id, form } = latest();
     const { warehouseName, pattern } = form;
     const place = stockPlace('beginning-inventory', id, warehouseName);
-    return findLineMaterial(materials, text, place, (material) =>
-      withMaterial(line, material, hasProperty(pattern, 'barcodeInvoice'), withQuantity),
-    );
+    return findLineMaterial(materials, text, place, (material) => {
+      const countsAgain = hasProperty(pattern, 'barcodeInvoice');
+      const counted = countsAgain && describeCounted(latest().form.lines, line, material);
+      if (counted) setStatus({ state: 'saved', message: counted });
+      return withMaterial(line, material, countsAgain, withQuantity);
+    });
   };
   /** What a look-up left open is asked once more, in the picker. */
   const chooseMaterial = async (line: OpeningLine) => {

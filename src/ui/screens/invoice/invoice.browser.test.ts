@@ -129,6 +129,7 @@ test('an invoice is typed and saved by keyboard alone, and a whole number means 
   await page.keyboard.press('Control+Enter');
   await type(page, '1', '48', '6.75', 'رز', '30', '8.4');
   await type(page, '1', '1'); // scanned again: each counts one more, and the cursor waits for the next
+  expect(await status(page)).toBe('زيت زيتون في السطر 1: أصبحت الكمية 50.00');
   await page.keyboard.press('ArrowUp');
   for (const key of ['Control+s', 'Control+s']) await page.keyboard.press(key); // asks once all the same
   await page.getByRole('alertdialog').waitFor();

@@ -7,6 +7,7 @@ import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { ask } from '../../bridge.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import {
+  describeCounted,
   findLineMaterial,
   stockPlace,
   withMaterial,
@@ -24,7 +25,7 @@ export interface LineMaterials {
 }
 
 export function useLineMaterials(
-  { form, set, latest, forShown }: OpenDocument<InvoiceState>,
+  { form, set, setStatus, latest, forShown }: OpenDocument<InvoiceState>,
   { kind, isCustomerSide }: VariantTraits,
   materials: readonly MaterialCard[],
 ): LineMaterials {
@@ -73,6 +74,8 @@ export function useLineMaterials(
   const takeMaterial = (line: GridLine, material: FoundMaterial) => {
     queueMicrotask(() => void suggestPrice(line, String(material.id), defaultUnitName(material)));
     const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
+    const counted = countsAgain && describeCounted(latest().form.lines, line, material);
+    if (counted) setStatus({ state: 'saved', message: counted });
     return withMaterial(line, material, countsAgain, (_, quantity) => ({ quantity }));
   };
   return {
