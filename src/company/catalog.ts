@@ -155,10 +155,10 @@ export function setCompanyCache(list: CompanyFile[]): CompanyFile[] {
 
 export const moveActiveDatabaseFirst = (
   list: readonly CompanyFile[] = getCompanyCache(),
-  first: CompanyFile | null = session.activeDatabase ?? session.lastOpenedDatabase,
+  first: CompanyFile | null = session.lastOpenedDatabase ?? session.activeDatabase,
 ): CompanyFile[] => moveDatabaseFirst(list, first);
 
-/** The newest first, but before them the open company or the last one. Companies that are gone are forgotten here too. */
+/** The newest first, but before them the one that is offered: mostly the open company or the last one. Companies that are gone are forgotten here too. */
 export async function readCompaniesFromDatabase(): Promise<CompanyFile[]> {
   const found = await withCatalogClient(async (client) => {
     await ensureAppSchema(client);
