@@ -6,6 +6,7 @@ import { replaceDocumentService } from '../data/saving/document-services.ts';
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { saveAccount } from '../masters/testing/cards.ts';
+import { saveWorkspaceAccountShortcuts } from '../settings/account-settings.ts';
 import { companySettingServices } from '../settings/company-settings.ts';
 import { followAccountCards } from './account-card-changes.ts';
 import { bringEngineUpToDate } from './engine.ts';
@@ -46,6 +47,7 @@ const cases: { name: string; save: () => Promise<unknown>; proven: string[] }[] 
   { name: 'notes on a card', save: () => saveCard({ notes: 'يدفع في آخر الشهر' }), proven: all },
   { name: 'the customers by a new one', save: () => saveNew({ partyType: 'customer' }), proven: all },
   { name: 'the accounts by a new one', save: () => saveNew({}), proven: ['costing'] },
+  { name: 'the pinned accounts', save: () => saveWorkspaceAccountShortcuts('', []), proven: all },
   { name: 'another setting', save: () => saveSetting('columns'), proven: all },
   { name: 'the cash account', save: () => saveSetting('cash_account'), proven: ['costing', 'settlements'] },
   { name: 'the name of a card', save: () => saveCard({ accountName: 'سامر وإخوته' }), proven: ['costing'] },

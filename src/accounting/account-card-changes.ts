@@ -1,11 +1,10 @@
 /**
  * Entries hold the number and name of their accounts, and settlements ask which accounts are parties. Where a card keeps these,
- * or a setting names no cash account, everything derived stays known to be right.
+ * everything derived stays known to be right.
  */
 import { setCardTransactionEnds } from '../data/saving/stock-safety.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
-import { CASH_ACCOUNT_SETTING_KEY } from '../settings/account-settings.ts';
 import { MANUFACTURING_ACCOUNTS } from '../shared/accounts/stock-in-accounts.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
@@ -68,13 +67,5 @@ export function followAccountCards(): void {
       beginnings.set(context, { card: await readCard(client, context), lastId: await readLastId(client) });
     },
     end: endCard,
-  });
-  setCardTransactionEnds('company-setting', {
-    async begin(client) {
-      await holdTableVersions(client);
-    },
-    async end(client, { documentKey }) {
-      if (documentKey !== CASH_ACCOUNT_SETTING_KEY) await carryTableVersions(client);
-    },
   });
 }

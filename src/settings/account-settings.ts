@@ -7,10 +7,7 @@ import { listed } from '../schema/engine/json-rows.ts';
 import { accountShortcutKey } from '../shared/accounts/accounts.ts';
 import { idOrNull } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
-import { getCompanySetting, saveCompanySetting } from './company-settings.ts';
-
-/** Postings look the first one up by this name too. */
-export const CASH_ACCOUNT_SETTING_KEY = 'cash_account';
+import { CASH_ACCOUNT_SETTING_KEY, getCompanySetting, saveCompanySetting } from './company-settings.ts';
 
 export const voucherCashAccountSettingKeys = {
   payment: 'payment_voucher_cash_account',

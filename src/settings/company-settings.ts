@@ -1,11 +1,15 @@
 /** The small settings of the open company: a name and a JSON object each. Every read is fresh, other desktops write too. */
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { keepPartsProven } from '../data/proven-parts.ts';
 import type { DocumentServices } from '../data/saving/document-services.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
 
 export type SettingValue = Record<string, unknown>;
+
+/** Entries of cash invoices look it up. No other setting changes what the books say. */
+export const CASH_ACCOUNT_SETTING_KEY = 'cash_account';
 
 function requireSettingKey(settingKey: unknown): string {
   const key = cleanText(settingKey);
@@ -36,11 +40,16 @@ export async function readCompanySetting(client: SqlServerClient, key: string): 
   return parseStoredJsonObject(rows[0]?.setting_value, null);
 }
 
-export async function writeCompanySetting(
+export const writeCompanySetting = (
   client: SqlServerClient,
   key: string,
   value: object | null,
-): Promise<SettingValue> {
+): Promise<SettingValue> =>
+  key === CASH_ACCOUNT_SETTING_KEY
+    ? write(client, key, value)
+    : keepPartsProven(client, () => write(client, key, value));
+
+async function write(client: SqlServerClient, key: string, value: object | null): Promise<SettingValue> {
   const { rows } = await client.query(
     `INSERT INTO app_settings (setting_key, setting_value, updated_at) VALUES ($1, $2, SYSUTCDATETIME())
      ON CONFLICT (setting_key) DO UPDATE SET setting_value = EXCLUDED.setting_value, updated_at = SYSUTCDATETIME()

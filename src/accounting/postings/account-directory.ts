@@ -1,7 +1,7 @@
 /** The account cards as postings look them up, and the company's cash account. */
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
-import { CASH_ACCOUNT_SETTING_KEY } from '../../settings/account-settings.ts';
+import { CASH_ACCOUNT_SETTING_KEY } from '../../settings/company-settings.ts';
 import {
   createAccountDirectory,
   resolveCashAccount,

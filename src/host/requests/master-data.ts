@@ -27,7 +27,6 @@ import { findUnitsToRecount, readMaterialCardsFromDatabase } from '../../masters
 import { getPartyCardDetails } from '../../masters/parties.ts';
 import { readWarehouseCardsFromDatabase } from '../../masters/warehouses.ts';
 import {
-  CASH_ACCOUNT_SETTING_KEY,
   getCashAccountSetting,
   getVoucherCashAccountSetting,
   getWorkspaceAccountShortcuts,
@@ -35,6 +34,7 @@ import {
   saveWorkspaceAccountShortcuts,
   voucherCashAccountSettingKeys,
 } from '../../settings/account-settings.ts';
+import { CASH_ACCOUNT_SETTING_KEY } from '../../settings/company-settings.ts';
 import { cleanText } from '../../shared/values.ts';
 import { showMessage } from '../questions.ts';
 import { state } from '../state.ts';
