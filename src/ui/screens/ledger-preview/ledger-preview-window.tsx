@@ -37,7 +37,7 @@ const movements: ReportForm<LedgerLine> = {
       id: 'voucher',
       label: 'رقم السند',
       kind: 'code',
-      width: 96,
+      width: 148,
       value: ({ voucher, isDetail }) => (isDetail ? '' : voucher),
     },
     {
