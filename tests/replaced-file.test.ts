@@ -83,4 +83,9 @@ test('who works in a file whose year is ended elsewhere is told at once where to
   await shot('ended-year');
   await pressInQuestion(other!, 'إلغاء');
   expect(await refused).toMatchObject({ ok: false, error: `لم يُغيَّر شيء في سنة ${year} المغلقة.` });
+
+  // Reports end with that year, not today.
+  await other!.ask('openTrialBalanceSelectorWindow');
+  const period = await other!.window('trial-balance-selector');
+  await period.getByText(`31/12/${year}`).waitFor();
 }, 120_000);

@@ -22,6 +22,8 @@ export interface HostState {
   menuOverlayWindow: DesktopWindow | null;
   /** A company file is being chosen. */
   databaseSelectionInProgress: boolean;
+  /** The open file's year, once it was ended: reports end there, and not today. */
+  endedYear: { databaseName: string; yearCode: string } | null;
   /** The sign-in succeeded: the main window learns of the company when the password window closes. */
   signedInDatabase: CompanyFile | null;
   /** Why the program could not start as it should; the connection window shows it. */
@@ -34,6 +36,7 @@ export const state: HostState = {
   splashWindow: null,
   menuOverlayWindow: null,
   databaseSelectionInProgress: false,
+  endedYear: null,
   signedInDatabase: null,
   startupError: '',
 };

@@ -54,8 +54,14 @@ export const readBomCardParams = () => readParams('action', 'bomId');
 export const readPartyCardParams = () =>
   readParams('accountId', 'accountNumber', 'accountName', 'partyType', 'currencyName', 'notes');
 
-/** From the first of January to today, unless the address says otherwise. */
-export function readReportPeriodParams(today = todayIsoDate()): { fromDate: string; toDate: string } {
+/** Today, or the last day of the file's year once that was ended: nothing of the file lies behind it. */
+export const lastReportDay = (): string => {
+  const endedYear = readWindowParam('endedYear');
+  return endedYear ? `${endedYear}-12-31` : todayIsoDate();
+};
+
+/** From the first of January on, unless the address says otherwise. */
+export function readReportPeriodParams(today = lastReportDay()): { fromDate: string; toDate: string } {
   return {
     fromDate: readWindowParam('fromDate') || `${today.slice(0, 4)}-01-01`,
     toDate: readWindowParam('toDate') || today,

@@ -72,7 +72,11 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
   hasActiveDatabase: () => session.activeDatabase !== null,
   getFileYear: readRecord(
     'year',
-    (database) => withCompanyClient(database, readFileYear),
+    async (databaseName) => {
+      const year = await withCompanyClient(databaseName, readFileYear);
+      state.endedYear = year?.isEnded ? { databaseName, yearCode: year.yearCode } : null;
+      return year;
+    },
     'تعذر قراءة السنة المالية',
   ),
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,

@@ -1,6 +1,6 @@
 /** Opens the window of a route as the table says, or brings the open one forward with the new request. */
 import type { DesktopWindow } from '../../../platform/desktop/types.ts';
-import { session } from '../../data/session.ts';
+import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { isRecord } from '../../shared/values.ts';
 import { getDesktop, state } from '../state.ts';
 import { findChildWindow, getOpenWindow, getSourceWindowParent } from './children.ts';
@@ -119,7 +119,11 @@ function loadWindow(window: DesktopWindow, route: string, form: WindowForm, requ
   const child = findChildWindow(window)!;
   child.ready = false;
   const load = (texts: Texts) => {
-    const parameters = Object.entries(texts).flatMap(([name, text]) => (text ? [[name, text]] : []));
+    const { databaseName, yearCode } = state.endedYear ?? {};
+    const endedYear = databaseName === getActiveDatabaseName() ? yearCode : '';
+    const parameters = Object.entries({ ...texts, endedYear }).flatMap(([name, text]) =>
+      text ? [[name, text]] : [],
+    );
     window.load(new URLSearchParams([['window', route], ...parameters]).toString());
   };
   const texts = form.query ? form.query(request) : request;

@@ -1,10 +1,10 @@
 /** The ways from one report to the next, and to the document behind a row. */
 
 import type { LedgerRequest } from '../../../contract/ledger.ts';
-import { todayIsoDate } from '../../../shared/dates.ts';
 import { documentKinds } from '../../../shared/documents/document-kinds.ts';
 import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
 import { bridge } from '../../bridge.ts';
+import { lastReportDay } from '../../window-params.ts';
 
 export const allLedgerSources = LEDGER_SOURCE_TYPES.map(({ id }) => id);
 
@@ -19,7 +19,7 @@ export function openLedger(
   { accountId = '', accountNumber, accountName }: AccountNames,
   request: Omit<LedgerRequest, 'as'> & { showInvoiceDetails?: boolean } = {},
 ): Promise<void> | undefined {
-  const today = todayIsoDate();
+  const today = lastReportDay();
   return bridge().openLedgerPreviewWindow?.({
     ...{ fromDate: `${today.slice(0, 4)}-01-01`, toDate: today },
     ...request,
