@@ -51,12 +51,15 @@ export function pickedItemColumn<Line extends MaterialLine>(
   };
 }
 
-export const unitColumn = <Line extends MaterialLine>(): EntryColumn<Line> => ({
+export const unitColumn = <Line extends MaterialLine>(
+  leave?: (line: Line, unit: string) => Partial<Line>,
+): EntryColumn<Line> => ({
   id: 'unit',
   label: 'الوحدة',
   width: 76,
   text: ({ unit }) => unit,
   type: (_, unit) => ({ unit }) as Partial<Line>,
+  leave,
 });
 
 export const quantityColumn = <Line extends MaterialLine>(
@@ -96,6 +99,11 @@ export type NetsOf<Line> = (line: Line) => { itemNet: number; itemTaxNet: number
 
 const isOptional = (field: string): field is OptionalColumnId => field in INVOICE_OPTIONAL_COLUMNS;
 
+const amountOf: Partial<Record<keyof StockLine, keyof StockLine>> = {
+  discountPercent: 'discountValue',
+  additionPercent: 'additionValue',
+};
+
 function optionalColumn<Line extends StockLine>(
   field: OptionalColumnId,
   netsOf: NetsOf<Line>,
@@ -114,7 +122,10 @@ function optionalColumn<Line extends StockLine>(
   }
   const text = (line: Line) => String(line[key]);
   if (more.readOnly) return { ...column, kind: 'num', text };
-  const type = (_: Line, typed: string) => ({ [key]: typed }) as Partial<Line>;
+  const amount = amountOf[key];
+  // Whoever types a percentage wants that, not the amount that would win.
+  const type = (_: Line, typed: string) =>
+    ({ [key]: typed, ...(amount && typed !== '' && { [amount]: '' }) }) as Partial<Line>;
   if (key === 'warehouse') {
     const named = (_: Line, warehouse: string) => ({ warehouse, warehouseId: '' }) as Partial<Line>;
     return { ...column, text, type: named, leave: findLineWarehouse, open: pickLineWarehouse };

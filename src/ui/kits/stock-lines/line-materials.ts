@@ -114,24 +114,28 @@ export function describeCounted<Line extends StockLine>(
 export function withMaterial<Line extends StockLine>(
   line: Line,
   material: FoundMaterial,
+  materials: readonly MaterialCard[],
   countsAgain: boolean,
-  countOneMore: (row: Line, quantity: string) => Partial<Line>,
+  withQuantity: (row: Line, quantity: string, material: MaterialCard | undefined) => Partial<Line>,
 ): RowChange<Line> {
+  const card = materials.find(({ id }) => id === material.id);
   const item = cleanText(material.materialName) || line.item;
+  const unit = defaultUnitName(material) || line.unit;
   const fields = {
     item,
     materialId: String(material.id),
-    unit: defaultUnitName(material) || line.unit,
+    unit,
     secondUnit: material.unit2Name || line.secondUnit,
     thirdUnit: material.unit3Name || line.thirdUnit,
     category: material.groupName || line.category,
+    ...inOtherUnits({ ...line, unit }, line.quantity, card),
   } as Partial<Line>;
   if (!countsAgain) return fields;
   return (lines) => {
     const other = findCounted(lines, line, material);
     return lines.map((row) => {
       if (row.id === other?.id) {
-        return { ...row, ...countOneMore(row, withOneMore(row)) };
+        return { ...row, ...withQuantity(row, withOneMore(row), card) };
       }
       if (row.id !== line.id) return row;
       return other ? { ...row, item: '', unit: '' } : { ...row, ...fields };
@@ -145,7 +149,7 @@ export function inOtherUnits(
   quantity: string,
   material: MaterialCard | undefined,
 ): Partial<StockLine> {
-  if (!material) return {};
+  if (!material || quantity.trim() === '') return {};
   const { unit2Name, unit3Name } = material;
   const inBaseUnits = toBaseUnits(cleanNumber(quantity), line.unit, material);
   const inUnit = (unit: string) => formatRateText(inBaseUnits / toBaseUnits(1, unit, material));

@@ -3,10 +3,13 @@
 import type { InvoiceLineDetails } from '../../../contract/invoice-records.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import { INVOICE_OPTIONAL_COLUMNS } from '../../../shared/documents/document-vocabulary.ts';
-import type { InvoicePatternSnapshot } from '../../../shared/documents/invoice-calculation.ts';
+import {
+  linkedAdjustmentAmount,
+  type InvoicePatternSnapshot,
+} from '../../../shared/documents/invoice-calculation.ts';
 import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
-import { cleanText } from '../../../shared/values.ts';
+import { cleanText, round } from '../../../shared/values.ts';
 
 /** The pattern of the company, or the copy that a stored document was saved with. */
 export type InvoicePattern = DocumentPattern | InvoicePatternSnapshot;
@@ -44,6 +47,21 @@ export const detailTexts = (line: Partial<InvoiceLineDetails> = {}) =>
     keyof InvoiceLineDetails,
     string
   >;
+
+/** An amount that its percentage has given stays with that: the two are one, and the amount would win. */
+const ownAmount = (amount: string, percent: string, value: number): string =>
+  cleanNumber(percent) > 0 && round(linkedAdjustmentAmount('', percent, value)) === round(cleanNumber(amount))
+    ? ''
+    : amount;
+
+/** Discount and addition of a line worth `value`, without amounts that follow when that changes. */
+export const ownAmounts = (
+  line: Pick<StockLine, 'discountValue' | 'discountPercent' | 'additionValue' | 'additionPercent'>,
+  value: number,
+): Pick<StockLine, 'discountValue' | 'additionValue'> => ({
+  discountValue: ownAmount(line.discountValue, line.discountPercent, value),
+  additionValue: ownAmount(line.additionValue, line.additionPercent, value),
+});
 
 export const blankMaterialLine = (id: number): MaterialLine => ({
   id,

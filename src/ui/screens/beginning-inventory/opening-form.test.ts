@@ -62,7 +62,7 @@ test('a discount in percent follows the quantity, also of a stored line', () => 
 
 test('one more piece of a material that is there is worth as much as the first', () => {
   const lines = [typed({ quantity: '1', cost: '10', total: '10' }), blankLine(2)];
-  const again = withMaterial(lines[1]!, materialCard(1, 'شاي'), true, withQuantity);
+  const again = withMaterial(lines[1]!, materialCard(1, 'شاي'), [], true, withQuantity);
   const [first, second] = typeof again === 'function' ? again(lines) : [];
   expect(first).toMatchObject({ quantity: '2.00', cost: '10' });
   expect(shownTotal(first!)).toBe('20.00');
@@ -70,7 +70,13 @@ test('one more piece of a material that is there is worth as much as the first',
 
   // A piece more is no carton more: it gets a line of its own.
   const inCartons = [typed({ quantity: '1', unit: 'كرتون' }), blankLine(2)];
-  const piece = withMaterial(inCartons[1]!, materialCard(1, 'شاي', { unitName: 'علبة' }), true, withQuantity);
+  const piece = withMaterial(
+    inCartons[1]!,
+    materialCard(1, 'شاي', { unitName: 'علبة' }),
+    [],
+    true,
+    withQuantity,
+  );
   const lineOfPieces = (typeof piece === 'function' ? piece(inCartons) : [])[1];
   expect(lineOfPieces).toMatchObject({ item: 'شاي', unit: 'علبة' });
 });

@@ -24,6 +24,7 @@ import {
   blankMaterialLine,
   detailTexts,
   isFilled,
+  ownAmounts,
   type InvoicePattern,
   type StockLine,
 } from '../../kits/stock-lines/stock-line.ts';
@@ -73,12 +74,6 @@ function getTypedValue(line: BeginningInventoryLine, { taxMode }: InvoicePattern
   return round(cleanNumber(line.cost) * (cleanNumber(line.quantity) + cleanNumber(line.giftQuantity)));
 }
 
-/** An amount that its percentage has given stays with that: the two are one, and the amount would win. */
-const ownAmount = (amount: string, percent: string, value: number): string =>
-  cleanNumber(percent) > 0 && round((value * cleanNumber(percent)) / 100) === round(cleanNumber(amount))
-    ? ''
-    : amount;
-
 function openingLine(
   line: BeginningInventoryLine,
   { warehouseName }: BeginningInventoryEntry,
@@ -88,8 +83,7 @@ function openingLine(
   const details = detailTexts(line);
   return {
     ...details,
-    discountValue: ownAmount(details.discountValue, details.discountPercent, value),
-    additionValue: ownAmount(details.additionValue, details.additionPercent, value),
+    ...ownAmounts(details, value),
     id: line.id,
     item: line.item,
     // Only another one is the line's own. Else it would stay behind when the entry gets another warehouse.

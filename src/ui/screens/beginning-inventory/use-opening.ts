@@ -157,7 +157,7 @@ export function useOpening(): OpeningWork {
       const countsAgain = hasProperty(pattern, 'barcodeInvoice');
       const counted = countsAgain && describeCounted(latest().form.lines, line, material);
       if (counted) setStatus({ state: 'saved', message: counted });
-      return withMaterial(line, material, countsAgain, withQuantity);
+      return withMaterial(line, material, materials, countsAgain, withQuantity);
     });
   };
   /** What a look-up left open is asked once more, in the picker. */

@@ -1,8 +1,51 @@
 import { expect, test } from 'vitest';
 import type { InvoiceLine } from '../../../contract/invoice-records.ts';
-import { blankLine, returnedLines, type GridLine } from './invoice-form.ts';
+import { blankLine, gridLines, returnedLines, totalsOf, type GridLine } from './invoice-form.ts';
 import { lineColumns, withQuantity } from './invoice-lines.ts';
+import { withMaterial } from '../../kits/stock-lines/line-materials.ts';
 import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { materialCard } from '../../testing.ts';
+
+const work = {
+  findMaterial: () => null,
+  priceAgain: () => undefined,
+  materialOf: () => undefined,
+  netsOf: () => undefined,
+  more: [],
+};
+
+test('the quantity in other units follows the unit, another material and the scanner', () => {
+  const sacks = { unitName: 'كيس', unit2Name: 'شوال', unit2Factor: '5' };
+  const rice = materialCard(11, 'أرز', sacks);
+  const sugar = materialCard(12, 'سكر', { ...sacks, unit2Factor: '4' });
+  const line: GridLine = { ...blankLine(1), item: 'أرز', materialId: '11', unit: 'شوال', quantity: '20' };
+  const unit = lineColumns(null, { ...work, materialOf: () => rice }).find(({ id }) => id === 'unit')!;
+  expect(unit.leave!(line, 'شوال')).toMatchObject({ secondQuantity: '20.00' });
+
+  const take = (material: typeof rice, countsAgain = false) =>
+    withMaterial({ ...line, id: 2 }, material, [rice, sugar], countsAgain, withQuantity);
+  expect(take(sugar)).toMatchObject({ unit: 'كيس', secondQuantity: '5.00' }); // 20 / 4
+  const scanned = take(rice, true) as (lines: readonly GridLine[]) => GridLine[];
+  expect(scanned([{ ...line, unit: 'كيس', quantity: '9' }])).toMatchObject([
+    { quantity: '10.00', secondQuantity: '2.00' }, // (9 + 1) / 5
+  ]);
+});
+
+test.each([
+  ['quantity', '20', 20 * 10 * 0.9],
+  ['unitPrice', '30', 10 * 30 * 0.9],
+  ['total', '400', 400 * 0.9],
+  ['discountPercent', '5', 10 * 10 * 0.95],
+  ['discountValue', '3', 10 * 10 - 3],
+])('a stored discount in percent follows what is typed into %s', (columnId, text, expected) => {
+  const visibleFields = ['item', 'quantity', 'unitPrice', 'total', 'discountPercent', 'discountValue'];
+  const stored = { item: 'شاي', quantity: '10', price: '10', discountPercent: 10, discountValue: 10 };
+  const [line] = gridLines([stored as InvoiceLine]);
+  const columns = lineColumns({ visibleFields } as unknown as InvoicePattern, work);
+  const { type, leave } = columns.find(({ id }) => id === columnId)!;
+  const changed = { ...line!, ...((type ?? leave)!(line!, text) as Partial<GridLine>) };
+  expect(totalsOf({ lines: [changed], accountLines: [], pattern: null }).subtotal).toBe(expected);
+});
 
 test('a part of a returned line brings back its part of gifts, discount and addition', () => {
   const sold = {
@@ -33,13 +76,6 @@ test('of a returned line only the quantity is typed: all else is as it was sold'
     'statement',
     'total',
   ];
-  const work = {
-    findMaterial: () => null,
-    priceAgain: () => undefined,
-    materialOf: () => undefined,
-    netsOf: () => undefined,
-    more: [],
-  };
   const columns = lineColumns({ visibleFields } as unknown as InvoicePattern, work);
   const typedOf = (line: GridLine) =>
     columns.filter(({ isReadOnly }) => !isReadOnly?.(line)).map(({ id }) => id);

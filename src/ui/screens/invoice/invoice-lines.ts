@@ -15,7 +15,7 @@ import {
   type NetsOf,
 } from '../../kits/stock-lines/line-columns.ts';
 import { inOtherUnits } from '../../kits/stock-lines/line-materials.ts';
-import { visibleFieldsOf, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { ownAmounts, visibleFieldsOf, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import type { GridLine } from './invoice-form.ts';
 
 /** What a part of a returned line brings back beside it. */
@@ -34,6 +34,10 @@ function withShare({ whole }: GridLine, quantity: string): Partial<GridLine> {
   };
 }
 
+/** What a stored line had of a percentage follows the line. */
+const withAmounts = (line: GridLine): Partial<GridLine> =>
+  line.whole ? {} : ownAmounts(line, cleanNumber(line.quantity) * cleanNumber(line.price));
+
 /** The same quantity in the material's other units, and what comes back with it. */
 export const withQuantity = (
   line: GridLine,
@@ -41,16 +45,19 @@ export const withQuantity = (
   material: MaterialCard | undefined,
 ): Partial<GridLine> => ({
   quantity,
+  ...withAmounts(line),
   ...withShare(line, quantity),
   ...inOtherUnits(line, quantity, material),
 });
 
 /** A typed total sets the price that leads to it. */
-export function withLineTotal({ quantity, price }: GridLine, text: string): Partial<GridLine> | undefined {
+export function withLineTotal(line: GridLine, text: string): Partial<GridLine> | undefined {
+  const { quantity, price } = line;
   if (text.trim() === '') return undefined;
   const count = cleanNumber(quantity);
   const total = Math.max(0, cleanNumber(text));
   const next = {
+    ...withAmounts(line),
     quantity: count > 0 ? quantity : '1',
     price: formatRateText(total / (count > 0 ? count : 1), 10),
   };
@@ -92,7 +99,7 @@ export function lineColumns(
   });
   const leaveUnit = (line: GridLine, unitName: string) => {
     priceAgain(line, unitName);
-    return undefined;
+    return inOtherUnits(line, line.quantity, materialOf(line));
   };
   const price: EntryColumn<GridLine> = {
     id: 'unitPrice',
@@ -101,7 +108,7 @@ export function lineColumns(
     width: 100,
     widest: 130,
     text: ({ price }) => formatRateText(price, 5),
-    type: (_, price) => ({ price }),
+    type: (line, price) => ({ price, ...withAmounts(line) }),
     leave: formatted('price', 10),
     isStop: true,
     isNeeded: true,
@@ -117,7 +124,7 @@ export function lineColumns(
   };
   const usual = [
     itemColumn(findMaterial, typeItem),
-    { ...unitColumn<GridLine>(), leave: leaveUnit },
+    unitColumn(leaveUnit),
     quantityColumn<GridLine>((line, quantity) => withQuantity(line, quantity, materialOf(line))),
     price,
   ];

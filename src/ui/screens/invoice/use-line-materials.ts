@@ -15,7 +15,7 @@ import {
 } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { isPriceOpen, type GridLine, type InvoiceState } from './invoice-form.ts';
-import type { lineColumns } from './invoice-lines.ts';
+import { withQuantity, type lineColumns } from './invoice-lines.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
 export interface LineMaterials {
@@ -76,7 +76,7 @@ export function useLineMaterials(
     const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
     const counted = countsAgain && describeCounted(latest().form.lines, line, material);
     if (counted) setStatus({ state: 'saved', message: counted });
-    return withMaterial(line, material, countsAgain, (_, quantity) => ({ quantity }));
+    return withMaterial(line, material, materials, countsAgain, withQuantity);
   };
   return {
     priceAgain,
