@@ -68,4 +68,13 @@ test('goods are bought, sold and taken back', async () => {
   await back.page.getByRole('button', { name: 'السابق', exact: true }).click();
   const source = back.page.getByRole('textbox', { name: 'رقم المستند الأصلي' });
   await expect.poll(() => source.inputValue()).toBe('SI-0001');
+  // Whoever passes there once more returns no more than before.
+  await source.press('Enter');
+  await expect.poll(() => quantity.evaluate((field) => field === document.activeElement)).toBe(true);
+  expect(await quantity.inputValue()).toBe('1.00');
+  await source.focus();
+  for (const key of ['End', '7', 'Backspace']) await program.surface.keyboard.press(key);
+  await back.page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await back.page.getByRole('alertdialog').waitFor();
+  expect(await quantity.inputValue()).toBe('1.00');
 });

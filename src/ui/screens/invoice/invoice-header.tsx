@@ -67,9 +67,9 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
             data-field="sourceNumber"
             data-start
             pickLabel="قراءة المستند الأصلي"
-            onText={(sourceNumber) => set({ sourceNumber, sourceInvoiceId: '' })}
+            onText={invoice.typeSource}
             onFind={invoice.loadSource}
-            onPick={invoice.loadSource}
+            onPick={(number) => invoice.loadSource(number)}
             onTaken={invoice.goToReturned}
           />
         </Field>

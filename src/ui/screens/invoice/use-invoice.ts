@@ -51,8 +51,9 @@ export interface InvoiceWork {
   setCurrency: (currencyName: string) => void;
   setDate: (invoiceDate: string) => void;
   setPaymentType: (paymentType: string) => void;
-  /** False when there is none of that number. */
-  loadSource: (text: string) => Promise<boolean>;
+  typeSource: (text: string) => void;
+  /** False when there is none of that number. The one that the field `held` already keeps the lines as they were typed. */
+  loadSource: (text: string, held?: string) => Promise<boolean>;
   /** What comes back of a source is all of it, or a quantity that is typed. */
   goToReturned: () => void;
   /** Beside those of the pattern: what an order brought along. */
@@ -294,7 +295,9 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
         void cash.pick();
       });
     },
-    loadSource: async (text) => {
+    typeSource: source.type,
+    loadSource: async (text, held) => {
+      if (text === held && latest().form.sourceInvoiceId) return true;
       const problem = await source.load(text);
       if (problem) fail(problem);
       return !problem;
