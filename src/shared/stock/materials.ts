@@ -25,8 +25,6 @@ export const toMaterialIdentity = (material: MaterialLike | null | undefined) =>
   unit3Name: cleanText(material?.unit3Name),
 });
 
-export type MaterialIdentity = ReturnType<typeof toMaterialIdentity>;
-
 export const materialKeyOf = (material: MaterialLike): string =>
   cleanText(material.id) || cleanText(material.materialNumber) || cleanText(material.materialName);
 
