@@ -6,7 +6,7 @@ import { compareRows, writeRows, writingsOf, type Row } from '../../schema/engin
 import type { Table } from '../../schema/engine/form.ts';
 import { groupRows, listed } from '../../schema/engine/json-rows.ts';
 import { manufacturingOperations, manufacturingOrders } from '../../schema/manufacturing.ts';
-import { toIsoDate } from '../../shared/dates.ts';
+import { todayIsoDate, toIsoDate } from '../../shared/dates.ts';
 import { idOrNull, storedNumber } from '../../shared/numbers.ts';
 import { toBaseUnits } from '../../shared/stock/units.ts';
 import { cleanText, round } from '../../shared/values.ts';
@@ -146,7 +146,7 @@ export async function refreshManufacturingOrderActuals(
     const made = (productsOf.get(String(row.id)) ?? []).map(toPlannedUnit);
     const quantity = amountOf(made.reduce((sum, part) => sum + part, 0));
     const status = statusOf(quantity, storedNumber(row.planned_quantity));
-    const completedDate = row.completed_date ?? new Date().toISOString().slice(0, 10);
+    const completedDate = row.completed_date ?? todayIsoDate();
     return {
       id: row.id,
       actual_quantity: quantity,

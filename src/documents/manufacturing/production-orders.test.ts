@@ -3,6 +3,7 @@ import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { ManufacturingOrderForm } from '../../contract/production-records.ts';
 import { withActiveCompanyClient, withCompanyTransaction } from '../../data/clients.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
+import { todayIsoDate } from '../../shared/dates.ts';
 import { prepareInvoices } from '../testing/invoices.ts';
 import {
   recordManufacturingActuals,
@@ -33,7 +34,6 @@ beforeEach(async () => {
 const save = async (form: Partial<ManufacturingOrderForm> = {}) =>
   (await saveSqlServerDocument('manufacturing-order', { bomId, plannedQuantity: 100, ...form })).order;
 const list = () => withActiveCompanyClient(listManufacturingOrders);
-const today = () => new Date().toISOString().slice(0, 10);
 
 test.each([
   ['without a model', { bomId: null }, 'اختر نموذج تصنيع لخطة الإنتاج'],
@@ -122,7 +122,7 @@ test('an order is completed on the day on which its operations have made enough,
   await produce(id, 30);
   expect(await refresh()).toMatchObject({ status: 'in_progress', actualQuantity: 40 + 30 });
   const third = await produce(id, 30);
-  expect(await refresh()).toMatchObject({ status: 'completed', completedDate: today() });
+  expect(await refresh()).toMatchObject({ status: 'completed', completedDate: todayIsoDate() });
   await company.query(`UPDATE manufacturing_orders SET completed_date = '2026-05-20'`);
   expect(await refresh()).toMatchObject({ completedDate: '2026-05-20' });
   await company.query(`DELETE FROM manufacturing_operations WHERE id = ${third}`);

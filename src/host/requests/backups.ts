@@ -6,6 +6,7 @@ import { findBackupEncryptionPassword } from '../../company/safety-backups.ts';
 import type { BackupVerification, backupRequests } from '../../contract/backups.ts';
 import { getActiveDatabaseName } from '../../data/session.ts';
 import { createEncryptedBackup, verifyEncryptedBackup } from '../../maintenance/backup/files.ts';
+import { todayIsoDate } from '../../shared/dates.ts';
 import { confirm } from '../questions.ts';
 import { getDesktop } from '../state.ts';
 import { getCompanySwitchBlockedMessage } from '../windows/company-guard.ts';
@@ -19,10 +20,9 @@ export const backupHandlers: Handlers<typeof backupRequests> = {
   createBackup: answer(async (owner: Caller) => {
     const { database: databaseName } = requireOpenCompany();
     const desktop = getDesktop();
-    const today = new Date().toISOString().slice(0, 10);
     const targetPath = await desktop.saveFile({
       title: 'إنشاء نسخة احتياطية',
-      path: join(desktop.folders.documents, `${databaseName}-${today}.${filter.extension}`),
+      path: join(desktop.folders.documents, `${databaseName}-${todayIsoDate()}.${filter.extension}`),
       filter,
       owner,
     });
