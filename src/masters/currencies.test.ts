@@ -87,7 +87,7 @@ test('a bulletin holds from its day on, not yet today, and new names become curr
   const { rows: history } = await listCurrencyBulletin({ currencyId: (await find('TRY')).id });
   expect(history.map(({ rateDate, equivalentRate }) => [rateDate, Number(equivalentRate)])).toEqual([
     ['2030-01-10', 50],
-    [todayIsoDate(new Date(new Date().toISOString().slice(0, 10))), 47.8],
+    [todayIsoDate(), 47.8],
   ]);
   const { rows: sheet } = await listCurrencyBulletin({ rateDate: '2030-01-10' });
   expect(sheet.map(({ currencyName }) => currencyName)).toEqual(['USD', 'TRY', 'eur', 'SYP']);
