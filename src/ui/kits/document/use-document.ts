@@ -6,6 +6,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { AccountingDocumentChangeNotice } from '../../../contract/events.ts';
 import type { DocumentListOptions } from '../../../contract/document-lists.ts';
+import { isoToDisplayDate, todayIsoDate } from '../../../shared/dates.ts';
 import { bridge, useHostEvent } from '../../bridge.ts';
 import { askUser, letUserChoose, type Question } from '../../controls/questions.tsx';
 import { describeMistyped, refuseMistypedField } from '../../controls/typed-texts.ts';
@@ -81,6 +82,8 @@ export interface DocumentDescription<Item, Form> {
   settle?: () => Promise<void>;
   /** May complete the form. In the order in which faults are told. */
   check: (form: Form) => DocumentProblem | undefined | Promise<DocumentProblem | undefined>;
+  /** Its date. One that is yet to come is asked about: no report of today would show the document. */
+  dayOf?: (form: Form) => string;
   /** What the user may overrule. */
   warn?: (form: Form, id: string | null) => Promise<Question | undefined>;
   save: (form: Form, shown: DocumentIdentity | null) => Promise<Reply<SavedIdentity>>;
@@ -409,6 +412,14 @@ export function useDocument<Item, Form extends object>(
     return !problem;
   };
 
+  const askAboutDay = (): Question | undefined => {
+    const { dayOf } = given.current;
+    const day = dayOf?.(latest.current.form) ?? '';
+    if (day <= todayIsoDate() || day === dayOf?.(untouched.current)) return undefined;
+    const text = `لم يحن تاريخ المستند بعد: ${isoToDisplayDate(day)}\nهل تريد الاستمرار؟`;
+    return { title: 'تحذير', sign: 'warning', text, confirm: 'نعم', cancel: 'لا' };
+  };
+
   const checkAndSave = async () => {
     const { shown } = latest.current;
     if (!(await isReadable())) return;
@@ -416,6 +427,8 @@ export function useDocument<Item, Form extends object>(
     if (latest.current.shown !== shown || latest.current.working) return;
     if (problem) return fail(problem);
     update({ problem: null, status: {} });
+    const early = askAboutDay();
+    if (early && !(await ask(early))) return;
     const warning = await given.current.warn?.(latest.current.form, latest.current.id);
     if (latest.current.shown !== shown || (warning && !(await ask(warning)))) return;
 

@@ -87,6 +87,7 @@ export function useOpening(): OpeningWork {
       blank,
       toForm: (entry) => openingState(entry, ownPattern.current, baseCurrency.current),
       signature: signatureOf,
+      dayOf: ({ entryDate }) => entryDate,
       follows: ['beginning-inventory'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),

@@ -289,6 +289,25 @@ test('a suggested price follows unit, material and currency until somebody types
   expect(await price()).toBe('7.00');
 });
 
+test('a date that is yet to come is asked about, once', async () => {
+  const { page, saved } = await openInvoices([]);
+  await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
+  await page.getByRole('textbox', { name: 'العميل' }).focus();
+  await type(page, 'ندى', '1', '2', '7');
+  const nextYear = new Date().getFullYear() + 1;
+  await page.getByRole('combobox', { name: 'التاريخ' }).focus();
+  await type(page, `25/12/${nextYear}`);
+  await page.keyboard.press('Control+s');
+  const question = page.getByRole('alertdialog');
+  await question.getByText(`لم يحن تاريخ المستند بعد: 25/12/${nextYear}`).waitFor();
+  await page.keyboard.press('Escape');
+  expect(saved()).toBeUndefined();
+  await page.keyboard.press('Control+s');
+  await question.getByRole('button', { name: 'نعم' }).click();
+  await question.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+  await expect.poll(() => saved()?.invoiceDate).toBe(`${nextYear}-12-25`);
+});
+
 test('who closes an invoice and gives up what he has typed is asked once', async () => {
   const { page, requests } = await openInvoices([], '', 1000, {
     confirmUnsavedInvoiceLeave: { ok: true, action: 'discard' },

@@ -96,6 +96,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       blank,
       toForm: (invoice) => invoiceState(invoice, ownPattern.current, traits.isCustomerSide),
       signature: signatureOf,
+      dayOf: ({ invoiceDate }) => invoiceDate,
       follows: [traits.notice],
       confirmLeave: async () => (await bridge().confirmUnsavedInvoiceLeave?.())?.action === 'discard',
       settle: async () => {

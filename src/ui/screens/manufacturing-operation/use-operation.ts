@@ -95,6 +95,7 @@ export function useOperation(): OperationWork {
       blank: () => blankOperation(ownPatterns.current),
       toForm: operationState,
       signature: signatureOf,
+      dayOf: ({ operationDate }) => operationDate,
       follows: ['manufacturing-operation'],
       confirmLeave: askToLeave,
       settle: async () => {

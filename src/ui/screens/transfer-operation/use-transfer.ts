@@ -73,6 +73,7 @@ export function useTransfer(): TransferWork {
       blank: () => blankTransfer(baseCurrency.current),
       toForm: (transfer) => transferState(transfer, baseCurrency.current),
       signature: signatureOf,
+      dayOf: ({ operationDate }) => operationDate,
       follows: ['transfer-operation'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),

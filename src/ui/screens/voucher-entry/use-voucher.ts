@@ -103,6 +103,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       blank,
       toForm: (record) => voucherState(record, ownPattern.current, cash),
       signature: signatureOf,
+      dayOf: ({ entryDate }) => entryDate,
       follows: followed[kind] ?? ['journal-entry'],
       confirmLeave: askToLeave,
       settle: async () => {
