@@ -237,7 +237,9 @@ INSERT INTO transfer_operation_lines (operation_id, line_no) VALUES (99, 1)`);
     id: 'post-journal-vouchers',
     fault: () =>
       company.query(`DELETE FROM accounting_invoice_settlements;
-UPDATE accounting_invoice_balances SET paid_base = 0, remaining_base = total_base, status = N'unpaid'`),
+UPDATE accounting_invoice_balances SET paid_base = 0, remaining_base = total_base, status = N'unpaid';
+UPDATE journal_entries SET posting_status = N'draft' WHERE id = 1;
+UPDATE opening_entries SET posting_status = N'draft'`),
     mends: true,
   },
   {

@@ -1,12 +1,14 @@
 /** The maintenance operations of a company file, each run by its id. */
 import type { FileMaintenanceResult } from '../contract/file-maintenance.ts';
+import type { SqlServerClient } from '../data/server/client.ts';
+import { journalEntries, openingEntries } from '../schema/journal.ts';
 import {
   isFileMaintenanceOperationId,
   type FileMaintenanceOperationId,
 } from '../shared/maintenance-operations.ts';
 import { addExpiryDateColumns, normalizeConfidentiality } from './added-columns.ts';
 import { auditAllFiles, auditPostingBalances, rebuildAging } from './balances.ts';
-import { changeBooks, type FileMaintenanceContext } from './context.ts';
+import { changeBooks, type FileMaintenanceContext, type RebuildAccounting } from './context.ts';
 import {
   clearLocalTemporaryResults,
   compactSqlServerDatabase,
@@ -28,10 +30,26 @@ import { auditFileStructure, updateDatabase, updateDefaultViews } from './struct
 /** Most answer figures of their own beside those that windows read. */
 type Operation = (context: FileMaintenanceContext) => Promise<FileMaintenanceResult | object>;
 
+function rebuild(client: SqlServerClient, rebuildAccounting: RebuildAccounting | undefined) {
+  if (!rebuildAccounting) throw new Error('Accounting rebuild engine is unavailable');
+  return rebuildAccounting(client);
+}
+
 const rebuildBooks: Operation = ({ companyPool, rebuildAccounting }) =>
-  changeBooks(companyPool, (client) => {
-    if (!rebuildAccounting) throw new Error('Accounting rebuild engine is unavailable');
-    return rebuildAccounting(client);
+  changeBooks(companyPool, (client) => rebuild(client, rebuildAccounting));
+
+/** Patterns may leave vouchers as drafts: they count in ledgers and trial balances from now on. */
+const postDrafts: Operation = ({ companyPool, rebuildAccounting }) =>
+  changeBooks(companyPool, async (client) => {
+    let updatedRowCount = 0;
+    for (const { name } of [journalEntries, openingEntries]) {
+      const { rowCount } = await client.query(
+        `UPDATE dbo.${name} SET posting_status = N'posted', updated_at = SYSUTCDATETIME() WHERE posting_status = N'draft'`,
+      );
+      updatedRowCount += rowCount;
+    }
+    const rebuilt = await rebuild(client, rebuildAccounting);
+    return updatedRowCount > 0 ? { ...rebuilt, updatedRowCount } : rebuilt;
   });
 
 const operations: Readonly<Record<FileMaintenanceOperationId, Operation>> = {
@@ -50,7 +68,7 @@ const operations: Readonly<Record<FileMaintenanceOperationId, Operation>> = {
   'audit-files': auditAllFiles,
   'generate-postings': rebuildBooks,
   'remove-automatic-postings': ({ companyPool }) => removeDerivedAccounting(companyPool),
-  'post-journal-vouchers': rebuildBooks,
+  'post-journal-vouchers': postDrafts,
   'regenerate-journal-vouchers': rebuildBooks,
   'renumber-journal-vouchers': ({ companyPool, rebuildAccounting }) =>
     renumberTables(companyPool, numberedEntries, rebuildAccounting),
