@@ -138,8 +138,10 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       },
       blame: (error, form) => blameLine(error, form),
       staysOnSaved: 'edited',
-      describe: ({ isAutomatic, sourceLabel, sourceNumber, entryNumber }) =>
-        isAutomatic ? `${`${sourceLabel || 'قيد آلي'} ${sourceNumber}`.trim()} — للعرض فقط` : entryNumber,
+      describe: ({ isAutomatic, sourceLabel, sourceNumber, entryNumber, postingStatus }) => {
+        if (isAutomatic) return `${`${sourceLabel || 'قيد آلي'} ${sourceNumber}`.trim()} — للعرض فقط`;
+        return postingStatus === 'draft' ? `${entryNumber} — مسودة` : entryNumber;
+      },
       onShown: (record) => {
         setEntry(record);
         if (record) void readPatternOf(record);
