@@ -22,6 +22,8 @@ const LEAVING_MS = 165;
 
 const noRecovery = { recoveryCode: '', newPassword: '', newPasswordConfirmation: '' };
 
+type FieldName = 'username' | 'password' | keyof typeof noRecovery;
+
 export default function PasswordWindow({ onClose }: ScreenProps) {
   const [company, setCompany] = useState<CompanyFile>(SAMPLE_COMPANY_FILES[0]!);
   const [isRecovery, setRecovery] = useState(false);
@@ -51,10 +53,15 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
 
   const leave = () => setLeaving(true);
   const fields = useRef<HTMLDivElement>(null);
+  const selectField = (name: FieldName) => {
+    const field = fields.current?.querySelector<HTMLInputElement>(`[name="${name}"]`);
+    field?.focus();
+    field?.select();
+  };
   /** The text at fault is selected: typing replaces it. */
-  const refuse = (message: string, field: 'username' | 'password' | keyof typeof noRecovery) => {
+  const refuse = (message: string, field: FieldName) => {
     setStatus({ state: 'error', message });
-    fields.current?.querySelector<HTMLInputElement>(`[name="${field}"]`)?.select();
+    selectField(field);
   };
 
   const signIn = async () => {
@@ -95,7 +102,9 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
   };
   useEnterKey((focused) => {
     if (focused.closest('button')) return false;
-    act();
+    // Whoever types another name goes on with its password: sent without one, it would be typed on into the name.
+    if (focused.matches('[name="username"]') && !isRecovery && password === '') selectField('password');
+    else act();
     return true;
   });
 

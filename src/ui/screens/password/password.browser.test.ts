@@ -25,6 +25,8 @@ test('a forgotten password is replaced, and the new one signs in', async () => {
   const says = (text: string) => page.getByRole('status').getByText(text).waitFor();
   const asked = (wanted: string) => requests.filter(({ name }) => name === wanted);
   await page.getByText(company.name).waitFor();
+  await page.getByRole('textbox', { name: 'اسم المستخدم' }).press('Enter');
+  expect(asked('verifyPassword')).toEqual([]);
   await page.keyboard.type('guess');
   await page.keyboard.press('Enter');
   await says('اسم المستخدم أو كلمة المرور غير صحيحة');
