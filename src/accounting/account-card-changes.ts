@@ -34,27 +34,33 @@ async function readLastId(client: SqlServerClient): Promise<number> {
   return wholeNumber(rows[0]?.id);
 }
 
-/** Invoices and entries name a customer or supplier by id, so nothing in the books means one who comes only now. */
-async function hasOnlyNewParties(client: SqlServerClient, lastId: number): Promise<boolean> {
-  const { rows } = await client.query<{ party_type: unknown }>(
-    'SELECT party_type FROM dbo.account_cards WHERE id > $1',
-    [lastId],
-  );
-  return rows.length > 0 && rows.every(({ party_type }) => cleanText(party_type) !== '');
+const isParty = ({ party_type }: SqlRow): boolean => cleanText(party_type) !== '';
+
+/** Cards of the chart begin without a role, saved ones have an empty one. */
+const textOf = (card: SqlRow): string => JSON.stringify(Object.values(card).map(cleanText));
+
+/** Invoices and entries name a customer or supplier by id: nothing in the books means one who comes only now, or may go. */
+async function leavesBooksRight(
+  client: SqlServerClient,
+  { card: before, lastId }: Beginning,
+  after: SqlRow | undefined,
+): Promise<boolean> {
+  // With the saved card those of the chart come back that are missing.
+  const { rows } = await client.query('SELECT party_type FROM dbo.account_cards WHERE id > $1', [lastId]);
+  if (!rows.every(isParty)) return false;
+  if (!before) return true;
+  return after ? textOf(before) === textOf(after) : isParty(before);
 }
 
 const isOfManufacturing = (card: SqlRow | undefined): boolean =>
   MANUFACTURING_ACCOUNTS.some((number) => number === card?.account_number);
 
 async function endCard(client: SqlServerClient, context: MutationContext): Promise<void> {
-  const { card: before, lastId } = beginnings.get(context)!;
+  const beginning = beginnings.get(context)!;
   const after = await readCard(client, context);
-  const changesNothing = before
-    ? JSON.stringify(before) === JSON.stringify(after)
-    : await hasOnlyNewParties(client, lastId);
-  if (changesNothing) await carryTableVersions(client);
+  if (await leavesBooksRight(client, beginning, after)) await carryTableVersions(client);
   // A new name is written into the documents, and costs nothing. But entries of operations find their accounts by number.
-  else if (!isOfManufacturing(before) && !isOfManufacturing(after)) {
+  else if (!isOfManufacturing(beginning.card) && !isOfManufacturing(after)) {
     await carryTableVersions(client, 'costing');
   }
 }
