@@ -232,6 +232,7 @@ export function useDocument<Item, Form extends object>(
     await underWay.current;
     if (!isChanged() || !given.current.confirmLeave) return true;
     if (!(await given.current.confirmLeave())) return false;
+    await underWay.current; // the question may have waited behind the one whether to save
     tell(false); // or the host would ask the same question once more
     return true;
   };

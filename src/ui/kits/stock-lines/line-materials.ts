@@ -40,9 +40,13 @@ function findMeantMaterial(materials: readonly MaterialCard[], text: string): Ma
 export const findMaterialOfLine = (
   materials: readonly MaterialCard[],
   { item, materialId }: Pick<MaterialLine, 'item' | 'materialId'>,
-): MaterialCard | undefined =>
-  materials.find(({ id }) => materialId !== '' && String(id) === materialId) ??
-  materials.find(({ materialName }) => normalizeKey(materialName) === normalizeKey(item));
+): MaterialCard | undefined => {
+  const name = normalizeKey(item);
+  return (
+    materials.find(({ id }) => materialId !== '' && String(id) === materialId) ??
+    materials.find(({ materialName }) => normalizeKey(materialName) === name)
+  );
+};
 
 export type FoundMaterial = MaterialPickerSelection | MaterialCard;
 

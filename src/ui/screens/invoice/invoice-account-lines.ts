@@ -12,13 +12,13 @@ const SMALLEST_AMOUNT = 0.001;
 const percentText = (percent: number): string => percent.toFixed(2);
 
 /** Empty without an amount. */
-export const percentOfAmount = (amount: unknown, base: number): string => {
+const percentOfAmount = (amount: unknown, base: number): string => {
   const value = cleanNumber(amount);
   if (!(value > 0)) return '';
   return percentText(base > 0 ? (value / base) * 100 : 0);
 };
 
-export const amountFromPercent = (percent: unknown, base: number): string => {
+const amountFromPercent = (percent: unknown, base: number): string => {
   const value = cleanNumber(percent);
   return value > 0 && base > 0 ? formatRateText((base * value) / 100) : '';
 };

@@ -51,7 +51,7 @@ export const withQuantity = (
 });
 
 /** A typed total sets the price that leads to it. */
-export function withLineTotal(line: GridLine, text: string): Partial<GridLine> | undefined {
+function withLineTotal(line: GridLine, text: string): Partial<GridLine> | undefined {
   const { quantity, price } = line;
   if (text.trim() === '') return undefined;
   const count = cleanNumber(quantity);

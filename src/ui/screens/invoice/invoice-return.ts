@@ -37,7 +37,7 @@ const propertiesOfSource = new Set<string>(
   ),
 );
 
-export function patternOfReturn(
+function patternOfReturn(
   own: InvoicePattern,
   { patternSnapshot, taxRate }: Pick<InvoiceRecord, 'patternSnapshot' | 'taxRate'>,
 ): InvoicePattern {

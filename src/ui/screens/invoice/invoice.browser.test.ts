@@ -627,11 +627,13 @@ test('who goes on to the lines with Enter leaves the invoice in its own currency
 
 test('who leads on while an invoice is being saved waits for the answer: it is not meant for the next one', async () => {
   const invoices = [stored(1, 'أ'), stored(2, 'ب')];
-  let answer = () => {};
-  const written = new Promise<void>((done) => (answer = done));
-  const { page, requests } = await openInvoices(invoices, '&invoiceId=1', 1000, {
-    saveSalesInvoice: (form) => written.then(() => save(invoices, form)) as never,
+  const answers: (() => void)[] = [];
+  const wait = () => new Promise<void>((done) => answers.push(done));
+  const { page, requests, emit } = await openInvoices(invoices, '&invoiceId=1', 1000, {
+    saveSalesInvoice: (form) => wait().then(() => save(invoices, form)) as never,
+    confirmUnsavedInvoiceLeave: () => wait().then(() => ({ ok: true, action: 'discard' as const })),
   });
+  const answer = () => answers.shift()!();
   const savedIds = () =>
     requests.flatMap(({ name, argument }) =>
       name === 'saveSalesInvoice' ? [(argument as InvoiceForm).id] : [],
@@ -643,8 +645,19 @@ test('who leads on while an invoice is being saved waits for the answer: it is n
   await page.waitForTimeout(50);
   answer();
   await expect.poll(() => page.getByRole('textbox', { name: 'العميل' }).inputValue()).toBe('ب');
-  await confirm(page, 'تأكيد التعديل');
+
+  // The host asks whether to leave while the window itself asks whether to save.
+  await cell(page, 'الكمية').fill('3');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await emit('onInvoiceOpenRequested', { invoiceId: '1' });
+  await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
   await expect.poll(savedIds).toEqual(['1', '2']);
+  answer();
+  await page.waitForTimeout(50);
+  answer();
+  await expect.poll(() => page.getByRole('textbox', { name: 'العميل' }).inputValue()).toBe('أ');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(savedIds).toEqual(['1', '2', '1']);
 });
 
 test('what others save takes neither the cursor nor the number that is being typed', async () => {
