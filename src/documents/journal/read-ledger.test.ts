@@ -63,7 +63,7 @@ test('A ledger has the newest row first, with the balance after it, and says how
       credit: 25,
       balance: 1000 + 40 + 30 - 25,
     },
-    { sourceId: 'journal-voucher', entryId: '2', balance: 1000 + 40 + 30 },
+    { sourceId: 'journal-voucher', entryId: '2', otherSide: '1219002 - ليلى', balance: 1000 + 40 + 30 },
     { sourceId: 'journal-voucher', entryId: '1', statement: 'من سامر', debit: 40, balance: 1000 + 40 },
     { sourceId: 'opening-entry', entryId: '1', debit: 1000, balance: 1000 },
   ]);

@@ -16,9 +16,11 @@ import { comparedText } from '../../data/dialect/text.ts';
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
 import { groupRows, listed } from '../../schema/engine/json-rows.ts';
+import { journalEntryLines } from '../../schema/journal.ts';
 import { rollUpAccountHierarchy } from '../../shared/accounts/account-tree.ts';
 import {
   balanceInOrder,
+  findCounterpartCandidates,
   getLedgerJournalSourceId,
   inOneCurrency,
   type LedgerInvoiceLine,
@@ -67,6 +69,7 @@ export async function readLedgerEntriesFromDatabase(
       if (await readTree(client, request)) return { ...nothing, hasAccountsBelow: true };
       const ledger = toLedgerRows(await readLines());
       const isStored = ({ entryId }: ShownLedgerRow) => !pending?.entries.some(({ id }) => id === entryId);
+      await addOtherSides(client, ledger.rows ?? []);
       if (request.showInvoiceDetails) await addInvoices(client, ledger.rows?.filter(isStored) ?? []);
       return { ...nothing, ...ledger };
     }
@@ -316,6 +319,32 @@ function describeEntry(row: SqlRow): Pick<ShownLedgerRow, 'entryId' | 'voucher' 
     voucher: cleanText(row.number) || `${unnumberedPosting}${String(row.id)}`,
     sourceId: 'journal-voucher',
   };
+}
+
+/** Of an entry that somebody typed. */
+function typedEntryId({ entryId, sourceId }: ShownLedgerRow): number {
+  const source = parseAutomaticEntryId(entryId);
+  if (sourceId === 'opening-entry' || (source && sourceId === 'journal-voucher')) return 0;
+  return source?.sourceId ?? Number(entryId);
+}
+
+/** Typed lines without words are told by those that they were booked against: a cash book would name nobody who has paid. */
+async function addOtherSides(client: SqlServerClient, rows: readonly ShownLedgerRow[]): Promise<void> {
+  const silent = rows.filter((row) => row.statement === '' && typedEntryId(row) > 0);
+  if (silent.length === 0) return;
+  const { rows: lines } = await client.query(
+    `SELECT entry_id, line_no, account_name AS account, description, debit, credit
+FROM dbo.${journalEntryLines.name} WHERE entry_id IN ${listed('$1')} ORDER BY entry_id, line_no`,
+    [JSON.stringify([...new Set(silent.map(typedEntryId))])],
+  );
+  const linesOf = groupRows(lines, 'entry_id');
+  for (const row of silent) {
+    const entry = linesOf.get(String(typedEntryId(row))) ?? [];
+    const own = entry.findIndex(({ line_no }) => Number(line_no) === row.sortIndex);
+    row.otherSide = findCounterpartCandidates(entry, own)
+      .map(({ account, description }) => [account, description].map(cleanText).filter(Boolean).join(': '))
+      .join(' / ');
+  }
 }
 
 /** The first row of an invoice carries what it sold or bought, in the invoice's own currency. */

@@ -100,6 +100,8 @@ export interface ShownLedgerRow extends Pick<
   LedgerRow,
   'date' | 'voucher' | 'entryId' | 'sourceId' | 'sortIndex' | 'statement' | 'debit' | 'credit' | 'balance'
 > {
+  /** What a typed line without a statement was booked against. */
+  otherSide?: string;
   /** Where it was asked for. */
   invoice?: LedgerInvoice;
 }

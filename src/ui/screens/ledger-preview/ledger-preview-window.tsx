@@ -50,7 +50,7 @@ const movements: ReportForm<LedgerLine> = {
     {
       id: 'statement',
       label: 'البيان',
-      value: ({ statement }) => statement,
+      value: ({ statement, otherSide = '' }) => statement || otherSide,
       indent: ({ isDetail }) => (isDetail ? 1 : 0),
     },
     ...balanceColumns,
@@ -61,8 +61,8 @@ const movements: ReportForm<LedgerLine> = {
   totals: balanceTotals,
   search: {
     placeholder,
-    texts: ({ statement, voucher, debit, credit, balance }) => [
-      ...[statement, voucher],
+    texts: ({ statement, otherSide, voucher, debit, credit, balance }) => [
+      ...[statement || otherSide, voucher],
       ...[debit, credit, balance].map(amountTexts),
     ],
   },
