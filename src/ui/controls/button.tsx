@@ -1,7 +1,8 @@
 /** Buttons. One `primary` per window: the thing the window is there for. */
 
-import type { ComponentProps } from 'react';
+import { useEffect, type ComponentProps } from 'react';
 import { Icon, type IconName } from './icon.tsx';
+import { returnToField } from './press-by-key.ts';
 
 interface ButtonProps extends ComponentProps<'button'> {
   kind?: 'primary' | 'danger' | 'quiet' | 'link';
@@ -16,6 +17,8 @@ interface ButtonProps extends ComponentProps<'button'> {
 export const SAVE_KEYS = 'Control+S';
 
 export function Button({ kind, icon, label, busy = false, children, onClick, ...rest }: ButtonProps) {
+  // When the work has ended.
+  useEffect(() => (busy ? returnToField : undefined), [busy]);
   const classes = ['btn', kind && `btn--${kind}`, !children && 'btn--icon'].filter(Boolean).join(' ');
   return (
     <button

@@ -89,3 +89,16 @@ test('without an account nothing can be saved, and a part of a name leads to one
     .poll(() => requests.at(-1))
     .toMatchObject({ name: 'openPartyCardWindow', argument: { accountId: 7, accountNumber: '221003' } });
 });
+
+test('after Ctrl+S the clerk types on where he was', async () => {
+  const { page } = await openPage(account, {
+    getPartyCardDetails: { ok: true, party: { ...stored, syncState: 'synced' } },
+    savePartyCardDetails: (details) => ({ ...done, party: { ...stored, ...details, accountId: 7 } }),
+  });
+  const address = page.getByLabel('العنوان');
+  await expect.poll(() => page.getByLabel('الهاتف').inputValue()).toBe('0933');
+  await address.fill('حلب');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => page.locator('.status').innerText()).toBe('تم حفظ بطاقة الزبون/المورد');
+  await address.and(page.locator(':focus')).waitFor({ timeout: 3000 });
+});
