@@ -76,6 +76,20 @@ test('an open work window keeps its company, but not its user', async () => {
   expect(getOpenWindow('user-management')).not.toBeNull();
 });
 
+test('a clock that is far from the one of the server is told at sign-in', async () => {
+  const credentials = { database: session.activeDatabase, username: 'مدير', password: 'secret-1' };
+  const { now } = connection;
+  connection.now = new Date('2010-01-01T00:00:00Z');
+  expect(await ask('verifyPassword', credentials)).toMatchObject({ ok: true });
+  connection.now = now;
+  await vi.waitFor(() =>
+    expect(host.questions.at(-1)).toMatchObject({
+      title: 'ساعة الجهاز تختلف عن ساعة الخادم',
+      message: expect.stringContaining('01/2010') as string,
+    }),
+  );
+});
+
 test('who was signed out elsewhere gets in again through the server alone; a deleted company closes', async () => {
   getOpenWindow('user-management')?.destroy();
   const signedOut = { ok: false, signedOut: true };

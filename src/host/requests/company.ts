@@ -21,6 +21,7 @@ import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { connectSqlServer, getSqlServerStatus, waitForChosenServer } from '../sql-server.ts';
 import { showMessage } from '../questions.ts';
+import { tellWrongClock } from '../wrong-clock.ts';
 import { state } from '../state.ts';
 import {
   closeCompanyWindows,
@@ -193,6 +194,9 @@ async function signIn(request: SignIn, from: Caller) {
   if (!offline) {
     createSafetyBackupForDatabase(company.database).catch((error: unknown) =>
       console.error('Automatic backup failed:', error),
+    );
+    tellWrongClock(company.database).catch((error: unknown) =>
+      console.warn('Could not compare the clocks:', error),
     );
   }
   state.signedInDatabase = session.activeDatabase;
