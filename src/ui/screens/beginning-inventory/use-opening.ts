@@ -7,6 +7,7 @@ import type { CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
@@ -91,7 +92,10 @@ export function useOpening(): OpeningWork {
       follows: ['beginning-inventory'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),
-      check: (form) => check(form),
+      check: async (): Promise<DocumentProblem | undefined> => {
+        await readMissing();
+        return check(latest().form);
+      },
       save: async (form, identity) => {
         const names = identity && {
           id: identity.id,
@@ -125,11 +129,17 @@ export function useOpening(): OpeningWork {
     if (latest().id === null) shown.fillUntyped(blank());
   };
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
-  const start = useEffectEvent(async () => {
+  const readCompany = async () => {
     const [currencies] = await Promise.all([loadCurrencyOptions(), takePattern(request.patternId)]);
     takeCurrencies(currencies);
-  });
+  };
+  const start = useEffectEvent(readCompany);
   useEffect(() => void start(), []);
+  /** The server was away when the window was opened. */
+  const readMissing = async () => {
+    if (!ownPattern.current) await readCompany();
+  };
+  useChangedRecords(['company-setting'], () => void readMissing());
   useChangedCurrencies(takeCurrencies);
 
   /** Older entries name their pattern and have no copy of it. */

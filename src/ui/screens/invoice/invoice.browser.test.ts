@@ -446,6 +446,23 @@ test('a refused save loses nothing typed, and puts the cursor where something is
   });
 });
 
+test('an invoice that was opened while the server was away is saved when it is back', async () => {
+  const lost = { ok: false as const, error: 'تعذر الاتصال بالخادم' };
+  let isAway = true;
+  const { page, saved } = await openInvoices([], '', 1000, {
+    getDocumentPatterns: () =>
+      isAway ? lost : { ok: true, settings: { version: 7, patterns: [pattern] } as never },
+  });
+  await page.getByRole('textbox', { name: 'العميل' }).fill('بقالة الندى');
+  await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
+  await cell(page, 'المادة').click();
+  await type(page, '11', '2', '9');
+  isAway = false;
+  await confirm(page);
+  await expect.poll(() => saved()?.patternSnapshot?.id).toBe(pattern.id);
+  expect(saved()).toMatchObject({ supplier: 'بقالة الندى', rows: [{ quantity: '2.00', price: '9.00' }] });
+});
+
 test('a sale is warned of by all that its lines take, in base units, where it takes anything', async () => {
   const sold = {
     ...stored(1, 'بقالة الندى'),

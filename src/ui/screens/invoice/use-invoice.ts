@@ -9,6 +9,7 @@ import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
 import { useDayRates } from '../../kits/document/use-day-rates.ts';
@@ -165,8 +166,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   };
 
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
-  const start = useEffectEvent(async () => {
-    void windowIsShown.then(accounts.read);
+  const readCompany = async () => {
     void cash.read();
     const [pattern, currencies] = await Promise.all([
       ownPattern.current ?? loadPattern(request.patternId),
@@ -174,11 +174,21 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     ]);
     ownPattern.current = pattern;
     takeCurrencies(currencies);
-    if (latest().id !== null) return;
-    void rates.read();
-    await orders.open(request);
+    if (latest().id === null) void rates.read();
+  };
+  const start = useEffectEvent(async () => {
+    void windowIsShown.then(accounts.read);
+    await readCompany();
+    if (latest().id === null) await orders.open(request);
   });
   useEffect(() => void start(), []);
+  /** The server was away when the window was opened. Without a pattern no invoice is saved. */
+  const readMissing = async () => {
+    if (ownPattern.current) return;
+    await readCompany();
+    if (ownPattern.current) setStatus({});
+  };
+  useChangedRecords(['company-setting'], () => void readMissing());
   useChangedCurrencies(takeCurrencies);
 
   const afterShown = async (invoice: InvoiceRecord | null) => {
@@ -205,6 +215,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
 
   const check = async (): Promise<DocumentProblem | undefined> => {
+    await readMissing();
     if (isReturn && !latest().form.sourceInvoiceId) {
       const problem = await source.load(latest().form.sourceNumber);
       if (problem) return problem;
