@@ -3,6 +3,7 @@
 import { useRef } from 'react';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { ask } from '../../bridge.ts';
+import { noteLookup } from '../../controls/lookups-under-way.ts';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { describeFailure } from '../../failures.ts';
 import { NO_RATES, rateTexts, type RatePair } from './rate-texts.ts';
@@ -44,7 +45,7 @@ export function useDayRates(
   const stored = useRef<StoredRates | null>(null);
   const asked = useRef(0);
 
-  const read = async () => {
+  const readNow = async () => {
     const own = (asked.current += 1);
     const { currencyName } = latest().form;
     const rateDate = dayOf();
@@ -57,6 +58,12 @@ export function useDayRates(
     if (!answer || own !== asked.current) return;
     fill(answer.rates);
     if (answer.missing) setStatus({ state: 'error', message: answer.missing });
+  };
+
+  const read = async () => {
+    const reading = readNow();
+    noteLookup(reading);
+    await reading;
   };
 
   return {

@@ -797,3 +797,24 @@ test('a corrected rate holds for its day, and a renamed currency for the next in
   await page.getByRole('button', { name: 'جديد' }).click();
   await expect.poll(() => page.getByRole('combobox', { name: 'العملة' }).textContent()).toContain('دينار');
 });
+
+test('a save waits for the rate of a currency that was chosen just before', async () => {
+  const currencies = ['SYP', 'USD'].map((currencyName) => ({ currencyName }));
+  const invoice = { ...stored(1, 'بقالة الندى'), currencyName: 'SYP' };
+  let answer = () => {};
+  const isRead = new Promise<void>((done) => (answer = done));
+  const { page, saved } = await openInvoices([invoice], '&invoiceId=1', 1000, {
+    listCurrencies: { ok: true, loading: false, currencies } as never,
+    getCurrencyRateAt: () =>
+      isRead.then(() => ({ ok: true, equivalentRate: '0.5', exchangeRate: '2' }) as never),
+  });
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await page.getByRole('combobox', { name: 'العملة' }).press('ArrowDown');
+  await type(page, 'USD');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await page.waitForTimeout(200);
+  expect(await page.getByRole('alertdialog').count()).toBe(0);
+  answer();
+  await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
+  await expect.poll(() => saved()).toMatchObject({ currencyName: 'USD', exchangeRate: '2.0000000000' });
+});

@@ -8,6 +8,7 @@ import { todayIsoDate } from '../../../shared/dates.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
+import { noteLookup } from '../../controls/lookups-under-way.ts';
 import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
 import { useChangedRecords } from '../../kits/followed-read.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
@@ -193,7 +194,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
 
   const afterShown = async (invoice: InvoiceRecord | null) => {
     void rates.show(invoice && { ...invoice, day: invoice.invoiceDate });
-    void cash.showOf(invoice);
+    noteLookup(cash.showOf(invoice));
     if (!invoice) {
       // A new invoice uses the pattern as it is stored now.
       const before = ownPattern.current;
