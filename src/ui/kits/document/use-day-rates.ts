@@ -19,10 +19,24 @@ export async function askDayRates(
   return { rates: NO_RATES, missing: describeFailure(answer.error, missing) };
 }
 
-interface RatedDocument {
-  latest: () => { form: { currencyName: string } };
-  fill: (rates: RatePair) => void;
+interface TellingDocument {
+  latest: () => { status: StatusLineProps };
   setStatus: (status: StatusLineProps) => void;
+}
+
+/** Says which rates are missing, and takes that back once they are there. Other messages stay. */
+export function useMissingRates({ latest, setStatus }: TellingDocument): (missing?: string) => void {
+  const told = useRef('');
+  return (missing = '') => {
+    if (missing) setStatus({ state: 'error', message: missing });
+    else if (told.current && latest().status.message === told.current) setStatus({});
+    told.current = missing;
+  };
+}
+
+interface RatedDocument extends TellingDocument {
+  latest: () => { form: { currencyName: string }; status: StatusLineProps };
+  fill: (rates: RatePair) => void;
   forShown: <Answer>(answer: Promise<Answer>) => Promise<Answer | undefined>;
 }
 
@@ -38,10 +52,9 @@ export interface DayRates {
   show: (stored: StoredRates | null) => Promise<void>;
 }
 
-export function useDayRates(
-  { latest, fill, setStatus, forShown }: RatedDocument,
-  dayOf: () => string,
-): DayRates {
+export function useDayRates(document: RatedDocument, dayOf: () => string): DayRates {
+  const { latest, fill, forShown } = document;
+  const tellMissing = useMissingRates(document);
   const stored = useRef<StoredRates | null>(null);
   const asked = useRef(0);
 
@@ -57,7 +70,7 @@ export function useDayRates(
     const answer = await forShown(askDayRates(currencyName, rateDate));
     if (!answer || own !== asked.current) return;
     fill(answer.rates);
-    if (answer.missing) setStatus({ state: 'error', message: answer.missing });
+    tellMissing(answer.missing);
   };
 
   const read = async () => {

@@ -3,7 +3,7 @@
 import { useRef } from 'react';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { NO_RATES } from '../../kits/document/rate-texts.ts';
-import { askDayRates } from '../../kits/document/use-day-rates.ts';
+import { askDayRates, useMissingRates } from '../../kits/document/use-day-rates.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import { factorOf, hasRate, type RatedCurrency } from './voucher-rates.ts';
 import { withCurrency, type VoucherState } from './voucher-state.ts';
@@ -17,19 +17,15 @@ interface VoucherRates {
   settle: () => Promise<void>;
 }
 
-export function useVoucherRates({
-  latest,
-  set,
-  fill,
-  setStatus,
-  forShown,
-}: OpenDocument<VoucherState>): VoucherRates {
+export function useVoucherRates(document: OpenDocument<VoucherState>): VoucherRates {
+  const { latest, set, fill, forShown } = document;
+  const tellMissing = useMissingRates(document);
   const read = async (name: string): Promise<RatedCurrency> => {
     const currencyName = normalizeCurrencyCode(name);
     const { entryDate } = latest().form;
     const { rates, missing } = await askDayRates(currencyName, entryDate);
     if (latest().form.entryDate !== entryDate) return read(name);
-    if (missing) setStatus({ state: 'error', message: missing });
+    if (missing) tellMissing(missing);
     return { currencyName, ...rates };
   };
 
@@ -70,8 +66,7 @@ export function useVoucherRates({
         cashCurrency: cashCurrency && follow(cashCurrency),
       };
     });
-    const missing = read.find((one) => one.missing)?.missing;
-    if (missing) setStatus({ state: 'error', message: missing });
+    tellMissing(read.find((one) => one.missing)?.missing);
   };
 
   return {
