@@ -363,6 +363,11 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     place: CellPlace & { step: number },
     answer: Answered<Row> | Promise<Answered<Row>>,
   ): void => {
+    const textNow = () => {
+      const row = rowOf(place.rowId);
+      return row && editedText(columnOf(place.columnId), row);
+    };
+    const asked = textNow();
     const apply = (made: Answered<Row>) => {
       const row = rowOf(place.rowId);
       if (latest.current.isGone || made === undefined || !row) return;
@@ -372,6 +377,8 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     };
     if (!(answer instanceof Promise)) return apply(answer);
     const waiting = answer.then((made) => {
+      // A picker that is closed late empties nothing that was found in its cell meanwhile.
+      if (made === null && textNow() !== asked) return;
       flushSync(() => apply(made));
       // Closed without a choice: the clerk goes on where something is missing, unless he already types elsewhere.
       if (made === null && !latest.current.isGone && !latest.current.typed) focusPlace(place);

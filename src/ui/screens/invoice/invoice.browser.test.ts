@@ -374,6 +374,17 @@ test('a cash account found with Enter is asked for once, and a closed picker lea
   await emit('onLookupPickerCanceled', { pickerType: 'material-picker' });
   await expect.poll(() => hasCursor(cell(page, 'المادة'))).toBe(true);
   expect(await cell(page, 'المادة').inputValue()).toBe('');
+
+  const pickers = () => requests.filter(({ name }) => name === 'openMaterialPickerWindow').length;
+  await type(page, 'شاي');
+  await expect.poll(pickers).toBe(2);
+  await cell(page, 'المادة').click();
+  await type(page, 'رز');
+  await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('أرز بسمتي');
+  await emit('onLookupPickerCanceled', { pickerType: 'material-picker' });
+  await page.keyboard.type('7');
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('7');
+  expect(await cell(page, 'المادة').inputValue()).toBe('أرز بسمتي');
 });
 
 test('who must be renewed first can be sold to once he is', async () => {
