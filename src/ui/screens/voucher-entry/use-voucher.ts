@@ -192,17 +192,26 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     if (latest().id === null) shown.fillUntyped(blank());
   };
 
+  const isPatternKnown = useRef(false);
+  const readPattern = async () => {
+    const pattern = await loadDocumentPattern(traits.patternType, request.patternId);
+    isPatternKnown.current = pattern !== undefined;
+    ownPattern.current = pattern ?? (request.patternId ? null : systemPattern);
+  };
+  /** The server was away when the window was opened. */
+  const readMissing = async () => {
+    if (isPatternKnown.current) return;
+    await readPattern();
+    if (isPatternKnown.current) completeBlank();
+  };
+
   const ready = useRef<Promise<unknown>>(null);
   const start = useEffectEvent(() => {
     void accounts.read();
-    ready.current = Promise.all([
-      loadDocumentPattern(traits.patternType, request.patternId).then((pattern) => {
-        ownPattern.current = pattern ?? (request.patternId ? null : systemPattern);
-      }),
-      readCompany(),
-    ]).then(completeBlank);
+    ready.current = Promise.all([readPattern(), readCompany()]).then(completeBlank);
   });
   useEffect(() => start(), []);
+  useChangedRecords(['company-setting'], () => void readMissing());
   useChangedRecords(['currency', 'currency-bulletin'], () => {
     ready.current = readCompany().then(() => !shown.isChanged() && completeBlank());
   });
@@ -309,6 +318,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
 
   const check = async (): Promise<DocumentProblem | undefined> => {
+    await readMissing();
     await readCashCurrency();
     return checkVoucher(latest().form, traits);
   };
@@ -327,7 +337,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   useHostEvent('onEntryOpenRequested', ({ entryId: id, entryNumber: number, patternId }) => {
     const prepare = async () => {
       const pattern = patternId ? await loadDocumentPattern(traits.patternType, patternId) : null;
-      if (pattern) ownPattern.current = pattern;
+      if (!pattern) return;
+      ownPattern.current = pattern;
+      isPatternKnown.current = true;
     };
     if (id || number) void prepare().then(() => shown.open({ id, number }));
     else void shown.startNew(prepare);
