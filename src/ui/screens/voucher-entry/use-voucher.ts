@@ -202,7 +202,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   const readMissing = async () => {
     if (isPatternKnown.current) return;
     await readPattern();
-    if (isPatternKnown.current) completeBlank();
+    if (!isPatternKnown.current) return;
+    setStatus({});
+    completeBlank();
   };
 
   const ready = useRef<Promise<unknown>>(null);
