@@ -829,3 +829,29 @@ test('a save waits for the rate of a currency that was chosen just before', asyn
   await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
   await expect.poll(() => saved()).toMatchObject({ currencyName: 'USD', exchangeRate: '2.0000000000' });
 });
+
+test('a list of accounts that comes late takes no new name back', async () => {
+  let late = () => {};
+  const isLate = new Promise<void>((done) => (late = done));
+  const listOf = (accountName: string) => ({
+    ...{ ok: true as const, count: 1, accounts: [accountCard(5, '1211', accountName, '', 'customer')] },
+  });
+  const lists = [listOf('قديم'), isLate.then(() => listOf('قديم')), listOf('جديد')];
+  const { page, emit, requests } = await openInvoices([stored(1, 'قديم')], '&invoiceId=1', 1000, {
+    listAccountCards: () => lists.shift()!,
+  });
+  const party = page.getByRole('textbox', { name: 'العميل' });
+  await expect.poll(() => party.inputValue()).toBe('قديم');
+  const reads = () => requests.filter(({ name }) => name === 'listAccountCards').length;
+  for (const before of [1, 2]) {
+    await expect.poll(reads).toBe(before);
+    await page.waitForTimeout(100);
+    await emit('onAccountingDocumentsChanged', {
+      ...{ documentType: 'party-card', database: 'MorDb001', documentId: 5, action: 'update' },
+    });
+  }
+  await expect.poll(() => party.inputValue()).toBe('جديد');
+  late();
+  await page.waitForTimeout(100);
+  expect(await party.inputValue()).toBe('جديد');
+});
