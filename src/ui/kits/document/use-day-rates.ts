@@ -65,7 +65,8 @@ export function useDayRates(document: RatedDocument, dayOf: () => string): DayRa
     if (!currencyName || !rateDate) return;
     const kept = stored.current;
     if (kept && kept.day === rateDate && normalizeKey(kept.currencyName) === normalizeKey(currencyName)) {
-      return fill(rateTexts(kept));
+      fill(rateTexts(kept));
+      return tellMissing();
     }
     const answer = await forShown(askDayRates(currencyName, rateDate));
     if (!answer || own !== asked.current) return;

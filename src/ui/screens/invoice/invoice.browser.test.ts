@@ -787,7 +787,7 @@ test('a corrected rate holds for its day, and a renamed currency for the next in
     getActiveDatabase: () => ({
       ...{ name: 'شركة', file: '', database: 'MorDb001', provider: '', currencyName: base },
     }),
-    getCurrencyRateAt: { ok: true, equivalentRate: '0.1', exchangeRate: '10' } as never,
+    getCurrencyRateAt: { ok: false, error: 'لا يوجد سعر صرف' },
   });
   await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
   const rate = page.getByRole('textbox', { name: 'التعادل', exact: true });
@@ -796,9 +796,10 @@ test('a corrected rate holds for its day, and a renamed currency for the next in
   await expect.poll(() => status(page)).toContain('تم التعديل');
   await page.getByRole('combobox', { name: 'التاريخ' }).focus();
   await type(page, '06/01/2026');
-  await expect.poll(() => rate.inputValue()).toBe('10.00000');
+  await expect.poll(() => status(page)).toBe('لا يوجد سعر صرف');
   await type(page, '05/01/2026');
   await expect.poll(() => rate.inputValue()).toBe('4.00000');
+  expect(await status(page)).toBe('');
 
   base = 'دينار';
   await emit('onAccountingDocumentsChanged', {
