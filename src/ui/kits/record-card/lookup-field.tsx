@@ -9,9 +9,10 @@ import type { RecordCard } from './use-record-card.ts';
 import { describeFailure } from '../../failures.ts';
 
 interface LookupFieldProps<Form, Item> {
-  card: Pick<RecordCard<never, Form>, 'form' | 'set' | 'setStatus'>;
+  card: Pick<RecordCard<never, Form>, 'form' | 'set' | 'setStatus' | 'problem'>;
   field: TextField<Form>;
   label: string;
+  required?: boolean;
   pickLabel: string;
   /** The records that may be meant, with their article: "المجموعات". */
   records: string;
@@ -33,7 +34,7 @@ interface LookupFieldProps<Form, Item> {
 }
 
 export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
-  const { card, field, label, pickLabel, records, list, searched, except } = props;
+  const { card, field, label, required, pickLabel, records, list, searched, except } = props;
   const { alongWith, onFound, onUnclear, onPick, error } = props;
   const value = card.form[field] as string;
   const text = value.trim();
@@ -60,9 +61,10 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
     onPick(isNamed ? '' : text);
   };
   return (
-    <Field label={label} error={error}>
+    <Field label={label} required={required} error={error}>
       <PickerInput
         value={value}
+        {...(card.problem?.field === field && { 'aria-invalid': true })}
         pickLabel={pickLabel}
         onChange={({ target }) =>
           card.set({ [field]: target.value, ...alongWith?.(target.value) } as unknown as Partial<Form>)

@@ -122,6 +122,7 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
               card={card}
               field="groupName"
               label="المجموعة"
+              required
               pickLabel="اختيار مجموعة"
               records="المجموعات"
               list={() => replyOf(ask('listMaterialGroups'), 'groups')}

@@ -71,6 +71,12 @@ test('a missing number is shown with its tab, where the cursor waits for it', as
   expect(await page.getByRole('status').textContent()).toBe('رقم المادة مطلوب');
   await page.getByRole('tab', { name: 'الوحدات' }).click();
   await page.getByLabel('الوحدة 1', { exact: true }).waitFor();
+
+  await page.getByRole('tab', { name: 'البيانات الأساسية' }).click();
+  await page.getByLabel('رقم المادة').fill('M-3');
+  await page.getByLabel('اسم المادة', { exact: true }).fill('زيت نخيل');
+  await page.keyboard.press('Control+s');
+  await page.getByLabel('المجموعة', { exact: true }).and(page.locator(':focus')).waitFor();
 });
 
 test('another factor of a unit that documents use is asked about', async () => {
