@@ -57,15 +57,21 @@ export function dayByKey(day: string, key: string): string | null {
   }
 }
 
+/** Nobody means next December when January has just begun. */
+const MOST_DAYS_AHEAD = 330;
+
 /**
- * The day that typed digits name, as it is written: "5", "15/3", "1503", "15/3/26". What is left out is that of `day`. Null
- * as long as there is no such day.
+ * The day that typed digits name, as it is written: "5", "15/3", "1503", "15/3/26". What is left out is that of `day`, but
+ * "28/12" on the fifth of January is a week old. Null as long as there is no such day.
  */
 export function dayByTyping(day: string, typed: string): string | null {
   const parts = /\D/.test(typed) ? typed.split(/\D/) : [typed.slice(0, 2), typed.slice(2, 4), typed.slice(4)];
   const [date = '', month = '', year = ''] = parts;
   if (![0, 2, 4].includes(year.length)) return null;
-  const wholeYear = day.slice(0, 4 - year.length) + year;
-  const named = [wholeYear, (month || day.slice(5, 7)).padStart(2, '0'), date.padStart(2, '0')].join('-');
+  const inYear = (wholeYear: string) =>
+    [wholeYear, (month || day.slice(5, 7)).padStart(2, '0'), date.padStart(2, '0')].join('-');
+  const next = inYear(day.slice(0, 4 - year.length) + year);
+  const isTooFar = year === '' && next > addDays(day, MOST_DAYS_AHEAD);
+  const named = isTooFar ? inYear(String(Number(day.slice(0, 4)) - 1)) : next;
   return todayIsoDate(toDate(named)) === named ? named : null;
 }

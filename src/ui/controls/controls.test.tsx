@@ -33,6 +33,16 @@ test.each([
   ['3102', null],
 ])('%s typed in March 2026 names %s', (typed, day) => expect(dayByTyping('2026-03-28', typed)).toBe(day));
 
+test.each([
+  ['28/12', '2026-12-28'],
+  ['2812', '2026-12-28'],
+  ['28/12/27', '2027-12-28'],
+  ['30/11', '2027-11-30'],
+  ['3', '2027-01-03'],
+])('%s typed on the fifth of January 2027 names %s', (typed, day) =>
+  expect(dayByTyping('2027-01-05', typed)).toBe(day),
+);
+
 test('a month without such a day gives its last one', () => {
   expect(addMonths('2026-01-31', 1)).toBe('2026-02-28');
 });
