@@ -13,20 +13,22 @@ interface ButtonProps extends ComponentProps<'button'> {
   busy?: boolean;
 }
 
-/** Presses the window's button with the sign for saving: see window.tsx. */
+/** With Ctrl they press the window's first button of that sign: see window.tsx. */
+const letters: Partial<Record<IconName, string>> = { save: 'S', new: 'N' };
 export const SAVE_KEYS = 'Control+S';
 
 export function Button({ kind, icon, label, busy = false, children, onClick, ...rest }: ButtonProps) {
   // When the work has ended.
   useEffect(() => (busy ? returnToField : undefined), [busy]);
+  const letter = icon && letters[icon];
   const classes = ['btn', kind && `btn--${kind}`, !children && 'btn--icon'].filter(Boolean).join(' ');
   return (
     <button
       type="button"
       className={classes}
       aria-label={label}
-      title={label ?? (icon === 'save' ? 'Ctrl+S' : undefined)}
-      aria-keyshortcuts={icon === 'save' ? SAVE_KEYS : undefined}
+      title={label ?? (letter && `Ctrl+${letter}`)}
+      aria-keyshortcuts={letter && `Control+${letter}`}
       aria-busy={busy || undefined}
       aria-disabled={busy || undefined}
       onClick={(event) => (busy ? event.preventDefault() : onClick?.(event))}

@@ -3,7 +3,6 @@
 import { useEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
 import { bridge } from '../bridge.ts';
 import { BrandMark } from './brand-mark.tsx';
-import { SAVE_KEYS } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 import { pressByKey } from './press-by-key.ts';
 
@@ -70,8 +69,8 @@ function subscribeToFocus(notify: () => void): () => void {
 }
 
 /**
- * The X is no stop of Tab, and from the last line of a document "حفظ" is hundreds of stops away: both have the key that
- * they have in all programs.
+ * The X is no stop of Tab, and from the last line of a document "حفظ" and "جديد" are hundreds of stops away: they have the
+ * keys that they have in all programs.
  */
 function useWindowKeys() {
   const frame = useRef<HTMLElement>(null);
@@ -80,7 +79,9 @@ function useWindowKeys() {
       const { key, code, ctrlKey, altKey, shiftKey, repeat } = event;
       if (!ctrlKey || altKey || shiftKey || repeat) return;
       const selector =
-        key === 'F4' ? '.window-button--close' : code === 'KeyS' && `[aria-keyshortcuts="${SAVE_KEYS}"]`;
+        key === 'F4'
+          ? '.window-button--close'
+          : /^Key[SN]$/.test(code) && `[aria-keyshortcuts="Control+${code.at(-1)}"]`;
       const button = selector && frame.current?.querySelector<HTMLButtonElement>(selector);
       if (!button) return;
       event.preventDefault();

@@ -54,6 +54,9 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   const print = async () => {
     if (await shown.isReadable()) onPrint?.();
   };
+  const startNew = async () => {
+    if (!(await shown.startNew())) returnToField();
+  };
   const find = (text: string) => {
     if (onFind && !isDigitsOnly(text)) onFind(text);
     else if (/\p{L}/u.test(text)) void shown.open({ number: text.trim() });
@@ -127,7 +130,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
             >
               {working === 'save' ? savingLabel : 'حفظ'}
             </Button>
-            <Button icon="new" disabled={working === 'save'} onClick={() => void shown.startNew()}>
+            <Button icon="new" disabled={working === 'save'} onClick={() => void startNew()}>
               جديد
             </Button>
             <Button

@@ -223,6 +223,14 @@ test('a corrected invoice keeps its cursor when the clerk comes back to it from 
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
   expect(await hasCursor(cell(page, 'الكمية'))).toBe(true);
+
+  // And goes on to the next new one.
+  await page.keyboard.press('Control+n');
+  await expect.poll(() => box.inputValue()).toBe('3');
+  expect(await hasCursor(page.getByRole('textbox', { name: 'العميل' }))).toBe(true);
+  await type(page, 'ندى', '1', '2');
+  await page.keyboard.press('Control+n'); // the test's host says that he stays
+  await expect.poll(() => hasCursor(cell(page, 'سعر الوحدة'))).toBe(true);
 });
 
 test('a price typed over the suggested one replaces it, however late that one comes', async () => {
