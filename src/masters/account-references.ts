@@ -1,6 +1,7 @@
 /** Where an account's name stands beside its card: in documents, below it in the chart, and in settings. */
 import type { AccountCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { accountingAutoPostingLines, accountingAutoPostings } from '../schema/accounting.ts';
 import { accountCards } from '../schema/accounts.ts';
 import { namesParty } from '../schema/card-references.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
@@ -8,7 +9,7 @@ import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-refer
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
 import { assertNoPatternProposes } from './pattern-defaults.ts';
-import { findReference, referencesTo, renameReferences } from './references.ts';
+import { findReference, referencesTo, renameReferences, type CardReference } from './references.ts';
 
 const accountReferences = referencesTo(accountCards);
 const partyNames = accountReferences.filter(namesParty);
@@ -92,6 +93,12 @@ export function settingReferencesAccount(
   );
 }
 
+/** An invoice keeps the accounts of its pattern and its cash account in a text: its entry alone names them by their ids. */
+const entriesOfInvoices: CardReference = {
+  ...{ table: accountingAutoPostingLines.name, id: 'account_id', text: null },
+  ...{ documents: accountingAutoPostings.name, holdsBack: true },
+};
+
 export async function assertAccountCanBeDeleted(
   client: SqlServerClient,
   account: AccountName,
@@ -103,7 +110,7 @@ export async function assertAccountCanBeDeleted(
   const isUsed =
     settings.some((setting) => settingReferencesAccount(setting.setting_value, id, names)) ||
     (await findReference(client, partyNames, { id, texts: [name] })) ||
-    (await findReference(client, accountLabels, { id, texts: names })) ||
+    (await findReference(client, [...accountLabels, entriesOfInvoices], { id, texts: names })) ||
     (await hasChildren(client, name));
   if (isUsed) throw new Error(ACCOUNT_DELETE_REFERENCE_ERROR);
   await assertNoPatternProposes(client, 'الحساب', id, ({ accountIds }) => Object.values(accountIds));

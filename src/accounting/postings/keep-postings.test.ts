@@ -11,6 +11,8 @@ import {
 } from '../../documents/testing/invoices.ts';
 import { bringEngineUpToDate } from '../engine.ts';
 import { saveCompanySetting } from '../../settings/company-settings.ts';
+import { deleteAccountCard } from '../../masters/accounts.ts';
+import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../../shared/documents/stored-references.ts';
 import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { rebuildUnifiedPostingForDocument } from './keep-postings.ts';
 
@@ -157,4 +159,9 @@ SELECT id, $1, $2, $3 FROM currencies WHERE currency_name = N'TRY'`,
   expect(await readRate()).toBe(1 / 25);
   await company.query('DELETE FROM currency_rate_bulletins');
   expect(await readRate()).toBe(1 / 25);
+});
+
+test('an account that an invoice has moved can not be deleted, though no column of the invoice names it', async () => {
+  const [purchases] = await company.query("SELECT id FROM account_cards WHERE account_number = N'31'");
+  await expect(deleteAccountCard(Number(purchases!.id))).rejects.toThrow(ACCOUNT_DELETE_REFERENCE_ERROR);
 });
