@@ -55,10 +55,10 @@ test('a period that ends before it begins is refused; the material is found by a
   expect(await findAccessibilityFaults(page)).toEqual([]);
   expect(requests.some(({ name }) => name === 'listMaterialCards')).toBe(false);
   await begin('2026-01-01');
-  await page.getByLabel('المادة').fill('M-12');
+  await page.getByLabel('المادة').fill('M-1');
   await show.click();
   await page.getByText('يوجد أكثر من مادة مطابقة').waitFor();
-  expect(requests.at(-1)).toMatchObject({ name: 'openMaterialPickerWindow', argument: { search: 'M-12' } });
+  expect(requests.at(-1)).toMatchObject({ name: 'openMaterialPickerWindow', argument: { search: 'M-1' } });
   await page.getByLabel('المادة').fill('صابون');
   await show.click();
   await page.getByRole('group', { name: 'نطاق تقرير التصنيع' }).getByText('M-120 - صابون غار').waitFor();
