@@ -313,7 +313,9 @@ export const INVOICE_DOCUMENT_PATTERN_IDS: ReadonlySet<string> = new Set([
 ] satisfies SystemPatternId[]);
 
 /** Accounts of the default chart. */
-const cash = '131 - الصندوق';
+/** The cash account with which all patterns begin. */
+export const FIRST_CASH_ACCOUNT = '131 - الصندوق';
+const cash = FIRST_CASH_ACCOUNT;
 const additions = '33 - مصاريف نقل المشتريات';
 const income = '601 - ايرادات مختلفة';
 const earned = '34 - الحسم المكتسب';

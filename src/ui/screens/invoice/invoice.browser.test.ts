@@ -361,6 +361,17 @@ test('a cash invoice keeps the cash account that its window showed, whatever is 
   await expect.poll(() => field.inputValue()).toBe('131 - الصندوق');
 });
 
+test('a pattern with a cash box of its own proposes that one, and not the one of the company', async () => {
+  const [box, branch] = [accountCard(7, '131', 'الصندوق'), accountCard(8, '13102', 'صندوق الفرع')];
+  const ofBranch = { ...pattern, accounts: { ...pattern.accounts, cash: '13102 - صندوق الفرع' } };
+  const { page } = await openInvoices([], '', 1000, {
+    listAccountCards: { ok: true, count: 2, accounts: [box, branch] },
+    getDocumentPatterns: { ok: true, settings: { version: 7, patterns: [ofBranch] } as never },
+  });
+  const field = page.getByRole('textbox', { name: 'حساب النقدية' });
+  await expect.poll(() => field.inputValue()).toBe('13102 - صندوق الفرع');
+});
+
 test('a cash account found with Enter is asked for once, and a closed picker leaves the cursor where it was asked', async () => {
   const cash = { ...accountCard(7, '131', 'الصندوق'), accountId: 7 };
   const { page, emit, requests } = await openInvoices([], '', 1000, {

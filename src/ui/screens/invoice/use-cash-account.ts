@@ -1,9 +1,9 @@
 /**
- * Where a cash invoice's money goes. New ones propose the company's cash account, which the host remembers for all windows;
- * a stored one shows its own.
+ * Where a cash invoice's money goes. New ones propose that of their pattern, or the company's cash account, which the host
+ * remembers for all windows; a stored one shows its own.
  */
 
-import { useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
 import {
   accountLabel,
@@ -11,12 +11,16 @@ import {
   toAccountRef,
   type AccountRef,
 } from '../../../shared/accounts/accounts.ts';
+import { FIRST_CASH_ACCOUNT } from '../../../shared/documents/document-patterns.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { ask } from '../../bridge.ts';
+import { noteLookup } from '../../controls/lookups-under-way.ts';
 import { describeFailure } from '../../failures.ts';
 import type { Accounts } from '../../kits/document/use-accounts.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
+import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { pick } from '../../pick.ts';
+import type { InvoiceState } from './invoice-form.ts';
 
 export interface CashAccount {
   text: string;
@@ -33,8 +37,14 @@ export interface CashAccount {
   latest: () => AccountRef | null;
 }
 
+const numberIn = (label: string): string => label.split('-')[0]!.trim();
+
+/** Such as the cash box of a branch. The account that all patterns begin with leaves the choice to the company. */
+const withOwnAccount = (pattern: InvoicePattern | null): InvoicePattern | null =>
+  pattern && numberIn(pattern.accounts.cash) !== numberIn(FIRST_CASH_ACCOUNT) ? pattern : null;
+
 export function useCashAccount(
-  { fail, setStatus, forShown }: Pick<OpenDocument<object>, 'fail' | 'setStatus' | 'forShown'>,
+  { fail, setStatus, forShown, form, latest }: OpenDocument<InvoiceState>,
   accounts: Accounts,
 ): CashAccount {
   const ofCompany = useRef<AccountRef | null>(null);
@@ -76,6 +86,21 @@ export function useCashAccount(
     take(null);
     return false;
   };
+  const showOf = async (invoice: InvoiceRecord | null) => {
+    const ofStored = invoice && isCashPayment(invoice.paymentType) ? invoice.patternSnapshot : null;
+    const own = invoice ? ofStored : withOwnAccount(latest().form.pattern);
+    const id = own?.accountIds.cash ?? '';
+    const label = own?.accounts.cash ?? '';
+    if (!id && !label) return show(ofCompany.current);
+    const card = await forShown(
+      accounts.read().then((cards) => cards.find((one) => String(one.id) === id) ?? accounts.find(label)),
+    );
+    if (card !== undefined) show(card ? toAccountRef(card) : ofCompany.current);
+  };
+  const followPattern = useEffectEvent(() => {
+    if (latest().id === null) noteLookup(showOf(null));
+  });
+  useEffect(() => followPattern(), [form.pattern]);
   return {
     text,
     setText: (typed) => {
@@ -93,16 +118,7 @@ export function useCashAccount(
     pick: choose,
     read,
     isKnown: async () => account.current !== null || read(),
-    showOf: async (invoice) => {
-      const own = invoice && isCashPayment(invoice.paymentType) ? invoice.patternSnapshot : null;
-      const id = own?.accountIds.cash ?? '';
-      const label = own?.accounts.cash ?? '';
-      if (!id && !label) return show(ofCompany.current);
-      const card = await forShown(
-        accounts.read().then((cards) => cards.find((one) => String(one.id) === id) ?? accounts.find(label)),
-      );
-      if (card !== undefined) show(card ? toAccountRef(card) : ofCompany.current);
-    },
+    showOf,
     latest: () => account.current,
   };
 }
