@@ -82,10 +82,6 @@ beforeAll(async () => {
 VALUES ('${company.databaseName}', N'شركة', N'SYP')`,
     ),
   );
-  await company.query(
-    `DELETE FROM fiscal_periods; DELETE FROM fiscal_years;
-INSERT INTO fiscal_years (year_code, date_from, date_to, status, is_current) VALUES (N'2026', '2026-01-01', '2026-12-31', N'open', 1)`,
-  );
   await prepareInvoices();
   prepareEntries();
   await saveCurrency({ currencyName: 'USD', rate: '0.0001' });
