@@ -306,7 +306,8 @@ test('a part is looked at again after a change of any table that it reads', asyn
     const read = companyTables.filter(({ name }) =>
       new RegExp(`\\b(FROM|JOIN) (dbo\\.)?${name}\\b`).test(statements),
     );
-    for (const { name } of read.filter((table) => !table.name.startsWith('morvane_'))) {
+    const isOfProofs = (name: string) => name.startsWith('morvane_') || name === 'year_closing_runs';
+    for (const { name } of read.filter((table) => !isOfProofs(table.name))) {
       await bringEngineUpToDate(engineCompany());
       await company.query(
         `UPDATE morvane_connector_table_versions SET change_version = change_version + 1 WHERE table_name = $1;

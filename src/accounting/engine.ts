@@ -28,6 +28,7 @@ import {
   disprovePart,
   finishLook,
   holdTableVersions,
+  isKeptAsEnded,
   isLatestLook,
   keepPartsProven,
   readProvenParts,
@@ -189,8 +190,12 @@ export async function bringEngineUpToDate(
   let updatedOperations = 0;
   for (const part of Object.keys(parts) as DerivedPart[]) {
     if (only && !only.includes(part)) continue;
-    const proven = await withCompanyClient(company.databaseName, readProvenParts);
-    if (lookAtAll || !proven.has(part)) updatedOperations += await lookAtPart(company, part);
+    const isRight = await withCompanyClient(
+      company.databaseName,
+      async (client) =>
+        (await readProvenParts(client)).has(part) && (!lookAtAll || (await isKeptAsEnded(client, part))),
+    );
+    if (!isRight) updatedOperations += await lookAtPart(company, part);
   }
   return updatedOperations;
 }

@@ -76,3 +76,19 @@ test('a look proves nothing when something changed meanwhile, or a later look be
   expect(await look('costing', changeMaterials)).toBe(false);
   expect(await look('costing', () => look('costing'))).toBe(false);
 });
+
+test('what was proven under other rules counts for nothing, until the year was ended', async () => {
+  const setRules = (rules: string) => company.query(`UPDATE morvane_derived_parts SET rules = ${rules}`);
+  await setRules('rules - 1');
+  expect(await readProven()).toEqual([]);
+  await setRules('rules + 1');
+  expect(await readProven()).toEqual([]);
+  await look('postings');
+  await look('costing');
+  await setRules('rules - 1');
+  const [year] = await company.query('SELECT TOP (1) id FROM fiscal_years');
+  await company.query(`INSERT INTO year_closing_runs (fiscal_year_id, status) VALUES ($1, N'completed')`, [
+    year?.id,
+  ]);
+  expect(await readProven()).toEqual(['costing', 'postings']);
+});

@@ -2,13 +2,15 @@
  * What the program remembers of the rows that it derives from documents: for each part of them, such as the costing,
  * at which counts of changes its source tables stood when the part was known to agree with them.
  */
-import { bigint, bit, table, text } from './engine/form.ts';
+import { bigint, bit, int, table, text } from './engine/form.ts';
 
 export const derivedParts = table('morvane_derived_parts', {
   part: text(40).primaryKey(),
   is_proven: bit().default(false),
   /** Of the last look at the whole part: an older one that ends now proves nothing. */
   run_id: text(36).default(''),
+  /** The number of the rules under which it was looked at. */
+  rules: int().default(0),
 });
 
 export const derivedPartTables = table(
