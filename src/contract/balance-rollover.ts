@@ -83,6 +83,8 @@ export interface BalanceRolloverResult {
 }
 
 export const balanceRolloverRequests = {
+  /** The last day of the open file's year, until that is ended. */
+  correctFileYear: withArgument<string, BridgeResult>(),
   getBalanceRolloverPreview: withoutArgument<BridgeResult<{ preview: BalanceRolloverPreview }>>(),
   /** Asks for the consent first. A moment after the answer the new file is the open one. */
   runBalanceRollover: withArgument<

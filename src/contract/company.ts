@@ -128,8 +128,8 @@ export const companyRequests = {
   /** The company being signed in to, else the open one. */
   getActiveDatabase: withoutArgument<CompanyFile | null>(),
   hasActiveDatabase: withoutArgument<boolean>(),
-  /** Of the open company; null: the running one. */
-  getFileYear: withoutArgument<BridgeResult<{ year: FileYear | null }>>(),
+  /** Of the open company. */
+  getFileYear: withoutArgument<BridgeResult<{ year: FileYear }>>(),
   /** A company file is being chosen. */
   getDatabaseSelectionState: withoutArgument<boolean>(),
   /** False: windows still work on it, and the user has been told. */

@@ -18,12 +18,17 @@ export interface CompanyFile {
   currencyName?: string;
 }
 
-/** Of a company file that doesn't hold the running year. */
 export interface FileYear {
+  /** That of its last day. */
   yearCode: string;
+  dateFrom: string;
+  dateTo: string;
   isEnded: boolean;
-  /** Name of the file in which the work goes on. */
+  /** The file in which the work goes on, once the year was ended. */
   nextFile: string;
+  nextDatabase: string;
+  /** Empty where no year's end has made the file. */
+  previousDatabase: string;
 }
 
 /** What windows know of a user. */

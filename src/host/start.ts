@@ -11,7 +11,7 @@ import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { registerDocumentServices } from '../data/saving/document-services.ts';
 import {
   setAccountingEngineRefresh,
-  setEndedYearConfirmation,
+  setFileYearConfirmation,
   setSignInConfirmation,
   setWayBackIn,
 } from '../data/saving/save-path.ts';
@@ -38,7 +38,7 @@ import { fitAllWindowsToDisplays } from './windows/display.ts';
 import { setDocumentPatternReader } from './windows/initial-pattern.ts';
 import { ensureMenuOverlayWindow } from './windows/menu-overlay.ts';
 import { openWindow } from './windows/open.ts';
-import { confirmEndedYear, tellYearEnd } from './year-end.ts';
+import { confirmFileYear, tellYearEnd } from './year-end.ts';
 import { focusChildWindow, waitForChildWindowReady } from './windows/showing.ts';
 
 /** `programs` is the folder of the built programs and pages. */
@@ -68,7 +68,7 @@ export async function startProgram(programs: string): Promise<void> {
 
   setSignInConfirmation(confirmSignIn);
   setWayBackIn(leadBackIn);
-  setEndedYearConfirmation(confirmEndedYear);
+  setFileYearConfirmation(confirmFileYear);
   setForeignChangesFollower((databaseName, tables) => {
     tellYearEnd(databaseName, tables).catch((error: unknown) =>
       console.warn('Could not look whether the year was ended:', error),

@@ -1,6 +1,6 @@
 /** What the host holds once for the whole program. All of it ends with the process. */
 import type { Desktop, DesktopWindow } from '../../platform/desktop/types.ts';
-import type { CompanyFile } from '../contract/records.ts';
+import type { CompanyFile, FileYear } from '../contract/records.ts';
 
 let theDesktop: Desktop | null = null;
 
@@ -22,8 +22,8 @@ export interface HostState {
   menuOverlayWindow: DesktopWindow | null;
   /** A company file is being chosen. */
   databaseSelectionInProgress: boolean;
-  /** The open file's year, once it was ended: reports end there, and not today. */
-  endedYear: { databaseName: string; yearCode: string } | null;
+  /** The open file's: what windows propose begins and ends with it. */
+  fileYear: ({ databaseName: string } & FileYear) | null;
   /** The sign-in succeeded: the main window learns of the company when the password window closes. */
   signedInDatabase: CompanyFile | null;
   /** Why the program could not start as it should; the connection window shows it. */
@@ -36,7 +36,7 @@ export const state: HostState = {
   splashWindow: null,
   menuOverlayWindow: null,
   databaseSelectionInProgress: false,
-  endedYear: null,
+  fileYear: null,
   signedInDatabase: null,
   startupError: '',
 };

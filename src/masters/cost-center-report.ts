@@ -3,7 +3,7 @@ import type { CostCenterMovement, CostCenterReportRequest } from '../contract/ma
 import { withCompanyClient } from '../data/clients.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
-import { formatDatabaseDate, getDocumentDateValue, todayIsoDate } from '../shared/dates.ts';
+import { formatDatabaseDate, getDocumentDateValue } from '../shared/dates.ts';
 import { documentKinds } from '../shared/documents/document-kinds.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
@@ -29,9 +29,8 @@ export async function readCostCenterReport(
   request: CostCenterReportRequest,
 ): Promise<{ rows: CostCenterMovement[] }> {
   const databaseName = requireActiveDatabaseName();
-  const today = todayIsoDate();
-  const fromDate = getDocumentDateValue(request.fromDate, `${today.slice(0, 4)}-01-01`);
-  const toDate = getDocumentDateValue(request.toDate, today);
+  const fromDate = getDocumentDateValue(request.fromDate, '1900-01-01');
+  const toDate = getDocumentDateValue(request.toDate, '9999-12-31');
   const wanted: readonly string[] = Array.isArray(request.sources) ? request.sources : ['journal', 'opening'];
   const sources = (Object.keys(sourceTables) as Source[]).filter((source) => wanted.includes(source));
   if (!sources.length) return { rows: [] };

@@ -1,6 +1,6 @@
 /** What the host tells a window in its address. */
 
-import { todayIsoDate } from '../shared/dates.ts';
+import { periodOfYear, type ReportPeriod } from '../shared/report-period.ts';
 import type { DocumentPattern } from '../shared/documents/document-patterns.ts';
 import { parseStoredJsonObject } from '../shared/values.ts';
 
@@ -54,17 +54,16 @@ export const readBomCardParams = () => readParams('action', 'bomId');
 export const readPartyCardParams = () =>
   readParams('accountId', 'accountNumber', 'accountName', 'partyType', 'currencyName', 'notes');
 
-/** Today, or the last day of the file's year once that was ended: nothing of the file lies behind it. */
-export const lastReportDay = (): string => {
-  const endedYear = readWindowParam('endedYear');
-  return endedYear ? `${endedYear}-12-31` : todayIsoDate();
-};
+/** What reports propose, worked out at each call: windows stay open over midnight. */
+export const proposedPeriod = (): ReportPeriod =>
+  periodOfYear({ firstDay: readWindowParam('yearFrom'), lastDay: readWindowParam('yearTo') });
 
-/** From the first of January on, unless the address says otherwise. */
-export function readReportPeriodParams(today = lastReportDay()): { fromDate: string; toDate: string } {
+/** The file's own days, unless the address names others. */
+export function readReportPeriodParams(): ReportPeriod {
+  const { fromDate, toDate } = proposedPeriod();
   return {
-    fromDate: readWindowParam('fromDate') || `${today.slice(0, 4)}-01-01`,
-    toDate: readWindowParam('toDate') || today,
+    fromDate: readWindowParam('fromDate') || fromDate,
+    toDate: readWindowParam('toDate') || toDate,
   };
 }
 

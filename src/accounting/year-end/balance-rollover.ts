@@ -26,6 +26,9 @@ function addYears(date: string, years: number): string {
   return isoDate(moved);
 }
 
+/** Of the twelve months that end with this day. */
+export const buildFirstDay = (lastDay: string): string => addYears(addDays(lastDay, 1), -1);
+
 export interface NextFiscalYear {
   yearCode: string;
   dateFrom: string;
@@ -42,7 +45,7 @@ export function buildNextFiscalYear(year: object = {}): NextFiscalYear {
   return {
     yearCode: Number.isNaN(code) ? dateFrom.slice(0, 4) : String(code + 1),
     dateFrom,
-    dateTo: addYears(sourceTo, 1),
+    dateTo: addDays(addYears(dateFrom, 1), -1),
     sourceFrom,
     sourceTo,
   };

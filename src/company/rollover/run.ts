@@ -26,7 +26,7 @@ import { appUsers, companyProfile } from '../../schema/users.ts';
 import { cleanText } from '../../shared/values.ts';
 import { COMPANY_COLUMNS, mapCompanyRow, type CompanyRow } from '../catalog.ts';
 import { makeDatabase } from '../creation.ts';
-import { noteNextFile } from './file-year.ts';
+import { noteNextFile, notePreviousFile } from './file-year.ts';
 import { assertRolloverDatabaseName, copyRolloverMasterData, holdRolloverTables } from './master-data.ts';
 import {
   configureRolloverTargetFiscalYear,
@@ -103,6 +103,7 @@ async function fillFile<Result>(
       ...{ source, target, targetDatabaseName, targetDescriptiveName },
       sourceDatabaseName: company.database,
     });
+    await notePreviousFile(target, company);
     await configureRolloverTargetFiscalYear(target, nextFiscalYear);
     const openingEntry =
       retainedAccount && (await createRolloverOpeningEntry(target, state, retainedAccount));

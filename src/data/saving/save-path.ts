@@ -10,6 +10,7 @@ import type {
 } from '../../contract/saved-documents.ts';
 import { getLocalDeviceId } from '../../local/revisions.ts';
 import { normalizeCurrencyRatesForStorage } from '../../shared/currencies/currency-rates.ts';
+import { todayIsoDate } from '../../shared/dates.ts';
 import {
   getDocumentDescriptor,
   getWindowAccountingDocumentType,
@@ -61,11 +62,25 @@ export function setSignInConfirmation(confirm: typeof confirmSignIn): void {
   confirmSignIn = confirm;
 }
 
-let confirmEndedYear: (databaseName: string) => Promise<void> = () => Promise.resolve();
+/** Empty where the day doesn't matter. An opening may lie before the year of its file. */
+export interface DocumentDay {
+  day: string;
+  isOpening: boolean;
+}
 
-/** The next year's file has taken over the balances: what is changed here afterwards doesn't reach it. */
-export function setEndedYearConfirmation(confirm: typeof confirmEndedYear): void {
-  confirmEndedYear = confirm;
+let confirmFileYear: (databaseName: string, document: DocumentDay) => Promise<void> = () => Promise.resolve();
+
+/** What is saved in an ended year, or outside that of the file, doesn't reach the next year's file. */
+export function setFileYearConfirmation(confirm: typeof confirmFileYear): void {
+  confirmFileYear = confirm;
+}
+
+const OPENINGS: readonly DocumentKind[] = ['opening-entry', 'beginning-inventory'];
+
+function dayOf({ kind, documentType, payload }: DocumentOperation): DocumentDay {
+  const { entryDate, invoiceDate, operationDate } = payload as Record<string, unknown>;
+  const day = cleanText(entryDate ?? invoiceDate ?? operationDate) || todayIsoDate();
+  return { day: kind === 'delete' ? '' : day, isOpening: OPENINGS.includes(documentType) };
 }
 
 let leadBackIn: (ended: SessionHandle | null) => void = () => undefined;
@@ -202,7 +217,7 @@ async function runMutation(
     ensureMultiUserDocumentSchema(client, databaseName, documentType),
   );
   const isQueued = operation.queuedAtRevision !== undefined;
-  if (!isQueued && namesOf(documentType).dateColumn) await confirmEndedYear(databaseName);
+  if (!isQueued && namesOf(documentType).dateColumn) await confirmFileYear(databaseName, dayOf(operation));
   // What has waited on this desktop is compared by its revision.
   const { known, isNew = false } = operation;
   const isDeletion = operation.kind === 'delete';

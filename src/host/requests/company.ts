@@ -11,17 +11,16 @@ import {
   recoverCompanyPassword,
   rotateActiveRecoveryCode,
 } from '../../company/recovery.ts';
-import { readFileYear } from '../../company/rollover/file-year.ts';
 import { createSafetyBackupForDatabase, getBackupFolder } from '../../company/safety-backups.ts';
 import { checkSignIn } from '../../company/sign-in.ts';
 import { tellAllMayHaveChanged } from '../../data/change-listener.ts';
-import { withCompanyClient } from '../../data/clients.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { connectSqlServer, getSqlServerStatus, waitForChosenServer } from '../sql-server.ts';
 import { showMessage } from '../questions.ts';
 import { tellWrongClock } from '../wrong-clock.ts';
+import { readOpenYear } from '../year-end.ts';
 import { state } from '../state.ts';
 import {
   closeCompanyWindows,
@@ -71,15 +70,7 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
   }, 'تعذر حذف ملف الشركة'),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
   hasActiveDatabase: () => session.activeDatabase !== null,
-  getFileYear: readRecord(
-    'year',
-    async (databaseName) => {
-      const year = await withCompanyClient(databaseName, readFileYear);
-      state.endedYear = year?.isEnded ? { databaseName, yearCode: year.yearCode } : null;
-      return year;
-    },
-    'تعذر قراءة السنة المالية',
-  ),
+  getFileYear: readRecord('year', readOpenYear, 'تعذر قراءة السنة المالية'),
   getDatabaseSelectionState: () => state.databaseSelectionInProgress,
   async closeActiveDatabase(from) {
     const blocked = getCompanySwitchBlockedMessage(from);
@@ -192,6 +183,7 @@ async function signIn(request: SignIn, from: Caller) {
   if (isSwitch) closeCompanyWindows();
   else tellAllMayHaveChanged(company.database);
   if (!offline) {
+    await readOpenYear(company.database).catch(() => undefined);
     createSafetyBackupForDatabase(company.database).catch((error: unknown) =>
       console.error('Automatic backup failed:', error),
     );

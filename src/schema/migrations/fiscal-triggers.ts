@@ -54,3 +54,8 @@ END`),
 /** For rows from before the triggers. */
 export const classifyJournalEntries = `${stamp}
   FROM dbo.journal_entries AS target${classification('target.entry_date')};`;
+
+/** Each is stamped anew, after the days of the year were corrected. */
+export const touchStampedDocuments = Object.entries(STAMPED_TABLES).map(
+  ([table, dateColumn]) => `UPDATE ${tableName(table)} SET ${dateColumn} = ${dateColumn};`,
+);

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { readReportPeriodParams } from '../window-params.ts';
 import { addMonths, dayByKey, dayByTyping, monthTitle, monthWeeks } from './calendar-days.ts';
 import { placeCalendar, placeList } from './popup.ts';
 import { flattenOptionChildren } from './selects.tsx';
@@ -99,7 +98,3 @@ test.each([
   ['100', 210],
   [300.6, 301],
 ])('a stored tree width of %s is %d', (stored, width) => expect(clampTreeWidth(stored)).toBe(width));
-
-test('a report begins with the year unless its window says otherwise', () => {
-  expect(readReportPeriodParams('2026-05-15')).toEqual({ fromDate: '2026-01-01', toDate: '2026-05-15' });
-});

@@ -3,6 +3,7 @@
 import { useEffect, useState } from 'react';
 import type { CompanyFile, FileYear } from '../../contract/records.ts';
 import { todayIsoDate } from '../../shared/dates.ts';
+import { periodOfYear } from '../../shared/report-period.ts';
 import { ask } from '../bridge.ts';
 import { useFollowedRead } from '../kits/followed-read.ts';
 import { useOnFocus } from '../on-focus.ts';
@@ -22,7 +23,7 @@ function useToday(): string {
   return today;
 }
 
-/** Null while the file holds the running year. */
+/** Null until it has been read. */
 function useFileYear(): FileYear | null {
   const [fileYear, setFileYear] = useState<FileYear | null>(null);
   const read = useFollowedRead(['company-setting'], async () => {
@@ -42,6 +43,10 @@ export function CompanyWorkspace({ company, isConnected }: CompanyWorkspaceProps
   const today = useToday();
   const fileYear = useFileYear();
   const year = fileYear?.yearCode || today.slice(0, 4);
+  const period = periodOfYear(
+    { firstDay: fileYear?.dateFrom ?? '', lastDay: fileYear?.isEnded ? fileYear.dateTo : '' },
+    today,
+  );
   const database = company?.database.trim() || 'KavDb001';
   // With a new day, what is chosen and pinned is read again.
   return (
@@ -59,12 +64,11 @@ export function CompanyWorkspace({ company, isConnected }: CompanyWorkspaceProps
         key={today}
         database={database}
         currencyName={company?.currencyName || 'USD'}
-        today={today}
-        year={year}
+        period={period}
       />
       <aside className="rail" aria-label="تقويم ومعلومات مهمة">
         <WeekCalendar today={today} />
-        <Notes year={year} nextFile={fileYear?.nextFile} isConnected={isConnected} />
+        <Notes fileYear={fileYear} today={today} isConnected={isConnected} />
         <SupportCenter database={database} />
       </aside>
     </main>

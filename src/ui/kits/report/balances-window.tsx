@@ -1,10 +1,10 @@
 /** Balances as of today, of customers or of all accounts: a list to read and to print. */
 
 import './landscape.css';
-import { todayIsoDate } from '../../../shared/dates.ts';
 import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
 import { dayFact } from '../../controls/report-parts.tsx';
 import type { ScreenProps } from '../../routes.ts';
+import { proposedPeriod } from '../../window-params.ts';
 import { accountColumns, balanceTotals } from './balance-columns.ts';
 import { currencyFact } from './currency-choice.tsx';
 import { ReportWindow, type ReportForm } from './report-window.tsx';
@@ -22,7 +22,7 @@ export interface Balances {
 }
 
 /** From the first entry up to today. */
-export const untilToday = () => ({ fromDate: '1900-01-01', toDate: todayIsoDate() });
+export const untilToday = () => ({ fromDate: '1900-01-01', toDate: proposedPeriod().toDate });
 
 /** Of "أرصدة الزبائن": "لا توجد أرصدة زبائن" and "اسم الزبون". */
 export const balancesForm = (title: string, nothing: string, nameLabel: string): ReportForm<Balance> => ({
@@ -41,7 +41,7 @@ interface BalancesWindowProps extends ScreenProps {
 
 export function BalancesWindow({ form, load, onClose }: BalancesWindowProps) {
   const report = useReport(
-    async (how) => ({ toDate: todayIsoDate(), ...(await load(how)) }),
+    async (how) => ({ toDate: proposedPeriod().toDate, ...(await load(how)) }),
     `تعذر تحميل ${form.title}`,
   );
   const facts = [currencyFact('', report.result?.currencyName ?? '')];

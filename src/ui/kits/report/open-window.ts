@@ -4,7 +4,7 @@ import type { LedgerRequest } from '../../../contract/ledger.ts';
 import { documentKinds } from '../../../shared/documents/document-kinds.ts';
 import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
 import { bridge } from '../../bridge.ts';
-import { lastReportDay } from '../../window-params.ts';
+import { proposedPeriod } from '../../window-params.ts';
 
 export const allLedgerSources = LEDGER_SOURCE_TYPES.map(({ id }) => id);
 
@@ -19,9 +19,8 @@ export function openLedger(
   { accountId = '', accountNumber, accountName }: AccountNames,
   request: Omit<LedgerRequest, 'as'> & { showInvoiceDetails?: boolean } = {},
 ): Promise<void> | undefined {
-  const today = lastReportDay();
   return bridge().openLedgerPreviewWindow?.({
-    ...{ fromDate: `${today.slice(0, 4)}-01-01`, toDate: today },
+    ...proposedPeriod(),
     ...request,
     ...{ accountId, accountNumber, accountName },
     sources: allLedgerSources,

@@ -117,3 +117,30 @@ test('the keyboard leads to the new year, and a failure loses nothing typed', as
     retainedAccountId: 7,
   });
 });
+
+test('books of another year than that in which the file was made say their last day first', async () => {
+  let lastDay = '2026-12-31';
+  const { page, requests } = await openPage(
+    'balance-rollover',
+    {
+      getBalanceRolloverPreview: () => ({
+        ok: true,
+        preview: { ...preview, sourceYear: { ...preview.sourceYear, dateTo: lastDay } },
+      }),
+      correctFileYear: (day) => {
+        lastDay = day;
+        return { ok: true };
+      },
+    },
+    { width: 900, height: 660 },
+  );
+  await page.getByLabel('آخر يوم في السنة الحالية').focus();
+  await page.keyboard.type('30/6/2026');
+  await page.keyboard.press('Enter');
+  await page.getByText('30/06/2026').first().waitFor();
+  expect(requests.filter(({ name }) => name === 'correctFileYear')).toMatchObject([
+    { argument: '2026-06-30' },
+  ]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/year.png` });
+  expect(await findAccessibilityFaults(page)).toEqual([]);
+});

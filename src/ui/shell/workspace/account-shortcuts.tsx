@@ -8,6 +8,7 @@ import {
   type AccountRef,
 } from '../../../shared/accounts/accounts.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import type { ReportPeriod } from '../../../shared/report-period.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Code, Num } from '../../controls/number.tsx';
@@ -92,14 +93,10 @@ interface AccountShortcutsProps {
   database: string;
   /** The company's. */
   currencyName: string;
-  today: string;
-  /** That of the file: it may have ended, or not begun. */
-  year: string;
+  period: ReportPeriod;
 }
 
-export function AccountShortcuts({ database, currencyName, today, year }: AccountShortcutsProps) {
-  const fromDate = `${year}-01-01`;
-  const period = { fromDate, toDate: today < fromDate ? fromDate : today };
+export function AccountShortcuts({ database, currencyName, period }: AccountShortcutsProps) {
   const { accounts, error, read, change } = usePinnedAccounts(database);
   const { balances, hasFailed } = usePinnedBalances(accounts, database, period);
   const title = useRef<HTMLHeadingElement>(null);

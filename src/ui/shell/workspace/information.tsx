@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import { version } from '../../../../package.json';
+import type { FileYear } from '../../../contract/records.ts';
 import { SUPPORT_EMAIL_ADDRESS, SUPPORT_PHONE_NUMBER } from '../../../shared/support.ts';
 import { Icon, type IconName } from '../../controls/icon.tsx';
 import { Code } from '../../controls/number.tsx';
@@ -52,28 +53,35 @@ export const WeekCalendar = ({ today }: { today: string }) => (
   </section>
 );
 
+/** In January everybody types on in last year's file, unless it says whose days it holds. */
+function YearNote({ fileYear, today }: Pick<NotesProps, 'fileYear' | 'today'>) {
+  const year = <Code>{fileYear?.yearCode ?? today.slice(0, 4)}</Code>;
+  if (fileYear?.nextFile) {
+    return (
+      <li>
+        أُغلقت سنة {year}، والعمل مستمر في «{fileYear.nextFile}»
+      </li>
+    );
+  }
+  if (fileYear && fileYear.dateTo < today) return <li>انتهت سنة الملف {year}، ولم تُدوَّر أرصدتها بعد</li>;
+  return <li>السنة الحالية {year}</li>;
+}
+
 interface NotesProps {
-  year: string;
-  nextFile: string | undefined;
+  /** Null until it has been read. */
+  fileYear: FileYear | null;
+  today: string;
   isConnected: boolean;
 }
 
-export function Notes({ year, nextFile, isConnected }: NotesProps) {
+export function Notes({ fileYear, today, isConnected }: NotesProps) {
   const [tip] = useState(pickWorkspaceTip);
   return (
     <section className="panel panel--pad" aria-label="مهم">
       <h2 className="panel__title">مهم</h2>
       <ul className="notes">
         <li>{isConnected ? 'قاعدة البيانات متصلة' : 'انقطع الاتصال بقاعدة البيانات'}</li>
-        {nextFile ? (
-          <li>
-            أُغلقت سنة <Code>{year}</Code>، والعمل مستمر في «{nextFile}»
-          </li>
-        ) : (
-          <li>
-            السنة الحالية <Code>{year}</Code>
-          </li>
-        )}
+        <YearNote fileYear={fileYear} today={today} />
         <li>النسخ الاحتياطي متاح عند الحاجة</li>
       </ul>
       <div className="tip">

@@ -99,17 +99,29 @@ test('a pin shows its balance of the year, and that of the day until a new one i
   await page.getByText('1,234.50 SYP').waitFor();
 });
 
+const yearOf = (year: number) => ({
+  ...{ yearCode: String(year), dateFrom: `${year}-01-01`, dateTo: `${year}-12-31`, isEnded: false },
+  ...{ nextFile: '', nextDatabase: '', previousDatabase: '' },
+});
+
 test('in the file of an ended year a pin shows what it stood at in that year, also a new one', async () => {
   pinned = [setting(131, 'الصندوق')];
   const { page, requests, emit } = await openPage('main', {
     ...host,
-    getFileYear: { ok: true, year: { yearCode: '2020', isEnded: true, nextFile: 'شركة 2021' } },
+    getFileYear: { ok: true, year: { ...yearOf(2020), isEnded: true, nextFile: 'شركة 2021' } },
   });
   const lastAsked = () => requests.findLast(({ name }) => name === 'getLedgerEntries')?.argument;
-  await expect.poll(lastAsked).toMatchObject({ accountId: '131', fromDate: '2020-01-01' });
+  const period = { fromDate: '2020-01-01', toDate: '2020-12-31' };
+  await expect.poll(lastAsked).toMatchObject({ accountId: '131', ...period });
   await page.getByRole('button', { name: 'إضافة حساب' }).click();
   await emit('onAccountSelected', chosen(132, 'البنك'));
-  await expect.poll(lastAsked).toMatchObject({ accountId: '132', fromDate: '2020-01-01' });
+  await expect.poll(lastAsked).toMatchObject({ accountId: '132', ...period });
+});
+
+test('in January the workspace names the year of the file, and that it is over', async () => {
+  const { page } = await openPage('main', { ...host, getFileYear: { ok: true, year: yearOf(2020) } });
+  await page.getByText('انتهت سنة الملف 2020').waitFor();
+  await page.getByLabel('معلومات الملف').getByText('2020').waitFor();
 });
 
 test('a pin follows its account card', async () => {

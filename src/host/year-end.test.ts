@@ -1,0 +1,73 @@
+/** January in last year's file: who signs in to it is told, and asked before a document lies outside the file's year. */
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  newCompany,
+  startTestDesktop as connect,
+  type TestDesktop as Connection,
+} from '../../tests/desktop.ts';
+import { session } from '../data/session.ts';
+import { answerRequest } from './requests/index.ts';
+import { startTestDesktop, type TestDesktop } from './testing.ts';
+import { getOpenWindow } from './windows/children.ts';
+import { openWindow } from './windows/open.ts';
+import { confirmFileYear, tellYearEnd } from './year-end.ts';
+
+let connection: Connection;
+let host: TestDesktop;
+let database = '';
+beforeAll(async () => {
+  connection = await connect();
+  host = startTestDesktop();
+  await ask('createCompany', newCompany());
+  database = session.lastOpenedDatabase!.database;
+  await signIn();
+  expect(await ask('correctFileYear', '2020-12-31')).toEqual({ ok: true });
+});
+afterAll(async () => {
+  host.main.close();
+  await connection.close();
+});
+
+const ask = (name: string, argument?: unknown) => answerRequest(host.main, name, argument) as Promise<object>;
+const signIn = () =>
+  ask('verifyPassword', { database: session.lastOpenedDatabase, username: 'مدير', password: 'secret-1' });
+
+const CANCEL = 0;
+const SAVE = 1;
+const titlesFrom = (count: number) => host.questions.slice(count).map(({ title }) => title);
+
+test('a year that is over is told at each sign-in, and begins the reports', async () => {
+  for (const _signIn of [1, 2]) {
+    const before = host.questions.length;
+    await signIn();
+    await tellYearEnd(database, []);
+    await tellYearEnd(database, ['app_settings']);
+    expect(titlesFrom(before)).toEqual(['انتهت سنة الملف']);
+  }
+  openWindow('trial-balance-selector');
+  const address = host.address(getOpenWindow('trial-balance-selector')!);
+  expect(address).toMatchObject({ yearFrom: '2020-01-01' });
+  expect(address).not.toHaveProperty('yearTo');
+  getOpenWindow('trial-balance-selector')!.destroy();
+});
+
+test.each([
+  { day: '2020-07-07', isAsked: false },
+  { day: '', isAsked: false },
+  { day: '2021-01-02', isAsked: true },
+  { day: '2019-12-30', isAsked: true },
+  { day: '2019-12-30', isOpening: true, isAsked: false },
+  { day: '2021-01-02', isOpening: true, isAsked: true },
+])('a document of $day, opening: $isOpening', async ({ day, isOpening = false, isAsked }) => {
+  await signIn();
+  const before = host.questions.length;
+  const save = () => confirmFileYear(database, { day, isOpening });
+  if (isAsked) {
+    host.choices.push(CANCEL);
+    await expect(save()).rejects.toThrow('لم يُحفظ المستند');
+    host.choices.push(SAVE);
+  }
+  await save();
+  await save();
+  expect(titlesFrom(before)).toEqual(isAsked ? Array(2).fill('تاريخ خارج سنة الملف') : []);
+});
