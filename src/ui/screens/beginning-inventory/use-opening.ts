@@ -126,12 +126,15 @@ export function useOpening(): OpeningWork {
   const takeCurrencies = ({ currencyOptions, defaultCurrencyName }: CurrencyOptions) => {
     setCurrencyOptions(currencyOptions);
     baseCurrency.current = defaultCurrencyName;
+  };
+  const completeBlank = () => {
     if (latest().id === null) shown.fillUntyped(blank());
   };
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
   const readCompany = async () => {
     const [currencies] = await Promise.all([loadCurrencyOptions(), takePattern(request.patternId)]);
     takeCurrencies(currencies);
+    completeBlank();
   };
   const start = useEffectEvent(readCompany);
   useEffect(() => void start(), []);
@@ -140,7 +143,11 @@ export function useOpening(): OpeningWork {
     if (!ownPattern.current) await readCompany();
   };
   useChangedRecords(['company-setting'], () => void readMissing());
-  useChangedCurrencies(takeCurrencies);
+  useChangedCurrencies((currencies) => {
+    const isOther = currencies.defaultCurrencyName !== baseCurrency.current;
+    takeCurrencies(currencies);
+    if (isOther) completeBlank();
+  });
 
   /** Older entries name their pattern and have no copy of it. */
   const loadPatternOf = async (entry: BeginningInventoryEntry | null) => {

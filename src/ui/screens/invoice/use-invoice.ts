@@ -163,7 +163,11 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const takeCurrencies = ({ defaultCurrencyName, currencyOptions }: CurrencyOptions) => {
     baseCurrency.current = defaultCurrencyName;
     setCurrencyOptions(currencyOptions);
-    if (latest().id === null) fillUntyped(blank());
+  };
+  const completeBlank = () => {
+    if (latest().id !== null) return;
+    fillUntyped(blank());
+    void rates.read();
   };
 
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
@@ -175,7 +179,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     ]);
     ownPattern.current = pattern;
     takeCurrencies(currencies);
-    if (latest().id === null) void rates.read();
+    completeBlank();
   };
   const start = useEffectEvent(async () => {
     void windowIsShown.then(accounts.read);
@@ -190,7 +194,11 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     if (ownPattern.current) setStatus({});
   };
   useChangedRecords(['company-setting'], () => void readMissing());
-  useChangedCurrencies(takeCurrencies);
+  useChangedCurrencies((currencies) => {
+    const isOther = currencies.defaultCurrencyName !== baseCurrency.current;
+    takeCurrencies(currencies);
+    if (isOther) completeBlank();
+  });
 
   const afterShown = async (invoice: InvoiceRecord | null) => {
     void rates.show(invoice && { ...invoice, day: invoice.invoiceDate });

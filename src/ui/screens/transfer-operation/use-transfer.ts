@@ -107,14 +107,14 @@ export function useTransfer(): TransferWork {
   // ── currencies and rates ───────────────────────────────────────────────────────────────────────────────────
 
   const takeCurrencies = ({ currencyOptions, defaultCurrencyName }: CurrencyOptions) => {
+    const isOther = defaultCurrencyName !== baseCurrency.current;
     setCurrencyOptions(currencyOptions);
     baseCurrency.current = defaultCurrencyName;
-    if (latest().id === null) shown.fillUntyped({ currencyName: defaultCurrencyName });
+    if (!isOther || latest().id !== null) return;
+    shown.fillUntyped({ currencyName: defaultCurrencyName });
+    void rates.read();
   };
-  const start = useEffectEvent(async () => {
-    takeCurrencies(await loadCurrencyOptions());
-    if (latest().id === null) await rates.read();
-  });
+  const start = useEffectEvent(async () => takeCurrencies(await loadCurrencyOptions()));
   useEffect(() => void start(), []);
   useChangedCurrencies(takeCurrencies);
 
