@@ -3,13 +3,14 @@
 import { spawn } from 'node:child_process';
 import { build, hostOptions, hostPrograms, pagesOptions, surfaceOptions } from './build.mjs';
 import { command, inProject, root } from './common.mjs';
-import { installBrowser, installPackages, noBrowser } from './install.mjs';
+import { installBrowser, installPackages } from './install.mjs';
 import { environment } from './program.mjs';
 
 await command(async () => {
   await installPackages();
   await build();
-  if (!(await installBrowser())) console.error(noBrowser);
+  const missing = await installBrowser();
+  if (missing) console.error(missing);
 
   const pages = await servePages();
   await watchHost(keepHostRunning({ ...environment, MORVANE_PAGES: pages }));

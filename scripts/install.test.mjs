@@ -34,6 +34,12 @@ test.each([
   },
   { output: 'gyp ERR! getaddrinfo ENOTFOUND nodejs.org', tools: [], sentence: /network/ },
   { output: 'npm error code ENOSPC', tools: [], sentence: /disk is full/ },
-])('npm fails with "$output"', ({ output, tools, sentence }) => {
-  expect(explainNpm(output, tools)).toMatch(sentence);
+  {
+    output: 'prebuild-install warn ECONNREFUSED\ngyp ERR! make failed',
+    tools: [],
+    folder: "/home/me/Ali's",
+    sentence: /move the project out of \/home\/me\/Ali's/,
+  },
+])('npm fails with "$output"', ({ output, tools, folder, sentence }) => {
+  expect(explainNpm(output, tools, folder)).toMatch(sentence);
 });

@@ -2,12 +2,13 @@
 
 import { build } from './build.mjs';
 import { command } from './common.mjs';
-import { installBrowser, installPackages, noBrowser } from './install.mjs';
+import { installBrowser, installPackages } from './install.mjs';
 import { runProgram } from './program.mjs';
 
 await command(async () => {
   await installPackages();
   await build();
-  if (!(await installBrowser())) console.error(noBrowser);
+  const missing = await installBrowser();
+  if (missing) console.error(missing);
   await runProgram('host');
 });

@@ -3,7 +3,7 @@
 import { build } from './build.mjs';
 import { check } from './check.mjs';
 import { Refusal, command, runPackage } from './common.mjs';
-import { installBrowser, installPackages, noBrowser } from './install.mjs';
+import { installBrowser, installPackages } from './install.mjs';
 
 await command(async () => {
   const words = process.argv.slice(2);
@@ -13,7 +13,8 @@ await command(async () => {
     console.error(error.message);
     failed.push('build');
   });
-  if (!(await installBrowser())) throw new Refusal(noBrowser);
+  const missing = await installBrowser();
+  if (missing) throw new Refusal(missing);
   const { code } = await runPackage('vitest/vitest.mjs', ['run', ...words]);
   if (code !== 0) failed.push('tests');
   if (failed.length > 0) throw new Refusal(`Failed: ${failed.join(', ')}.`);

@@ -9,6 +9,13 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
   return candidates(env).find(isProgram) ?? null;
 }
 
+/** Why `findBrowser` has found none. */
+export function missingBrowser(env: NodeJS.ProcessEnv = process.env): string {
+  return env.MORVANE_BROWSER
+    ? `The browser that MORVANE_BROWSER names can't be run: ${env.MORVANE_BROWSER}`
+    : 'No browser was found: install Chromium, Chrome or Edge, or name one in MORVANE_BROWSER.';
+}
+
 function candidates(env: NodeJS.ProcessEnv): string[] {
   if (process.platform === 'win32') {
     const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].filter(
