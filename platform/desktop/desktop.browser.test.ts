@@ -59,8 +59,8 @@ it('loses no key while ten windows open, prepare themselves, minimise and close 
   await surface.keyboard.type(text, { delay: 4 });
   typing = false;
   await bustle;
-  expect(await valueOf(frame)).toBe(text);
-  expect(typed.focused).toBe(true);
+  await expect.poll(() => valueOf(frame)).toBe(text);
+  await expect.poll(() => typed.focused).toBe(true);
 });
 
 it('gives keys to the active window alone, and lets no page take them', async () => {
