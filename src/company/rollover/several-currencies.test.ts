@@ -20,6 +20,7 @@ import { opened, saveOpening } from '../../documents/testing/stock-documents.ts'
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
 import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
 import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
+import { moveClock, resetClock } from '../../shared/testing/clock.ts';
 import { createRandom, type Random } from '../../shared/testing/random.ts';
 import { round } from '../../shared/values.ts';
 import { rollUpBalances } from '../../ui/screens/account-directory/account-balances.ts';
@@ -72,6 +73,7 @@ const parties: Party[] = [
 let company: TestCompany;
 
 beforeAll(async () => {
+  moveClock(SEED);
   company = await openTestCompany({ complete: true });
   await company.query("UPDATE currencies SET currency_name = N'SYP' WHERE is_base = 1");
   session.activeDatabase = { ...session.activeDatabase!, currencyName: 'SYP' };
@@ -103,7 +105,10 @@ SELECT c.id, r.day, 1.0 / r.rate, r.rate FROM currencies AS c JOIN (VALUES ${rat
   await saveAccount({ accountNumber: '132001', accountName: 'بنك الدولار', currencyName: 'USD' });
   await saveOpening({ currencyName: 'SYP', rows: [opened('شاي', 100_000, 100)] });
 });
-afterAll(() => company.close());
+afterAll(async () => {
+  await company.close();
+  resetClock();
+});
 
 // ── documents ────────────────────────────────────────────────────────────────────────────────────────────────
 
