@@ -49,8 +49,11 @@ export async function startTestDesktop(): Promise<TestDesktop> {
   return desktop;
 }
 
+let made = 0;
+
+/** Each has a name of its own. */
 export const newCompany = (fields: Partial<NewCompany> = {}): NewCompany => ({
-  descriptiveName: 'شركة النور',
+  descriptiveName: `شركة النور${(made += 1) > 1 ? ` ${made}` : ''}`,
   adminUser: 'مدير',
   adminPassword: 'secret-1',
   adminPasswordCheck: 'secret-1',

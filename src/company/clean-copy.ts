@@ -13,7 +13,7 @@ import { closeCompanyPool, withPatientPool } from '../data/server/runtime.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName, session } from '../data/session.ts';
 import { sqlLiteral } from '../schema/engine/statements.ts';
 import { cleanText } from '../shared/values.ts';
-import { finishDatabase } from './company-databases.ts';
+import { finishDatabase, takeFreeDescriptiveName } from './company-databases.ts';
 import { makeDatabase } from './creation.ts';
 
 export interface CleanCopyResult extends FileMaintenanceResult {
@@ -44,16 +44,17 @@ export async function createCleanMaintenanceCompanyFile(): Promise<CleanCopyResu
           const copiedTableCount = await makeItsOwn(databaseName);
           await assertSound(server, databaseName);
           await finishDatabase(catalog, databaseName);
+          const copyName = await takeFreeDescriptiveName(catalog, name + COPY_MARK);
           await catalog.query(
             `INSERT INTO morvane_companies (database_name, descriptive_name, file_location, currency_name, exchange_rate, provider)
 VALUES ($1, LEFT($2, 255), N'محلي', $3, 1, N'SQL Server Express')`,
-            [databaseName, name + COPY_MARK, currencyName],
+            [databaseName, copyName, currencyName],
           );
           return {
             sourceDatabaseName,
             databaseName,
             copiedTableCount,
-            newFile: `${name}${COPY_MARK} (${databaseName})`,
+            newFile: `${copyName} (${databaseName})`,
             details: [
               `تم إنشاء ${databaseName} ونسخ بيانات ${sourceDatabaseName} إليه دون تغيير الملف المفتوح.`,
             ],

@@ -11,8 +11,29 @@ import { getNextCompanyDatabaseName } from './database-names.ts';
 
 const takeLock = (client: SqlServerClient, name: string, timeout = -1) =>
   client.query(
-    `EXEC sp_getapplock @Resource=N'${name}', @LockMode='Exclusive', @LockOwner='Transaction', @LockTimeout=${timeout}`,
+    `EXEC sp_getapplock @Resource=$1, @LockMode='Exclusive', @LockOwner='Transaction', @LockTimeout=${timeout}`,
+    [name],
   );
+
+/** Files of one name can't be told apart in the list. Until the transaction ends nobody else takes it. */
+export async function takeDescriptiveName(client: SqlServerClient, name: string): Promise<boolean> {
+  await takeLock(client, `morvane-company-name:${name.toLowerCase()}`.slice(0, LONGEST_LOCK_NAME));
+  const { rows } = await client.query(
+    'SELECT TOP (1) id FROM dbo.morvane_companies WHERE LTRIM(descriptive_name) = $1',
+    [name],
+  );
+  return rows.length === 0;
+}
+
+const LONGEST_LOCK_NAME = 255;
+
+/** The name itself, or with a number behind it where it is taken. */
+export async function takeFreeDescriptiveName(client: SqlServerClient, name: string): Promise<string> {
+  for (let count = 1; ; count += 1) {
+    const numbered = count === 1 ? name : `${name} (${count})`;
+    if (await takeDescriptiveName(client, numbered)) return numbered;
+  }
+}
 
 /** Whoever chooses a name for a database and creates it. */
 const NAMING_LOCK = 'morvane-company-database-create';

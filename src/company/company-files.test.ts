@@ -99,6 +99,12 @@ test.each([
   expect(await listDatabases()).toEqual([]);
 });
 
+test('a name that another firm has is refused', async () => {
+  await createCompanyFile(newCompany({ descriptiveName: 'Firm' }));
+  await expect(createCompanyFile(newCompany({ descriptiveName: ' firm ' }))).rejects.toThrow('باسم «firm»');
+  expect(await listDatabases()).toEqual(['MorDb001']);
+});
+
 test('a creation that fails leaves nothing behind', async () => {
   vi.mocked(audit.assertSqlServerClientStructure).mockRejectedValueOnce(new Error('ناقصة'));
   await expect(createCompanyFile(newCompany())).rejects.toThrow('ناقصة');

@@ -21,6 +21,7 @@ import {
   discardUnfinishedDatabase,
   finishDatabase,
   removeAbandonedDatabases,
+  takeDescriptiveName,
 } from './company-databases.ts';
 import { createPasswordHash, createRecoveryCode, normalizeRecoveryCode } from './passwords.ts';
 
@@ -35,6 +36,9 @@ export async function createCompanyFile(
     throw new Error('Passwords do not match');
 
   return makeDatabase('', async (client, databaseName) => {
+    if (!(await takeDescriptiveName(client, descriptiveName))) {
+      throw new Error(`يوجد ملف شركة آخر باسم «${descriptiveName}». اختر اسماً آخر.`);
+    }
     const recoveryCode = await seedCompanyDatabase(databaseName, form);
     const company = await registerCompany(client, databaseName, descriptiveName, form.currencyData);
     return { company, recoveryCode };

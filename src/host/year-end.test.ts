@@ -6,6 +6,7 @@ import {
   type TestDesktop as Connection,
 } from '../../tests/desktop.ts';
 import { session } from '../data/session.ts';
+import { addDays, todayIsoDate } from '../shared/dates.ts';
 import { answerRequest } from './requests/index.ts';
 import { startTestDesktop, type TestDesktop } from './testing.ts';
 import { getOpenWindow } from './windows/children.ts';
@@ -70,4 +71,15 @@ test.each([
   await save();
   await save();
   expect(titlesFrom(before)).toEqual(isAsked ? Array(2).fill('تاريخ خارج سنة الملف') : []);
+});
+
+test.each([
+  { lastDay: '2020-12-31', told: '' },
+  { lastDay: '2999-12-31', told: 'لم تبدأ سنة 2999 بعد: أول يوم فيها 01/01/2999' },
+  { lastDay: addDays(todayIsoDate(), 7), told: 'لم تنته سنة' },
+])('the question before a year ends on $lastDay says "$told"', async ({ lastDay, told }) => {
+  await ask('correctFileYear', lastDay);
+  expect(await ask('runBalanceRollover', {})).toEqual({ ok: true, cancelled: true });
+  const detail = host.questions.at(-1)!.detail!;
+  expect(detail.startsWith(told || 'سيتم إنشاء نسخة احتياطية')).toBe(true);
 });

@@ -3,6 +3,7 @@ import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import { prepareEntries, saveEntry } from '../../documents/testing/entries.ts';
 import { correctFileYear, notePreviousFile, readFileYear } from './file-year.ts';
+import { getTargetDescriptiveName } from './state.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -49,4 +50,14 @@ test('the last day of a year is corrected with what refers to it, until the year
 
   await company.query("UPDATE fiscal_years SET status = N'closed'");
   await expect(correctFileYear(databaseName, '2026-12-31')).rejects.toThrow('أُغلقت هذه السنة');
+});
+
+test.each([
+  { name: 'شركة الغار', next: 'شركة الغار - 2027' },
+  { name: 'شركة الغار - 2026', next: 'شركة الغار - 2027' },
+  { name: 'شركة الغار 2026 (2)', next: 'شركة الغار 2027' },
+  { name: 'مطعم 1200', next: 'مطعم 1200 - 2027' },
+])('after "$name" comes "$next"', ({ name, next }) => {
+  const file = { name, database: 'MorDb001', file: '', provider: '', currencyName: '' };
+  expect(getTargetDescriptiveName(file, { yearCode: '2026' }, { yearCode: '2027' })).toBe(next);
 });

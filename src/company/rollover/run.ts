@@ -25,6 +25,7 @@ import { assertSqlServerClientStructure } from '../../schema/structure-audit.ts'
 import { appUsers, companyProfile } from '../../schema/users.ts';
 import { cleanText } from '../../shared/values.ts';
 import { COMPANY_COLUMNS, mapCompanyRow, type CompanyRow } from '../catalog.ts';
+import { takeFreeDescriptiveName } from '../company-databases.ts';
 import { makeDatabase } from '../creation.ts';
 import { noteNextFile, notePreviousFile } from './file-year.ts';
 import { assertRolloverDatabaseName, copyRolloverMasterData, holdRolloverTables } from './master-data.ts';
@@ -184,9 +185,9 @@ export async function executeBalanceRollover(
   assertRolloverDatabaseName(company.database);
   const requestedName = cleanText(options.targetDatabaseName);
   if (requestedName) assertRolloverDatabaseName(requestedName);
-  const targetDescriptiveName =
+  const wantedName =
     cleanText(options.targetDescriptiveName) ||
-    getTargetDescriptiveName(company, state.nextFiscalYear.yearCode);
+    getTargetDescriptiveName(company, state.fiscalYear, state.nextFiscalYear);
   const { baseCurrencyName } = state;
   const retainedAccount = carriesBalances(options)
     ? await withCompanyClient(company.database, (client) =>
@@ -196,6 +197,7 @@ export async function executeBalanceRollover(
 
   return makeDatabase(requestedName, async (holder, targetDatabaseName) => {
     const { rows } = await holder.query('SELECT DB_NAME() AS catalog');
+    const targetDescriptiveName = await takeFreeDescriptiveName(holder, wantedName);
     await prepareFile(targetDatabaseName, baseCurrencyName);
     const rollover = { company, options, retainedAccount, targetDatabaseName, targetDescriptiveName };
     for (let tries = 0; tries < MOST_TRIES; tries += 1) {

@@ -11,7 +11,7 @@ import { readClosingBalances, type ClosingBalances } from '../../accounting/year
 import type { BalanceRolloverPreview } from '../../contract/balance-rollover.ts';
 import type { InventoryValuationRow } from '../../contract/engine-reports.ts';
 import type { CompanyFile } from '../../contract/records.ts';
-import { withCatalogClient } from '../../data/clients.ts';
+import { inTransaction, withCatalogClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { toIsoTimestamp } from '../../shared/dates.ts';
@@ -19,7 +19,7 @@ import { DATED_DOCUMENTS, documentKinds } from '../../shared/documents/document-
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { ensureAppSchema } from '../catalog.ts';
-import { getNextDatabaseName } from '../company-databases.ts';
+import { getNextDatabaseName, takeFreeDescriptiveName } from '../company-databases.ts';
 
 export interface FiscalYear {
   id: number;
@@ -141,16 +141,27 @@ export async function loadBalanceRolloverState(
   };
 }
 
-export const getTargetDescriptiveName = (company: CompanyFile, yearCode: string): string =>
-  `${company.name.trim() || company.database} - ${yearCode}`;
+/** The new year takes the place of the old one, also behind the number of a name that was taken. */
+export function getTargetDescriptiveName(
+  { name, database }: CompanyFile,
+  { yearCode }: Pick<FiscalYear, 'yearCode'>,
+  next: Pick<NextFiscalYear, 'yearCode'>,
+): string {
+  const firm = name.trim() || database;
+  const [, before] = /^(.*\D)\d{4}(?: \(\d+\))?$/.exec(firm) ?? [];
+  const isNamedByYear = before !== undefined && firm.startsWith(yearCode, before.length);
+  return isNamedByYear ? before + next.yearCode : `${firm} - ${next.yearCode}`;
+}
 
 /** What the new file may be called. Nothing is reserved by it. */
-export const getBalanceRolloverTargetPreview = (company: CompanyFile, yearCode: string) =>
+const getTargetPreview = (descriptiveName: string) =>
   withCatalogClient(async (client) => {
     await ensureAppSchema(client);
     return {
       targetDatabaseName: await getNextDatabaseName(client),
-      targetDescriptiveName: getTargetDescriptiveName(company, yearCode),
+      targetDescriptiveName: await inTransaction(client, () =>
+        takeFreeDescriptiveName(client, descriptiveName),
+      ),
     };
   });
 
@@ -203,6 +214,6 @@ export async function describeRollover(
       })),
     },
     staysBehind: state.staysBehind,
-    ...(await getBalanceRolloverTargetPreview(company, nextFiscalYear.yearCode)),
+    ...(await getTargetPreview(getTargetDescriptiveName(company, fiscalYear, nextFiscalYear))),
   };
 }

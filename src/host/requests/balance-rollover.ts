@@ -10,10 +10,11 @@ import type {
   BalanceRolloverResult,
   balanceRolloverRequests,
 } from '../../contract/balance-rollover.ts';
-import type { CompanyFile } from '../../contract/records.ts';
+import type { CompanyFile, FileYear } from '../../contract/records.ts';
 import { broadcastAccountingDocumentChange, sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { countOfflineOperations } from '../../local/outbox.ts';
+import { isoToDisplayDate, todayIsoDate } from '../../shared/dates.ts';
 import { confirm, showMessage } from '../questions.ts';
 import {
   afterLastWorkWindow,
@@ -43,13 +44,22 @@ export const balanceRolloverHandlers: Handlers<typeof balanceRolloverRequests> =
   },
 };
 
-const isRolloverConfirmed = (owner: Caller): Promise<boolean> =>
-  confirm(owner, {
+/** Allowed, but three times in a row on one day in December it was none of what was meant. */
+function describeEarlyEnd({ yearCode, dateFrom, dateTo }: FileYear, today = todayIsoDate()): string {
+  if (today < dateFrom) return `لم تبدأ سنة ${yearCode} بعد: أول يوم فيها ${isoToDisplayDate(dateFrom)}.\n\n`;
+  if (today > dateTo) return '';
+  return `لم تنته سنة ${yearCode} بعد: آخر يوم فيها ${isoToDisplayDate(dateTo)}. ما يُحفظ في ملفها بعد التدوير لا ينتقل إلى ملف السنة الجديدة.\n\n`;
+}
+
+async function isRolloverConfirmed(owner: Caller): Promise<boolean> {
+  const year = await readOpenYear(getActiveDatabaseName()).catch(() => null);
+  return confirm(owner, {
     title: 'تأكيد تدوير الأرصدة',
     message: 'هل تريد بدء تدوير الأرصدة وإغلاق السنة المالية الحالية؟',
-    detail: 'سيتم إنشاء نسخة احتياطية تلقائياً أولاً. لا يمكن تنفيذ التدوير مرتين للسنة نفسها.',
+    detail: `${year ? describeEarlyEnd(year) : ''}سيتم إنشاء نسخة احتياطية تلقائياً أولاً. لا يمكن تنفيذ التدوير مرتين للسنة نفسها.`,
     button: 'بدء التدوير',
   });
+}
 
 const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) => {
   const company = requireOpenCompany();

@@ -8,6 +8,7 @@ import { ask } from '../bridge.ts';
 import { useFollowedRead } from '../kits/followed-read.ts';
 import { useOnFocus } from '../on-focus.ts';
 import { QuickActionsPanel } from './quick-actions-panel.tsx';
+import { inheritShortcuts } from './quick-actions.ts';
 import { AccountShortcuts } from './workspace/account-shortcuts.tsx';
 import { FileInformation, Notes, SupportCenter, WeekCalendar } from './workspace/information.tsx';
 
@@ -24,11 +25,14 @@ function useToday(): string {
 }
 
 /** Null until it has been read. */
-function useFileYear(): FileYear | null {
+function useFileYear(database: string): FileYear | null {
   const [fileYear, setFileYear] = useState<FileYear | null>(null);
   const read = useFollowedRead(['company-setting'], async () => {
     const answer = await ask('getFileYear');
-    if (answer.ok) setFileYear(answer.year);
+    if (!answer.ok) return;
+    const { previousDatabase } = answer.year;
+    if (previousDatabase) inheritShortcuts(localStorage, database, previousDatabase);
+    setFileYear(answer.year);
   });
   useOnFocus(() => void read());
   return fileYear;
@@ -41,18 +45,18 @@ interface CompanyWorkspaceProps {
 
 export function CompanyWorkspace({ company, isConnected }: CompanyWorkspaceProps) {
   const today = useToday();
-  const fileYear = useFileYear();
+  const database = company?.database.trim() || 'KavDb001';
+  const fileYear = useFileYear(database);
   const year = fileYear?.yearCode || today.slice(0, 4);
   const period = periodOfYear(
     { firstDay: fileYear?.dateFrom ?? '', lastDay: fileYear?.isEnded ? fileYear.dateTo : '' },
     today,
   );
-  const database = company?.database.trim() || 'KavDb001';
   // With a new day, what is chosen and pinned is read again.
   return (
     <main className="workspace" aria-label="لوحة الشركة">
       <aside className="rail" aria-label="اختصارات ومعلومات الملف">
-        <QuickActionsPanel key={today} database={database} />
+        <QuickActionsPanel key={`${today} ${fileYear?.previousDatabase}`} database={database} />
         <FileInformation
           name={company?.name || database}
           database={database}

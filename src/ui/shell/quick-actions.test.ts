@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   hotkeyFromKeyEvent,
+  inheritShortcuts,
   readHotkeys,
   readQuickActionIds,
   writeHotkeys,
@@ -31,6 +32,11 @@ test('hotkeys are kept for one company, and a storage that is full costs nothing
   expect(writeHotkeys(storage, ' MorDb001', ['F1', 'ctrl+1'])).toEqual(hotkeys);
   expect([...kept.keys()]).toEqual(['morvane:workspace-keyboard-shortcuts:mordb001']);
   expect(readHotkeys(storage, 'MORDB001')).toEqual(hotkeys);
+  inheritShortcuts(storage, 'MorDb002', 'MorDb001');
+  expect(readHotkeys(storage, 'MorDb002')).toEqual(hotkeys);
+  writeHotkeys(storage, 'MorDb002', ['F4']);
+  inheritShortcuts(storage, 'MorDb002', 'MorDb001');
+  expect(readHotkeys(storage, 'MorDb002')[0]).toBe('F4');
   expect(readHotkeys(storage, '')).toEqual(['Ctrl+1', 'Ctrl+2', 'Ctrl+3', 'Ctrl+4']);
   const full = {
     ...storage,

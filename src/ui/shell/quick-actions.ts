@@ -73,6 +73,14 @@ export const readQuickActionIds = (storage: PageStorage, databaseName: string): 
 export const readHotkeys = (storage: PageStorage, databaseName: string): string[] =>
   normalizeHotkeys(readStored(storage, hotkeysStorageKey(databaseName)));
 
+/** The file of a new year begins with those of the last. */
+export function inheritShortcuts(storage: PageStorage, databaseName: string, previous: string): void {
+  for (const keyOf of [quickActionsStorageKey, hotkeysStorageKey]) {
+    const known = readStored(storage, keyOf(previous));
+    if (known && !readStored(storage, keyOf(databaseName))) writeStored(storage, keyOf(databaseName), known);
+  }
+}
+
 export function writeQuickActionIds(storage: PageStorage, databaseName: string, ids: unknown): string[] {
   const written = normalizeQuickActionIds(ids);
   writeStored(storage, quickActionsStorageKey(databaseName), written);
