@@ -4,24 +4,27 @@ import {
   type GeneralBases,
   type InvoiceAdjustmentAmounts,
 } from '../shared/documents/invoice-calculation.ts';
-import { cleanNumber, parseRate } from '../shared/numbers.ts';
+import { cleanNumber, parseRate, wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 
 /** As a window sends it; amounts and rates may be typed texts. */
 export interface InvoiceAccountLineInput extends InvoiceAdjustmentAmounts {
   account?: unknown;
+  accountId?: unknown;
   statement?: unknown;
   currencyName?: unknown;
   equivalentRate?: unknown;
   exchangeRate?: unknown;
   category?: unknown;
   counterAccount?: unknown;
+  counterAccountId?: unknown;
 }
 
 export interface PreparedInvoiceAccountLine {
   /** The place among the lines that were sent. */
   lineNo: number;
   account: string;
+  accountId: number;
   discount: number;
   discountPercent: number;
   addition: number;
@@ -34,6 +37,7 @@ export interface PreparedInvoiceAccountLine {
   exchangeRate: number;
   category: string;
   counterAccount: string;
+  counterAccountId: number;
 }
 
 /** `bases` are those of the invoice's calculation, so that its total and its account lines take the same percentages. */
@@ -53,6 +57,7 @@ export function prepareInvoiceAccountLines(
     return {
       lineNo: index + 1,
       account: cleanText(line.account),
+      accountId: wholeNumber(line.accountId),
       discount: amount(line.discount),
       discountPercent: amount(line.discountPercent),
       addition: amount(line.addition),
@@ -65,6 +70,7 @@ export function prepareInvoiceAccountLines(
       exchangeRate: parseRate(line.exchangeRate) || parseRate(record.exchangeRate) || 1,
       category: cleanText(line.category),
       counterAccount: cleanText(line.counterAccount),
+      counterAccountId: wholeNumber(line.counterAccountId),
     };
   });
   if (lines.some((line) => line.discountPercent > 100 || line.additionPercent > 100)) {

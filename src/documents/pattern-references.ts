@@ -2,7 +2,11 @@
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { prepareAccountCards } from '../masters/accounts.ts';
 import { mapCostCenterRow } from '../masters/cost-centers.ts';
-import { resolveRequiredAccount, resolveRequiredWarehouse } from '../masters/resolve-references.ts';
+import {
+  findAmongCenters,
+  resolveRequiredAccount,
+  resolveRequiredWarehouse,
+} from '../masters/resolve-references.ts';
 import { listed } from '../schema/engine/json-rows.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
@@ -60,14 +64,9 @@ export async function resolveDocumentPatternReferences(
   };
 
   const findCostCenter = (label: string, id: string, name: string) => {
-    const wanted = normalizeKey(label);
-    const found = cards.costCenters.filter((center) =>
-      id
-        ? center.id === wholeNumber(id)
-        : [center.centerCode, center.centerName, cardLabel(center.centerCode, center.centerName)].some(
-            (text) => normalizeKey(text) === wanted,
-          ),
-    );
+    const found = id
+      ? cards.costCenters.filter((center) => center.id === wholeNumber(id))
+      : findAmongCenters(cards.costCenters).named(label);
     const [center] = found;
     if (center && found.length === 1 && center.isActive && canCarryMovements(center)) {
       return { label: cardLabel(center.centerCode, center.centerName), id: String(center.id) };

@@ -78,9 +78,34 @@ const refusals: { name: string; form: Partial<SaveForm<'account-card'>>; message
     message: `اسم الحساب ${used}131 - الصندوق`,
   },
   {
-    name: 'a default number whose account was deleted: it is back by then',
-    form: { accountNumber: '501' },
-    message: `رقم الحساب ${used}501 - رواتب واجور`,
+    name: 'a number that the books go by, whose account was deleted: it is back by then',
+    form: { accountNumber: '609' },
+    message: `رقم الحساب ${used}609 - أرباح فروقات العملة`,
+  },
+  {
+    name: 'the name of another one, but for what nobody sees',
+    form: { accountName: 'الصنـدوق\u200F' },
+    message: `اسم الحساب ${used}131 - الصندوق`,
+  },
+  {
+    name: 'a number in other digits',
+    form: { accountNumber: '١٣١' },
+    message: `رقم الحساب ${used}131 - الصندوق`,
+  },
+  {
+    name: 'the number of another one as a name',
+    form: { accountName: '131' },
+    message: `اسم الحساب ${used}131`,
+  },
+  {
+    name: 'the label of another one as a name',
+    form: { accountName: '131 - الصندوق' },
+    message: `اسم الحساب ${used}131`,
+  },
+  {
+    name: 'a label that no entry could hold',
+    form: { accountName: 'م'.repeat(252) },
+    message: 'اسم الحساب مع رقمه أطول من 255 حرفاً',
   },
   { name: 'a stopped centre', form: { defaultCostCenterId: 3 }, message: centre },
   { name: 'a centre without movements', form: { defaultCostCenterId: 4 }, message: centre },
@@ -93,7 +118,7 @@ const refusals: { name: string; form: Partial<SaveForm<'account-card'>>; message
 ];
 
 describe('a refused save leaves nothing behind', () => {
-  beforeAll(async () => deleteAccountCard((await find('501')).id));
+  beforeAll(async () => deleteAccountCard((await find('609')).id));
 
   test.each(refusals)('$name', async ({ form, message }) => {
     const read = () => company.query('SELECT * FROM account_cards ORDER BY id');
@@ -137,12 +162,23 @@ test('two users who save the same name at once: names hold the chart together, s
 });
 
 test('a default account that got another number comes back beside it, and both can be saved again', async () => {
-  const renumbered = await saveAccount({ ...(await find('34')), accountNumber: '341' });
+  const renumbered = await saveAccount({ ...(await find('7')), accountNumber: '79' });
   await saveAccount({ accountNumber: '841', accountName: 'حساب يحفظ بعده' });
-  const back = await find('34');
-  expect([back.accountName, back.parentAccountName]).toEqual(['الحسم المكتسب 34', 'صافي المشتريات']);
+  const back = await find('7');
+  expect([back.accountName, back.parentAccountName]).toEqual(['البضاعة 7', '']);
   expect(await saveAccount(renumbered)).toEqual({ ...renumbered, parentAccountName: back.accountName });
   expect(await saveAccount(back)).toEqual(back);
+});
+
+test.each([
+  ['131', '1300', 'يستخدم البرنامج الحساب 131 للصندوق'],
+  ['41', '410', 'يستخدم البرنامج الحساب 41 للمبيعات'],
+  ['124', '126', 'يستخدم البرنامج الحساب 124 للمخزون'],
+])('the books go by number %s: it stays, the name is free', async (accountNumber, other, message) => {
+  const account = await find(accountNumber);
+  await expect(saveAccount({ ...account, accountNumber: other })).rejects.toThrow(message);
+  const renamed = await saveAccount({ ...account, accountName: `${account.accountName} 2` });
+  expect(await saveAccount({ ...renamed, accountName: account.accountName })).toEqual(account);
 });
 
 test('accounts move below a level that comes between, and up again when it gets another number', async () => {

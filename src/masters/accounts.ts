@@ -8,17 +8,19 @@ import { stampColumn, stampIn } from '../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
 import { inferAccountCardRelations } from '../shared/accounts/account-relations.ts';
-import { accountLabel } from '../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
+import { describeKeptNumber } from '../shared/accounts/kept-numbers.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { formatDatabaseDate } from '../shared/dates.ts';
 import { cardLabel, normalizeKey } from '../shared/lookup.ts';
 import { getAccountRenamePreviousNames } from '../shared/documents/stored-references.ts';
 import { wholeNumber } from '../shared/numbers.ts';
-import { cleanText, isSetFlag } from '../shared/values.ts';
+import type { CardNames } from '../shared/meant-cards.ts';
+import { cleanText, isSetFlag, LONGEST_TEXT } from '../shared/values.ts';
 import { moveAccountsBelow } from './account-places.ts';
 import { assertAccountCanBeDeleted, updateAccountReferencesForRename } from './account-references.ts';
 import { mapCostCenterRow } from './cost-centers.ts';
+import { refuseConfusion } from './distinct-cards.ts';
 import {
   DEFAULT_ACCOUNT_CARDS,
   DEFAULT_ACCOUNTS_MARK,
@@ -76,6 +78,8 @@ async function readAccountCard(client: SqlServerClient, id: number): Promise<Acc
   return rows[0] ? mapAccountCardRow(rows[0]) : null;
 }
 
+const LABEL_TOO_LONG = `اسم الحساب مع رقمه أطول من ${LONGEST_TEXT} حرفاً. اختصر الاسم.`;
+
 export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<AccountCard> {
   const databaseName = requireActiveDatabaseName();
   const accountNumber = cleanText(form.accountNumber);
@@ -94,9 +98,8 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
       before?.accountName,
       DEFAULT_ACCOUNT_CARDS.find((card) => card.accountNumber === accountNumber)?.accountName,
     );
-    const others = await readRelatedAccounts(client, id, accountNumber, [accountName, ...previousNames]);
-    refuseTaken(others, 'accountNumber', accountNumber, 'رقم الحساب مستخدم بالفعل في: ');
-    refuseTaken(others, 'accountName', accountName, 'اسم الحساب مستخدم بالفعل في: ');
+    const others = await readRelatedAccounts(client, id, accountNumber, previousNames);
+    await refuseNames(client, { id, number: accountNumber, name: accountName }, before);
 
     const { parentAccountName, finalAccountName } = inferAccountCardRelations(accountNumber, form, others);
     const saved = await writeAccountCard(client, id, [
@@ -114,7 +117,7 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
     if (before) {
       // A name that went over to another account means that one.
       const ownNames = previousNames.filter(
-        (name) => !others.some((other) => bears(other, 'accountName', name)),
+        (name) => !others.some((other) => normalizeKey(other.accountName) === normalizeKey(name)),
       );
       await updateAccountReferencesForRename(client, before, saved, ownNames);
       client.afterCommit(() =>
@@ -161,17 +164,26 @@ async function readRelatedAccounts(
   return rows.map(mapAccountCardRow);
 }
 
-const bears = (account: AccountCard, field: 'accountNumber' | 'accountName', value: string): boolean =>
-  normalizeKey(account[field]) === normalizeKey(value);
-
-function refuseTaken(
-  others: readonly AccountCard[],
-  field: 'accountNumber' | 'accountName',
-  value: string,
-  message: string,
-): void {
-  const bearer = others.find((other) => bears(other, field, value));
-  if (bearer) throw new Error(message + (accountLabel(bearer) || 'حساب آخر'));
+/** Only new ones are refused: with an old one the card could never be corrected. */
+async function refuseNames(
+  client: SqlServerClient,
+  card: CardNames,
+  before: AccountCard | null,
+): Promise<void> {
+  const { number, name } = card;
+  if (before?.accountNumber === number && before.accountName === name) return;
+  const kept = describeKeptNumber(before?.accountNumber, number);
+  if (kept) throw new Error(kept);
+  // Entries hold both in one text.
+  if (cardLabel(number, name).length > LONGEST_TEXT) throw new Error(LABEL_TOO_LONG);
+  await refuseConfusion(
+    client,
+    { table: 'account_cards', number: 'account_number', name: 'account_name' },
+    card,
+    before && { number: before.accountNumber, name: before.accountName },
+    (field, other) =>
+      `${field === 'number' ? 'رقم' : 'اسم'} الحساب مستخدم بالفعل في: ${cardLabel(other.number, other.name)}`,
+  );
 }
 
 async function writeAccountCard(

@@ -4,12 +4,8 @@ import type { CostCenterForm } from '../contract/master-data.ts';
 import type { AccountCard, CostCenter } from '../contract/records.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
 import { readCostCenterReport } from './cost-center-report.ts';
-import {
-  deleteCostCenter,
-  readCostCentersFromDatabase,
-  resolveJournalCostCenter,
-  saveCostCenter,
-} from './cost-centers.ts';
+import { deleteCostCenter, readCostCentersFromDatabase, saveCostCenter } from './cost-centers.ts';
+import { resolveJournalCostCenter } from './resolve-references.ts';
 import { saveAccount } from './testing/cards.ts';
 
 const save = async (form: Partial<CostCenterForm>): Promise<CostCenter> => {
@@ -87,7 +83,18 @@ test('what is used or has centres beneath it stays', async () => {
 test.each([
   { name: 'by its code', line: { costCenter: 'A1 - تسويق' }, found: 'A1' },
   { name: 'by its name', line: { costCenter: 'فرع المدينة' }, found: 'A2' },
-  { name: 'by the id of the line', line: { costCenterId: () => town.id, costCenter: 'A1' }, found: 'A2' },
+  { name: 'by the id of the line', line: { costCenterId: () => town.id, costCenter: '' }, found: 'A2' },
+  {
+    name: 'by the text that came later',
+    line: { costCenterId: () => town.id, costCenter: 'A1' },
+    found: 'A1',
+  },
+  {
+    name: 'by the text, not by what the account proposes',
+    line: { costCenter: 'A2' },
+    more: () => ({ defaultCostCenterId: sales.id }),
+    found: 'A2',
+  },
   { name: 'from the account', line: {}, more: () => ({ defaultCostCenterId: sales.id }), found: 'A1' },
   { name: 'none', line: {}, found: undefined },
   {

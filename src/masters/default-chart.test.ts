@@ -19,8 +19,8 @@ test('a new company has the default accounts in their order', async () => {
   );
 });
 
-test('what is missing or empty comes back, what was changed stays', async () => {
-  await company.query("DELETE FROM account_cards WHERE account_number = '501'");
+test('what the books need comes back, what was deleted besides or changed stays so', async () => {
+  await company.query("DELETE FROM account_cards WHERE account_number IN ('132', '501')");
   await company.query("UPDATE account_cards SET final_account_name = '' WHERE account_number = '131'");
   await company.query("UPDATE account_cards SET account_name = N'صندوق المعرض' WHERE account_number = '131'");
   await completeChart();
@@ -30,11 +30,12 @@ test('what is missing or empty comes back, what was changed stays', async () => 
        FROM account_cards WHERE account_number = $1`,
       [number],
     );
-  expect(await read('501')).toEqual([
+  expect(await read('501')).toEqual([]);
+  expect(await read('132')).toEqual([
     {
-      account_name: 'رواتب واجور',
-      parent_account_name: 'المصاريف',
-      final_account_name: 'الأرباح والخسائر',
+      account_name: 'البنك',
+      parent_account_name: 'الأموال الجاهزة',
+      final_account_name: 'الميزانية',
       currency_name: 'EUR',
     },
   ]);
@@ -49,18 +50,18 @@ test('what is missing or empty comes back, what was changed stays', async () => 
 });
 
 test('desktops that find the same gap at once add one account', async () => {
-  await company.query("DELETE FROM account_cards WHERE account_number IN ('601', '609')");
+  await company.query("DELETE FROM account_cards WHERE account_number IN ('509', '609')");
   await Promise.all([completeChart(), completeChart(), completeChart()]);
-  const rows = await company.query("SELECT id FROM account_cards WHERE account_number IN ('601', '609')");
+  const rows = await company.query("SELECT id FROM account_cards WHERE account_number IN ('509', '609')");
   expect(rows).toHaveLength(2);
 });
 
 test('a refused transaction takes the added accounts back', async () => {
-  await company.query("DELETE FROM account_cards WHERE account_number = '601'");
+  await company.query("DELETE FROM account_cards WHERE account_number = '609'");
   const refused = withCompanyTransaction(company.databaseName, async (client) => {
     await ensureDefaultAccountCards(client);
     throw new Error('refused');
   });
   await expect(refused).rejects.toThrow('refused');
-  expect(await company.query("SELECT id FROM account_cards WHERE account_number = '601'")).toEqual([]);
+  expect(await company.query("SELECT id FROM account_cards WHERE account_number = '609'")).toEqual([]);
 });

@@ -3,8 +3,9 @@ import { inTransaction } from '../data/clients.ts';
 import { markCompanySchemaReady } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { inferAccountCardRelations } from '../shared/accounts/account-relations.ts';
+import { KEPT_ACCOUNT_NUMBERS } from '../shared/accounts/kept-numbers.ts';
 import { FINAL_ACCOUNT_NAMES } from '../shared/accounts/trial-balance.ts';
-import { normalizeKey } from '../shared/lookup.ts';
+import { cardKey } from '../shared/meant-cards.ts';
 import { cleanText, splitList } from '../shared/values.ts';
 import { moveAccountsBelow, readPlaces, type PlacedAccount } from './account-places.ts';
 
@@ -77,6 +78,10 @@ export const DEFAULT_ACCOUNT_CARDS: readonly DefaultAccountCard[] = chart.map(
   }),
 );
 
+/** The accounts that the books go by, those above them, and the three final accounts. */
+const isNeeded = ([number]: ChartRow): boolean =>
+  number.startsWith('0') || KEPT_ACCOUNT_NUMBERS.some((kept) => kept.startsWith(number));
+
 export const DEFAULT_ACCOUNTS_MARK = 'default accounts';
 
 /**
@@ -89,19 +94,22 @@ export async function lockAccountCards(client: SqlServerClient): Promise<void> {
   );
 }
 
-/** Adds the default accounts that are missing, and fills what is empty in those that are there. */
+/**
+ * A new company gets them all. Later those come back that the books need, not what somebody has deleted; and what is empty
+ * in the others is filled.
+ */
 export async function ensureDefaultAccountCards(
   client: SqlServerClient,
   currencyName = 'USD',
   databaseName = '',
 ): Promise<void> {
-  await completeChart(client, chart, currencyName);
+  await completeChart(client, chart, currencyName, { returns: isNeeded });
   if (databaseName) markCompanySchemaReady(client, databaseName, DEFAULT_ACCOUNTS_MARK);
 }
 
 /** The stocks of raw materials and of finished products. */
 export const ensureManufacturingAccounts = (client: SqlServerClient, currencyName = 'USD'): Promise<void> =>
-  completeChart(client, manufacturingChart, currencyName, { fillEmpty: false });
+  completeChart(client, manufacturingChart, currencyName, { fillsEmpty: false });
 
 /** Postings may name accounts that have no card: these get one. Answers the ids of all cards by their numbers. */
 export async function addMissingAccountCards(
@@ -122,18 +130,25 @@ export async function addMissingAccountCards(
   return new Map((await readPlaces(client)).map(({ accountNumber, id }) => [accountNumber, id]));
 }
 
+interface ChartGaps {
+  fillsEmpty?: boolean;
+  /** Of the missing accounts of a file that has others. */
+  returns?: (row: ChartRow) => boolean;
+}
+
 async function completeChart(
   client: SqlServerClient,
   rows: readonly ChartRow[],
   currencyName: string,
-  { fillEmpty = true } = {},
+  { fillsEmpty = true, returns = (): boolean => true }: ChartGaps = {},
 ): Promise<void> {
   const currency = cleanText(currencyName) || 'USD';
   const findGaps = async () => {
     const cards = await readCards(client, rows);
+    const isNew = cards.size === 0;
     return {
-      missing: rows.filter(([number]) => !cards.has(number)),
-      incomplete: fillEmpty ? rows.filter((row) => isIncomplete(row, cards.get(row[0]))) : [],
+      missing: rows.filter((row) => !cards.has(row[0]) && (isNew || returns(row))),
+      incomplete: fillsEmpty ? rows.filter((row) => isIncomplete(row, cards.get(row[0]))) : [],
     };
   };
   const gaps = await findGaps();
@@ -183,11 +198,11 @@ async function insertAccounts(
   currency: string,
 ): Promise<void> {
   const accounts: Omit<PlacedAccount, 'id'>[] = await readPlaces(client);
-  const names = new Set(accounts.map(({ accountName }) => normalizeKey(accountName)));
+  const names = new Set(accounts.flatMap((card) => [card.accountNumber, card.accountName].map(cardKey)));
   const added = rows.map(([accountNumber, name, parentName, finalAccountName]) => {
     // Accounts hang together by their names: no two may bear the same.
-    const accountName = names.has(normalizeKey(name)) ? `${name} ${accountNumber}` : name;
-    names.add(normalizeKey(accountName));
+    const accountName = names.has(cardKey(name)) ? `${name} ${accountNumber}` : name;
+    names.add(cardKey(accountName));
     const relations = inferAccountCardRelations(accountNumber, { parentAccountName: parentName }, accounts);
     const { parentAccountName } = relations;
     const account = {

@@ -14,11 +14,13 @@ beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   await company.query(
     `INSERT INTO account_cards (account_number, account_name) VALUES
-       (N'1211', N'عميل'), (N'1212', N'عميل'), (N'9001', N' Cash box ')`,
+       (N'1211', N'عميل'), (N'1212', N'عميل'), (N'9001', N' Cash box '), (N'121701', N'7-Star'), (N'121702', N'12 - محل النور'), (N'121703', N'شركة الامل'),
+       (N'121-001', N'سامر'), (N'121.002', N'ليلى'), (N'C12', N'عمر')`,
   );
   await company.query(
     `INSERT INTO warehouses (warehouse_number, warehouse_name, is_active) VALUES
-       (N'1', N'Main', 1), (N'3', N'Closed', 0), (N'4', N'Main - 4', 1), (N'5', N'7 - Yard', 1)`,
+       (N'1', N'Main', 1), (N'3', N'Closed', 0), (N'4', N'Main - 4', 1), (N'5', N'7 - Yard', 1), (N'7', N'Roof', 1),
+       (N'A1', N'Port', 1)`,
   );
   await company.query(
     `INSERT INTO materials (material_number, material_name, unit_name, unit2_name) VALUES
@@ -40,6 +42,12 @@ test.each([
   ['عميل ', '1211'],
   ['CASH BOX', '9001'],
   ['1211 - Cash box', '9001'],
+  ['7-Star', '121701'],
+  ['12 - محل النور', '121702'],
+  ['121-001', '121-001'],
+  ['121.002 - old name', '121.002'],
+  ['C12', 'C12'],
+  ['شركة ‏ الامـل', '121703'],
 ])('the account %s is %s', async (reference, accountNumber) => {
   expect(await account(reference)).toMatchObject({ accountNumber });
 });
@@ -50,6 +58,16 @@ test.each([
   ['99999 - عميل', 'Select cash account from the account directory'],
 ])('the account "%s" is refused', async (reference, message) => {
   await expect(account(reference, 'cash account')).rejects.toThrow(new Error(message));
+});
+
+test.each([
+  ['the text wins over the id of another card', '1212', '1211', '1212'],
+  ['the id tells cards of one name apart', 'عميل', '1212', '1212'],
+  ['a text that fits nobody leaves the id', 'اسم قديم', '1212', '1212'],
+])('beside an id: %s', async (_name, reference, numberOfId, accountNumber) => {
+  const { id } = await account(numberOfId);
+  const found = await withClient((client) => resolveRequiredAccounts(client, [{ reference, id }]));
+  expect(found).toMatchObject([{ accountNumber }]);
 });
 
 test('the accounts of a long entry are found together, in its order', async () => {
@@ -67,14 +85,18 @@ test.each([
   ['9 - main', 'Main'],
   ['main - 4', 'Main - 4'],
   ['7 - Yard', '7 - Yard'],
+  ['A1 - Port', 'Port'],
+  ['1', 'Main'],
+  // Renumbered since, and another one is 3 now.
+  ['3 - Main', 'Main'],
 ])('the warehouse %s is %s', async (reference, warehouse_name) => {
   expect(await warehouse(reference)).toMatchObject({ warehouse_name });
 });
 
 test.each([
   [' ', 'اختر مستودعاً من بطاقة المستودعات'],
-  ['3 - Main', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
-  ['1', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
+  ['3 - whatever', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
+  ['Closed', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
   ['nowhere', 'اختر مستودعاً فعالاً من بطاقة المستودعات'],
 ])('the warehouse "%s" is refused', async (reference, message) => {
   await expect(warehouse(reference)).rejects.toThrow(new Error(message));
@@ -107,8 +129,8 @@ test('lines find their materials, and a running stock save hears of them', async
 
 test.each([
   [{ item: 'ملح', unit: 'كيس' }, 'Select material from the material card: ملح'],
-  [{ item: 'سكر', unit: '' }, 'Select a valid unit for سكر'],
-  [{ item: 'سكر', unit: 'طن' }, 'Select a valid unit for سكر'],
+  [{ item: 'سكر', unit: '' }, 'Select a valid unit for سكر: كيس، Carton'],
+  [{ item: 'سكر', unit: 'طن' }, 'Select a valid unit for سكر: كيس، Carton'],
   [{ item: 'خدمة', unit: 'كيس' }, 'Select a valid unit for خدمة'],
 ])('the line %o is refused', async (line, message) => {
   const resolving = withClient((client) => resolveMaterialRows(client, [line]));

@@ -6,9 +6,9 @@ import { stampColumn, stampIn } from '../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isDuplicateKeyError } from '../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
-import { normalizeKey } from '../shared/lookup.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
+import { refuseConfusion } from './distinct-cards.ts';
 import { assertWarehouseCanBeDeleted, updateWarehouseReferencesForRename } from './stock-references.ts';
 
 const warehouseColumns =
@@ -43,6 +43,8 @@ async function readWarehouse(client: SqlServerClient, id: number): Promise<Wareh
   return rows[0] ? mapWarehouseRow(rows[0]) : null;
 }
 
+const NUMBER_OR_NAME_IN_USE = 'رقم المستودع أو اسمه مستخدم بالفعل';
+
 export async function saveWarehouseCard(form: SaveForm<'warehouse-card'>): Promise<WarehouseCard> {
   const databaseName = requireActiveDatabaseName();
   const warehouseNumber = cleanText(form.warehouseNumber);
@@ -52,18 +54,19 @@ export async function saveWarehouseCard(form: SaveForm<'warehouse-card'>): Promi
   const id = wholeNumber(form.id);
 
   return withCompanyTransaction(databaseName, async (client) => {
-    const bearers = await client.query(
-      'SELECT id FROM warehouses WHERE id <> $1 AND LOWER(LTRIM(RTRIM(warehouse_name))) = $2',
-      [id, normalizeKey(warehouseName)],
-    );
-    if (bearers.rows.length) throw new Error('Warehouse name is already in use');
-
     const before = id ? await readWarehouse(client, id) : null;
+    await refuseConfusion(
+      client,
+      { table: 'warehouses', number: 'warehouse_number', name: 'warehouse_name' },
+      { id, number: warehouseNumber, name: warehouseName },
+      before && { number: before.warehouseNumber, name: before.warehouseName },
+      (field) => (field === 'name' ? 'Warehouse name is already in use' : NUMBER_OR_NAME_IN_USE),
+    );
     const texts = [form.keeperName, form.phone, form.address, form.notes].map(cleanText);
     const values = [warehouseNumber, warehouseName, ...texts, form.isActive !== false];
     const saved = await writeWarehouse(client, id, values).catch((error: unknown) => {
       if (!isDuplicateKeyError(error)) throw error;
-      throw new Error('رقم المستودع أو اسمه مستخدم بالفعل', { cause: error });
+      throw new Error(NUMBER_OR_NAME_IN_USE, { cause: error });
     });
     if (before) await updateWarehouseReferencesForRename(client, saved, before.warehouseName);
     return saved;

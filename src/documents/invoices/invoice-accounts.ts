@@ -33,9 +33,16 @@ export async function resolveInvoiceAccounts(
   party: AccountReference | null,
   lines: readonly PreparedInvoiceAccountLine[],
 ): Promise<{ partyAccountId: number | null; accountLines: StoredAccountLine[] }> {
-  const references = lines.flatMap(({ account, counterAccount }): AccountReference[] => [
-    { reference: account, label: 'invoice adjustment account' },
-    ...(counterAccount ? [{ reference: counterAccount, label: 'invoice adjustment counter account' }] : []),
+  const references = lines.flatMap((line): AccountReference[] => [
+    { reference: line.account, id: line.accountId, label: 'invoice adjustment account' },
+    ...(line.counterAccount
+      ? [
+          {
+            ...{ reference: line.counterAccount, id: line.counterAccountId },
+            label: 'invoice adjustment counter account',
+          },
+        ]
+      : []),
   ]);
   const cards = await resolveRequiredAccounts(client, [...(party ? [party] : []), ...references]);
   const found = cards.map((card) => ({

@@ -4,7 +4,7 @@ import type { SqlServerClient } from '../../data/server/client.ts';
 import { getAverageCost, readBalancesAt } from '../../inventory/valuation.ts';
 import { resolveRequiredWarehouse } from '../../masters/resolve-references.ts';
 import type { CalculatedLine } from '../../shared/documents/invoice-calculation.ts';
-import { cleanNumber, idOrNull } from '../../shared/numbers.ts';
+import { cleanNumber, idOrNull, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { serializeInvoiceLineDetails } from '../line-details.ts';
 import type { InvoiceKindName } from './invoice-kinds.ts';
@@ -21,26 +21,32 @@ export async function resolveInvoicePolicyWarehouse(
   client: SqlServerClient,
   warehouseName: unknown,
   inventoryMode: string,
+  warehouseId?: unknown,
 ): Promise<StockPlace> {
   if (inventoryMode === 'none' && !cleanText(warehouseName)) return NOWHERE;
-  const { id, warehouse_name: name } = await resolveRequiredWarehouse(client, warehouseName);
+  const { id, warehouse_name: name } = await resolveRequiredWarehouse(client, warehouseName, warehouseId);
   return { id, name };
 }
 
 /** Lines that name no warehouse of their own lie in that of the document. */
-export async function resolveInvoiceLineWarehouses<Line extends { warehouse?: unknown }>(
+export async function resolveInvoiceLineWarehouses<
+  Line extends { warehouse?: unknown; warehouseId?: unknown },
+>(
   client: SqlServerClient,
   lines: readonly Line[],
   ofDocument: StockPlace,
 ): Promise<(Line & { lineWarehouseId: number | null; lineWarehouseName: string })[]> {
-  const places = new Map([['', ofDocument]]);
-  for (const name of new Set(lines.map(({ warehouse }) => cleanText(warehouse)))) {
-    if (name) places.set(name, await resolveInvoicePolicyWarehouse(client, name, ''));
+  const places = new Map<string, StockPlace>();
+  const located = [];
+  for (const line of lines) {
+    const [name, id] = [cleanText(line.warehouse), wholeNumber(line.warehouseId)];
+    const key = name && `${id} ${name}`;
+    const place =
+      places.get(key) ?? (name ? await resolveInvoicePolicyWarehouse(client, name, '', id) : ofDocument);
+    places.set(key, place);
+    located.push({ ...line, lineWarehouseId: place.id, lineWarehouseName: place.name });
   }
-  return lines.map((line) => {
-    const { id, name } = places.get(cleanText(line.warehouse))!;
-    return { ...line, lineWarehouseId: id, lineWarehouseName: name };
-  });
+  return located;
 }
 
 /**

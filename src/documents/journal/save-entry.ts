@@ -12,9 +12,12 @@ import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyJournalEntriesChanged } from '../../data/notices.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
-import { resolveJournalCostCenters } from '../../masters/cost-centers.ts';
 import { resolveDocumentRates } from '../../masters/day-rates.ts';
-import { resolveRequiredAccounts, type AccountReference } from '../../masters/resolve-references.ts';
+import {
+  resolveJournalCostCenters,
+  resolveRequiredAccounts,
+  type AccountReference,
+} from '../../masters/resolve-references.ts';
 import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { getDocumentDateValue } from '../../shared/dates.ts';
 import {

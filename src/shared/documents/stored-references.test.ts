@@ -1,16 +1,6 @@
 import { expect, test } from 'vitest';
 import { DOCUMENT_PATTERN_GROUP_BY_TYPE } from './document-patterns.ts';
-import { getAccountReferenceNumber, getCurrencyCacheKey } from './stored-references.ts';
-
-test.each([
-  ['121 - الصندوق', '121'],
-  [121, '121'],
-  ['121-a', '121'],
-  ['121a', ''],
-  ['الصندوق', ''],
-])('the account number of %s', (reference, number) => {
-  expect(getAccountReferenceNumber(reference)).toBe(number);
-});
+import { getCurrencyCacheKey } from './stored-references.ts';
 
 test('a currency has one key, however it is written', () => {
   expect(['usd', ' Dollar ', ''].map((currencyName) => getCurrencyCacheKey({ currencyName }))).toEqual([

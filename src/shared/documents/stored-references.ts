@@ -5,14 +5,6 @@ import { cleanText } from '../values.ts';
 export const ACCOUNT_DELETE_REFERENCE_ERROR =
   'لا يمكن حذف الحساب لأنه مستخدم في فاتورة أو قيد أو سند أو حركة مالية، أو لأنه حساب رئيسي لحسابات أخرى';
 
-/** 121 of "121 - الصندوق", also of "121-x"; a bare name has none. */
-export const getAccountReferenceNumber = (value: unknown): string =>
-  /^(\d+)\s*(?:-|$)/.exec(cleanText(value))?.[1] ?? '';
-
-/** الصندوق of "121 - الصندوق". */
-export const getAccountReferenceName = (value: unknown): string =>
-  /^\d+\s*-\s*(.+)$/s.exec(cleanText(value))?.[1] ?? '';
-
 /** The names under which stored references may know an account that is being renamed. */
 export const getAccountRenamePreviousNames = (
   previousName: unknown,
