@@ -5,7 +5,7 @@
 import type { MaterialCard } from '../contract/records.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
-import { normalizeUnitName, readUnitFactors } from '../shared/stock/units.ts';
+import { findRenamedUnits, normalizeUnitName, readUnitFactors } from '../shared/stock/units.ts';
 import { cleanText } from '../shared/values.ts';
 import { namedMaterials, nameDocuments } from './stock-references.ts';
 import { existingReferences } from './references.ts';
@@ -20,19 +20,6 @@ const unitsOf = (card: MaterialCard): Unit[] => [
   { name: card.unit2Name, factor: card.unit2Factor },
   { name: card.unit3Name, factor: card.unit3Factor },
 ];
-
-/** The new name of each unit that has the same place and the same factor as before, and whose old name is gone. */
-export function findRenamedUnits(before: MaterialCard, after: MaterialCard): Map<string, string> {
-  const now = unitsOf(after);
-  const names = new Set(now.map(({ name }) => normalizeUnitName(name)));
-  const renamed = new Map<string, string>();
-  unitsOf(before).forEach(({ name, factor }, place) => {
-    const next = now[place]!;
-    if (!name || !next.name || Number(next.factor) !== Number(factor)) return;
-    if (!names.has(normalizeUnitName(name))) renamed.set(normalizeUnitName(name), next.name);
-  });
-  return renamed;
-}
 
 // ── units that documents use ─────────────────────────────────────────────────────────────────────────────────
 
@@ -147,11 +134,11 @@ async function renameIn(
   );
   for (const { unit: written } of rows) {
     const name = renamed.get(normalizeUnitName(written));
-    if (!written || !name) continue;
+    if (!name) continue;
     const place = given.length + 1;
     await client.query(
-      `UPDATE ${table} SET ${unit} = $${place} WHERE ${ofMaterial} AND ${unit} = $${place + 1}`,
-      [...given, name, written],
+      `UPDATE ${table} SET ${unit} = $${place} WHERE ${ofMaterial} AND COALESCE(${unit}, N'') = $${place + 1}`,
+      [...given, name, written ?? ''],
     );
   }
 }

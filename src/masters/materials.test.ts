@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import type { MaterialCard } from '../contract/records.ts';
+import { findRenamedUnits } from '../shared/stock/units.ts';
 import { deleteMaterialGroup, readMaterialGroupsFromDatabase, saveMaterialGroup } from './material-groups.ts';
-import { findRenamedUnits } from './material-units.ts';
 import { deleteMaterialCard, readMaterialCardsFromDatabase } from './materials.ts';
 import { saveMaterial, unstamped } from './testing/cards.ts';
 
@@ -51,6 +51,11 @@ test.each([
     name: 'a name in use',
     card: { materialNumber: '2', materialName: ' زيت ' },
     message: /اسم المادة مستخدم/,
+  },
+  {
+    name: 'a unit twice, which would count by two factors',
+    card: { materialNumber: '2', materialName: 'أرز', unitName: 'كغ', unit2Name: 'KG', unit2Factor: '12' },
+    message: 'الوحدة "KG" مكررة في بطاقة المادة',
   },
   {
     name: 'a card that is gone',
@@ -117,6 +122,13 @@ test.each([
     renamed: {},
   },
   { name: 'the same unit written otherwise', from: card(['كغ']), to: card(['KG']), renamed: {} },
+  {
+    name: 'the first unit of a material without one',
+    from: card(),
+    to: card(['قطعة']),
+    renamed: { '': 'قطعة' },
+  },
+  { name: 'a unit more', from: card(['قطعة']), to: card(['قطعة'], ['صندوق', '1']), renamed: {} },
   { name: 'a unit that is gone', from: card(['أ'], ['ب', '2']), to: card(['أ']), renamed: {} },
 ])('units of lines: $name', ({ from, to, renamed }) => {
   expect(Object.fromEntries(findRenamedUnits(from, to))).toEqual(renamed);

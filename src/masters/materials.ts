@@ -7,9 +7,10 @@ import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isDuplicateKeyError } from '../data/server/failures.ts';
 import { tableExists } from '../data/server/probes.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
-import { normalizeKey } from '../shared/lookup.ts';
 import { wholeNumber } from '../shared/numbers.ts';
+import { describeRepeatedUnit, findRepeatedUnit, unitNames } from '../shared/stock/units.ts';
 import { cleanText } from '../shared/values.ts';
+import { refuseConfusion } from './distinct-cards.ts';
 import { assertUsedUnitsStay, findRecountedUnits, renameMaterialUnits } from './material-units.ts';
 import { assertMaterialCanBeDeleted, updateMaterialReferencesForRename } from './stock-references.ts';
 
@@ -75,15 +76,19 @@ export async function saveMaterialCard(form: SaveForm<'material-card'>): Promise
 
   return withCompanyTransaction(databaseName, async (client) => {
     const before = id ? await readMaterial(client, id) : null;
-    const { rows: bearers } = await client.query<{ material_number: string }>(
-      `SELECT material_number FROM materials
-       WHERE id <> $1 AND (material_number = $2 OR LOWER(LTRIM(RTRIM(material_name))) = $3)`,
-      [id, materialNumber, normalizeKey(materialName)],
+    await refuseConfusion(
+      client,
+      { table: 'materials', number: 'material_number', name: 'material_name' },
+      { id, number: materialNumber, name: materialName },
+      before && { number: before.materialNumber, name: before.materialName },
+      (field) => (field === 'number' ? NUMBER_IN_USE : 'اسم المادة مستخدم بالفعل'),
     );
-    if (bearers.some((row) => normalizeKey(row.material_number) === normalizeKey(materialNumber))) {
-      throw new Error(NUMBER_IN_USE);
+
+    const units = unitNames(form);
+    const repeated = findRepeatedUnit(units);
+    if (repeated && units.join('\n') !== unitNames(before ?? {}).join('\n')) {
+      throw new Error(describeRepeatedUnit(repeated));
     }
-    if (bearers.length) throw new Error('اسم المادة مستخدم بالفعل');
 
     const defaultUnit = cleanText(form.defaultUnit);
     const saved = await writeMaterial(client, id, [

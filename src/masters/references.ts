@@ -48,11 +48,10 @@ export async function renameReferences(
   references: readonly CardReference[],
   { id, from, to, knownAs }: Rename,
 ): Promise<void> {
-  // Rows that are right already are left alone: a customer may have thousands of invoices. But the database takes
-  // letters of either case for the same.
-  const differsInCaseAlone = from !== to && from.toLowerCase() === to.toLowerCase();
+  // Rows that are right already are left alone: a customer may have thousands of invoices. What the server takes for the
+  // same, such as letters of either case or a stretched word, isn't right by that.
   for (const reference of await existingReferences(client, references.filter(hasText))) {
-    const outdated = differsInCaseAlone ? '' : `AND (${reference.text} IS NULL OR ${reference.text} <> $2)`;
+    const outdated = from === to ? `AND (${reference.text} IS NULL OR ${reference.text} <> $2)` : '';
     await client.query(
       `UPDATE ${reference.table} SET ${reference.text} = $2
        WHERE (${reference.id} = $1 OR (${reference.id} IS NULL AND ${reference.text} = ANY($3::text[])))

@@ -10,6 +10,11 @@ const renamed = [
   ),
   ...findRenamed('warehouse', [warehouseCard(1, 'الرئيسي')], [warehouseCard(1, 'مستودع حلب')]),
   ...findRenamed('material', [materialCard(1, 'شاي')], [materialCard(1, 'شاي أخضر')]),
+  ...findRenamed(
+    'material',
+    [materialCard(3, 'خدمة', { unitName: '' }), materialCard(4, 'رز', { unitName: 'كيس' })],
+    [materialCard(3, 'خدمة', { unitName: 'ساعة' }), materialCard(4, 'رز', { unitName: 'شوال' })],
+  ),
 ];
 
 test.each<[string, object, object]>([
@@ -26,6 +31,23 @@ test.each<[string, object, object]>([
     'not another material of that name',
     { rows: [{ item: 'شاي', materialId: '2' }] },
     { rows: [{ item: 'شاي', materialId: '2' }] },
+  ],
+  [
+    'the units of its materials',
+    {
+      rows: [
+        { materialId: '4', unit: 'كيس' },
+        { materialId: '3', unit: '' },
+        { materialId: '2', unit: 'كيس' },
+      ],
+    },
+    {
+      rows: [
+        { materialId: '4', unit: 'شوال' },
+        { materialId: '3', unit: 'ساعة' },
+        { materialId: '2', unit: 'كيس' },
+      ],
+    },
   ],
   ['no other field', { notes: 'الصندوق' }, { notes: 'الصندوق' }],
 ])('a typed document follows a renamed card by %s', (_, form, expected) => {

@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { AccountCard, MaterialCard, WarehouseCard } from '../contract/records.ts';
 import { cardLabel } from '../shared/lookup.ts';
+import { findRenamedUnits, normalizeUnitName } from '../shared/stock/units.ts';
 import { cleanText } from '../shared/values.ts';
 
 /** Every text by which documents name a card. */
@@ -23,7 +24,8 @@ type CardKind = keyof typeof texts;
 type CardOf<Kind extends CardKind> = Parameters<(typeof texts)[Kind]>[0];
 
 export interface RenamedCard {
-  kind: CardKind;
+  /** A unit goes by the id of its material. */
+  kind: CardKind | 'unit';
   id: string;
   from: string;
   to: string;
@@ -39,16 +41,19 @@ export function findRenamed<Kind extends CardKind>(
   return now.flatMap((card) => {
     const old = known.get(card.id);
     if (!old || old === card) return [];
+    const id = String(card.id);
     const names = textsOf(card);
-    return textsOf(old).flatMap((from, index) => {
+    const renamed: RenamedCard[] = textsOf(old).flatMap((from, index) => {
       const to = names[index]!;
-      return from && to && from !== to ? [{ kind, id: String(card.id), from, to }] : [];
+      return from && to && from !== to ? [{ kind, id, from, to }] : [];
     });
+    const units = kind === 'material' ? [...findRenamedUnits(old, card)] : [];
+    return [...renamed, ...units.map(([from, to]): RenamedCard => ({ kind: 'unit', id, from, to }))];
   });
 }
 
 /** The fields of all documents that name a card, and beside which field stands its id. */
-const fields: Record<string, { kind: CardKind; id?: string }> = {
+const fields: Record<string, { kind: RenamedCard['kind']; id?: string }> = {
   supplier: { kind: 'account' },
   account: { kind: 'account', id: 'accountId' },
   counterAccount: { kind: 'account', id: 'counterAccountId' },
@@ -60,6 +65,7 @@ const fields: Record<string, { kind: CardKind; id?: string }> = {
   outputWarehouseName: { kind: 'warehouse' },
   warehouse: { kind: 'warehouse', id: 'warehouseId' },
   item: { kind: 'material', id: 'materialId' },
+  unit: { kind: 'unit', id: 'materialId' },
 };
 
 /** The same form, or line of it, where it names none of them. */
@@ -72,12 +78,14 @@ export function withRenamed<Form extends object>(form: Form, renamed: readonly R
         row && typeof row === 'object' ? withRenamed(row, renamed) : row,
       );
       if (rows.some((row, index) => row !== value[index])) changes[name] = rows;
-    } else if (typeof value === 'string' && value && Object.hasOwn(fields, name)) {
+    } else if (typeof value === 'string' && Object.hasOwn(fields, name)) {
       const { kind, id: idField = '' } = fields[name]!;
       const id = cleanText(values[idField]);
-      const card = renamed.find(
-        (card) => card.kind === kind && card.from === value.trim() && (id === '' || id === card.id),
-      );
+      const isMeant = (card: RenamedCard) =>
+        kind === 'unit'
+          ? card.from === normalizeUnitName(value) && id === card.id
+          : card.from === value.trim() && (id === '' || id === card.id);
+      const card = renamed.find((card) => card.kind === kind && isMeant(card));
       if (card) changes[name] = card.to;
     }
   }

@@ -1,6 +1,6 @@
 /** Unit names, which people write in many ways, and how much of a material one of each is. */
 
-import { normalizeKeyText } from '../lookup.ts';
+import { foldText, normalizeKeyText } from '../lookup.ts';
 import { cleanNumber } from '../numbers.ts';
 import { cleanText, readField } from '../values.ts';
 
@@ -50,6 +50,48 @@ export function readUnitFactors(material: object): Map<string, number> {
   return factors;
 }
 
+export const unitNames = (material: object): string[] =>
+  ['unit', 'unit2', 'unit3'].map((place) => cleanText(readField(material, `${place}_name`))).filter(Boolean);
+
+/** One that stands on the card twice counts by either factor. */
+export const findRepeatedUnit = (names: readonly string[]): string | undefined =>
+  names.find((name, place) =>
+    names.slice(0, place).some((other) => normalizeUnitName(other) === normalizeUnitName(name)),
+  );
+
+export const describeRepeatedUnit = (name: string): string =>
+  `الوحدة "${name}" مكررة في بطاقة المادة: اكتب كل وحدة مرة واحدة`;
+
+/** The unit that a line means: as it is written where costs know it so, else as the card writes it. */
+export function findUnit(material: object, typed: unknown): string | undefined {
+  const text = cleanText(typed);
+  const names = unitNames(material);
+  if (names.length === 0) return text === '' ? text : undefined;
+  if (names.some((name) => normalizeUnitName(name) === normalizeUnitName(text))) return text;
+  return names.find((name) => foldText(name) === foldText(text));
+}
+
 /** As costing counts it: a unit that the material doesn't know is its base unit. */
 export const toBaseUnits = (quantity: number, unit: unknown, material: object | undefined): number =>
-  quantity * ((material && readUnitFactors(material).get(normalizeKeyText(unit))) ?? 1);
+  quantity *
+  ((material && readUnitFactors(material).get(normalizeKeyText(findUnit(material, unit) ?? unit))) ?? 1);
+
+/** The new name of each unit that has the same place and the same factor as before, and whose old name is gone. */
+export function findRenamedUnits(before: object, after: object): Map<string, string> {
+  const read = (material: object) =>
+    ['unit', 'unit2', 'unit3'].map((place) => ({
+      name: cleanText(readField(material, `${place}_name`)),
+      factor: place === 'unit' ? 1 : cleanNumber(readField(material, `${place}_factor`)),
+    }));
+  const now = read(after);
+  const names = unitNames(after).map(normalizeUnitName);
+  const renamed = new Map<string, string>();
+  read(before).forEach(({ name, factor }, place) => {
+    const next = now[place]!;
+    // Lines of a material without units have none. Its first one is theirs.
+    const isCounted = name !== '' || (place === 0 && unitNames(before).length === 0);
+    if (!isCounted || !next.name || next.factor !== factor) return;
+    if (!names.includes(normalizeUnitName(name))) renamed.set(normalizeUnitName(name), next.name);
+  });
+  return renamed;
+}

@@ -3,6 +3,7 @@
 import { useRef, useState } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
+import { findUnit, unitNames } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
@@ -55,13 +56,9 @@ export function findMaterialFault<Line extends MaterialLine>(
     const item = line.item.trim();
     const material = byId.get(line.materialId) ?? known.get(normalizeKey(item));
     if (!material) return { line, columnId: 'item', message: `${UNKNOWN_MATERIAL}: ${item}` };
-    const units = [material.unitName, material.unit2Name, material.unit3Name]
-      .map(normalizeKey)
-      .filter(Boolean);
-    const unit = normalizeKey(line.unit);
-    if (units.length ? units.includes(unit) : unit === '') continue;
+    if (findUnit(material, line.unit) !== undefined) continue;
     const label = cleanText(material.materialName) || cleanText(material.materialNumber) || item;
-    const message = `${WRONG_UNIT} ${label}: ${line.unit.trim() || '-'}`;
+    const message = `${WRONG_UNIT} ${label}: ${unitNames(material).join('، ') || '-'}`;
     return { line, columnId: 'unit', message };
   }
   return undefined;

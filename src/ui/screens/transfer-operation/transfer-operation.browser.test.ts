@@ -86,7 +86,7 @@ test('a transfer is typed by keyboard, and the next one follows', async () => {
   }
   await cell(page, 'الوحدة', 1).fill('كرتونة');
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
-  expect(await status(page)).toBe('اختر وحدة من بطاقة المادة أرز بسمتي: كرتونة');
+  expect(await status(page)).toBe('اختر وحدة من بطاقة المادة أرز بسمتي: كيس، شوال');
   await page.keyboard.type('شوال');
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
