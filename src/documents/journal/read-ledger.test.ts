@@ -158,8 +158,8 @@ test('An invoice carries what it sold, once, where that is asked for', async () 
   await company.query(
     `INSERT INTO dbo.accounting_auto_postings (source_type, source_id, source_number, posting_date, currency_name, base_currency_name, exchange_rate)
 VALUES (N'sales_invoice', 1, N'SI-1', '2026-04-01', N'USD', N'USD', 1);
-INSERT INTO dbo.accounting_auto_posting_lines (posting_id, line_no, account_id, foreign_debit)
-SELECT id, 1, $1, 60 FROM dbo.accounting_auto_postings UNION ALL SELECT id, 2, $1, 5 FROM dbo.accounting_auto_postings`,
+INSERT INTO dbo.accounting_auto_posting_lines (posting_id, line_no, account_id, foreign_debit, base_debit)
+SELECT id, 1, $1, 60, 60 FROM dbo.accounting_auto_postings UNION ALL SELECT id, 2, $1, 5, 5 FROM dbo.accounting_auto_postings`,
     [ids['1219001']],
   );
   await company.query(`INSERT INTO dbo.sales_invoices (invoice_number, invoice_date, currency_name, payment_type, discount_total, tax_total)

@@ -44,6 +44,15 @@ beforeAll(async () => {
   await saveInvoiceOf('sales-invoice', { ...cash, rows: [line('شاي', 4, 25), line('سكر', 5, 9)] });
   await saveInvoiceOf('sales-invoice', { invoiceDate: '2026-05-11', rows: [line('شاي', 1, 30)] });
   await saveInvoiceOf('sales-invoice', { ...cash, documentStatus: 'draft', rows: [line('شاي', 2, 999)] });
+  // Older files repeat an invoice in the journal.
+  const repeated = await saveEntry({
+    entryDate: '2026-05-11',
+    rows: [debit('121900', 30), credit('41', 30)],
+  });
+  await company.query(
+    "UPDATE journal_entries SET source_type = N'sales_invoice', source_id = 2 WHERE id = $1",
+    [repeated.id],
+  );
   await bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });
 });
 
@@ -99,10 +108,8 @@ test('One period has the same figures in all of them; final accounts add drafts,
       }),
     ),
   );
-  // An account that moved one currency alone shows that: its ledger has 100 euros.
-  const ofLedgers = { ...expected, '601': -100 };
   for (const as of ['rows', 'balance']) {
-    expect(balancesOf(ledgers.filter((ledger) => ledger.as === as))).toEqual(ofLedgers);
+    expect(balancesOf(ledgers.filter((ledger) => ledger.as === as))).toEqual(expected);
   }
 
   const report = await withActiveCompanyClient((client) =>

@@ -1,7 +1,6 @@
 /** The lines of one account as its ledger shows them, with their counter accounts and the running balance. */
 import { accountMatches, parseAccountLabel, type ParsedAccountLabel } from './accounts.ts';
-import { currencyOfReport, normalizeCurrencyCode } from '../currencies/currencies.ts';
-import { rateToBaseFromStored } from '../currencies/currency-rates.ts';
+import { normalizeCurrencyCode } from '../currencies/currencies.ts';
 import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { normalizeKey, normalizeKeyText } from '../lookup.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
@@ -259,32 +258,6 @@ export function balanceInOrder<Row extends Pick<LedgerRow, 'debit' | 'credit'>>(
   return rows
     .map((row) => ({ ...row, balance: (balance = round(balance + row.debit - row.credit)) }))
     .reverse();
-}
-
-export interface StoredMoney {
-  /** Empty for what only the books in base currency know. */
-  currencyName: string;
-  equivalentRate: unknown;
-  exchangeRate: unknown;
-}
-
-/** In which currency a ledger shows amounts of these, and how to convert each: at the rate stored with its line. */
-export function inOneCurrency<Money extends StoredMoney>(
-  kinds: readonly Money[],
-  baseCurrencyName: string,
-): { currencyName: string; convert: (money: Money) => (amount: number) => number } {
-  const currencyName = currencyOfReport(
-    kinds.map((money) => money.currencyName),
-    baseCurrencyName,
-  );
-  return {
-    currencyName,
-    convert(money) {
-      if (normalizeCurrencyCode(money.currencyName) === currencyName) return (amount) => amount;
-      const rate = rateToBaseFromStored(money.equivalentRate, money.exchangeRate);
-      return (amount) => round(amount * rate);
-    },
-  };
 }
 
 // ── the other side of a line ─────────────────────────────────────────────────────────────────────────────────

@@ -78,18 +78,6 @@ export function normalizeCurrencyCode(name: unknown, fallback = 'USD'): string {
   return text.toLowerCase() === 'dollar' ? 'USD' : text;
 }
 
-/**
- * In which a report shows amounts of these currencies: several add up in none but the base currency. A name is empty where
- * something changes the value of an account alone, such as a realised exchange difference of a party.
- */
-export function currencyOfReport(names: Iterable<string>, baseCurrencyName: string): string {
-  const currencies = new Set(
-    [...names].filter((name) => name !== '').map((name) => normalizeCurrencyCode(name)),
-  );
-  const [currencyName = baseCurrencyName] = currencies;
-  return currencies.size > 1 ? baseCurrencyName : currencyName;
-}
-
 /** Currencies are searched as everything else. */
 export const currencySearchKey = foldText;
 
