@@ -4,6 +4,7 @@ import { getOwnRate, keepLockedRate, readLockedRate } from './dated-rates.ts';
 test.each([
   ['TRY', 47.5, 0.0210526316, 1 / 47.5],
   ['TRY', 1, 1, null],
+  ['USDT', 0.99995, 1.00005, 1 / 0.99995],
   ['usd', 1, 1, 1],
   ['USD', 47.5, 0.0210526316, 1], // left from another currency
 ])(

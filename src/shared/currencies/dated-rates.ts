@@ -2,7 +2,13 @@
  * Which rate a document gets that brings none of its own. Rates are to the base currency: what one unit of a
  * currency is worth. Today's rate of a currency card never counts; a document without a dated rate is refused.
  */
-import { isReciprocal, isSameCurrency, RATE_DECIMALS, rateToBaseFromStored } from './currency-rates.ts';
+import {
+  isPlaceholderRatePair,
+  isReciprocal,
+  isSameCurrency,
+  RATE_DECIMALS,
+  rateToBaseFromStored,
+} from './currency-rates.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
 import { storedNumber } from '../numbers.ts';
 import { round } from '../values.ts';
@@ -26,7 +32,7 @@ export function getOwnRate(document: {
   if (isSameCurrency(document.currencyName, document.baseCurrencyName)) return 1;
   const equivalent = toRate(storedNumber(document.equivalentRate));
   const exchange = toRate(storedNumber(document.exchangeRate));
-  const isTyped = Math.abs(equivalent - 1) > EPSILON || Math.abs(exchange - 1) > EPSILON;
+  const isTyped = !isPlaceholderRatePair({ equivalentRate: equivalent, exchangeRate: exchange });
   return exchange > 0 && isTyped ? rateToBaseFromStored(equivalent, exchange) : null;
 }
 

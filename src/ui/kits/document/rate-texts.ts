@@ -1,6 +1,8 @@
 /** The two rates of a document as its fields hold them. */
 
+import { isPlaceholderRatePair } from '../../../shared/currencies/currency-rates.ts';
 import { formatInverseRate10, formatRate10 } from '../../../shared/formats.ts';
+import { parseRate } from '../../../shared/numbers.ts';
 
 export interface RatePair {
   equivalentRate: string;
@@ -10,6 +12,16 @@ export interface RatePair {
 export const PAR: RatePair = { equivalentRate: '1.00000', exchangeRate: '1.00000' };
 
 export const NO_RATES: RatePair = { equivalentRate: '', exchangeRate: '' };
+
+/** Left empty, or at 1 and 1, which means the same: such a document is booked at the rate of its day. */
+export const isRateOpen = (rates: RatePair): boolean =>
+  isPlaceholderRatePair(rates) || !(parseRate(rates.equivalentRate) > 0 || parseRate(rates.exchangeRate) > 0);
+
+/** What to say where the rate of the day has taken the place of a typed 1. */
+export const tellDayRate = (left: RatePair, currencyName: string, found: RatePair): string | undefined =>
+  isPlaceholderRatePair(left) && !isRateOpen(found)
+    ? `السعر 1 يعني أنه لم يُكتب، فأُخذ سعر اليوم للعملة ${currencyName}. التعادل التام يُسجَّل في «أسعار الصرف»`
+    : undefined;
 
 /** One that is missing follows from the other. */
 export function rateTexts(rates: { equivalentRate?: unknown; exchangeRate?: unknown }): RatePair {

@@ -6,7 +6,7 @@ import { ask } from '../../bridge.ts';
 import { noteLookup } from '../../controls/lookups-under-way.ts';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { describeFailure } from '../../failures.ts';
-import { NO_RATES, rateTexts, type RatePair } from './rate-texts.ts';
+import { isRateOpen, NO_RATES, rateTexts, tellDayRate, type RatePair } from './rate-texts.ts';
 
 /** As fields hold them. Where none is known by that day they are empty, and the sentence says so. */
 export async function askDayRates(
@@ -35,7 +35,8 @@ export function useMissingRates({ latest, setStatus }: TellingDocument): (missin
 }
 
 interface RatedDocument extends TellingDocument {
-  latest: () => { form: { currencyName: string }; status: StatusLineProps };
+  latest: () => { form: RatePair & { currencyName: string }; status: StatusLineProps };
+  set: (rates: RatePair) => void;
   fill: (rates: RatePair) => void;
   forShown: <Answer>(answer: Promise<Answer>) => Promise<Answer | undefined>;
 }
@@ -48,12 +49,14 @@ interface StoredRates extends Record<keyof RatePair, string | number> {
 export interface DayRates {
   /** After another currency or day was chosen. */
   read: () => Promise<void>;
+  /** Where a field was left without a rate. */
+  readOpen: () => void;
   /** With each record that is shown: a stored one keeps its rates for its own currency and day, a new one takes those of the day. */
   show: (stored: StoredRates | null) => Promise<void>;
 }
 
 export function useDayRates(document: RatedDocument, dayOf: () => string): DayRates {
-  const { latest, fill, forShown } = document;
+  const { latest, set, fill, setStatus, forShown } = document;
   const tellMissing = useMissingRates(document);
   const stored = useRef<StoredRates | null>(null);
   const asked = useRef(0);
@@ -74,6 +77,17 @@ export function useDayRates(document: RatedDocument, dayOf: () => string): DayRa
     tellMissing(answer.missing);
   };
 
+  const readOpen = async () => {
+    const own = (asked.current += 1);
+    const { currencyName, ...left } = latest().form;
+    const answer = await forShown(askDayRates(currencyName, dayOf()));
+    if (!answer || own !== asked.current || !isRateOpen(latest().form)) return;
+    set(answer.rates);
+    const message = tellDayRate(left, currencyName, answer.rates);
+    if (message) setStatus({ message });
+    else tellMissing(answer.missing);
+  };
+
   const read = async () => {
     const reading = readNow();
     noteLookup(reading);
@@ -82,6 +96,7 @@ export function useDayRates(document: RatedDocument, dayOf: () => string): DayRa
 
   return {
     read,
+    readOpen: () => noteLookup(readOpen()),
     show: async (record) => {
       stored.current = record;
       if (!record) await read();

@@ -83,7 +83,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
           onChange={invoice.setCurrency}
         />
       </Field>
-      <RateFields rates={form} onRates={set} isReadOnly={invoice.isAtPar} />
+      <RateFields rates={form} onRates={set} onLeftOpen={invoice.readOpenRate} isReadOnly={invoice.isAtPar} />
       <Field label="الدفع" width={84}>
         <AppSelect
           value={form.paymentType}

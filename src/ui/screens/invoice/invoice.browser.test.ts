@@ -907,4 +907,9 @@ test('an invoice made of an offer, and the rate of a blank one, outlast a curren
   await expect.poll(() => rate.inputValue()).toBe('2.00000');
   await saveCurrency();
   expect(await rate.inputValue()).toBe('2.00000');
+
+  await rate.fill('1');
+  await page.keyboard.press('Tab');
+  await expect.poll(() => rate.inputValue()).toBe('2.00000');
+  expect(await status(page)).toContain('أُخذ سعر اليوم للعملة USD');
 });

@@ -52,6 +52,7 @@ export interface InvoiceWork {
   party: Party;
   setCurrency: (currencyName: string) => void;
   setDate: (invoiceDate: string) => void;
+  readOpenRate: () => void;
   setPaymentType: (paymentType: string) => void;
   typeSource: (text: string) => void;
   /** False when there is none of that number. The one that the field `held` already keeps the lines as they were typed. */
@@ -307,6 +308,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       set({ invoiceDate });
       void rates.read();
     },
+    readOpenRate: rates.readOpen,
     setPaymentType: (paymentType) => {
       set({ paymentType });
       setStatus({});

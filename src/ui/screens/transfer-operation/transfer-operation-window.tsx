@@ -52,7 +52,12 @@ function Header({ transfer }: { transfer: TransferWork }) {
             onChange={transfer.setCurrency}
           />
         </Field>
-        <RateFields rates={form} onRates={set} isReadOnly={transfer.isAtPar} />
+        <RateFields
+          rates={form}
+          onRates={set}
+          onLeftOpen={transfer.readOpenRate}
+          isReadOnly={transfer.isAtPar}
+        />
         <Field label="بيان">
           <TextArea
             rows={2}

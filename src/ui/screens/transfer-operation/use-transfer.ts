@@ -34,6 +34,7 @@ export interface TransferWork {
   isAtPar: boolean;
   setCurrency: (currencyName: string) => void;
   setDate: (operationDate: string) => void;
+  readOpenRate: () => void;
   materials: readonly MaterialCard[];
   findMaterial: Parameters<typeof itemColumn<MaterialLine>>[0];
   print: () => void;
@@ -152,6 +153,7 @@ export function useTransfer(): TransferWork {
       set({ operationDate });
       void rates.read();
     },
+    readOpenRate: rates.readOpen,
     materials,
     findMaterial,
     print: () => {

@@ -2,7 +2,7 @@
 
 import { useRef } from 'react';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
-import { NO_RATES } from '../../kits/document/rate-texts.ts';
+import { isRateOpen, NO_RATES, tellDayRate, type RatePair } from '../../kits/document/rate-texts.ts';
 import { askDayRates, useMissingRates } from '../../kits/document/use-day-rates.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import { factorOf, hasRate, type RatedCurrency } from './voucher-rates.ts';
@@ -11,6 +11,9 @@ import { withCurrency, type VoucherState } from './voucher-state.ts';
 interface VoucherRates {
   /** On the day of the entry. */
   read: (currencyName: string) => Promise<RatedCurrency>;
+  /** Of the entry and of a line, where a field was left without one. */
+  readOpen: () => void;
+  readOpenLine: (line: RatedCurrency) => Promise<RatePair>;
   setCurrency: (currencyName: string) => void;
   setDate: (entryDate: string) => void;
   /** Once the rates of the chosen currency and day are there. */
@@ -18,7 +21,7 @@ interface VoucherRates {
 }
 
 export function useVoucherRates(document: OpenDocument<VoucherState>): VoucherRates {
-  const { latest, set, fill, forShown } = document;
+  const { latest, set, fill, setStatus, forShown } = document;
   const tellMissing = useMissingRates(document);
   const read = async (name: string): Promise<RatedCurrency> => {
     const currencyName = normalizeCurrencyCode(name);
@@ -40,6 +43,17 @@ export function useVoucherRates(document: OpenDocument<VoucherState>): VoucherRa
     if (!found || form.currencyName !== currencyName || hasRate(form)) return;
     // The currency itself was chosen, and counts as typed.
     fill({ equivalentRate: found.equivalentRate, exchangeRate: found.exchangeRate });
+  };
+
+  const readOpenLine = async (line: RatedCurrency): Promise<RatePair> => {
+    const { equivalentRate, exchangeRate } = await read(line.currencyName);
+    const message = tellDayRate(line, line.currencyName, { equivalentRate, exchangeRate });
+    if (message) setStatus({ message });
+    return { equivalentRate, exchangeRate };
+  };
+  const readOpen = async () => {
+    const found = await forShown(readOpenLine(latest().form));
+    if (found && isRateOpen(latest().form)) set(found);
   };
 
   const followDay = async (before: string, entryDate: string) => {
@@ -71,6 +85,8 @@ export function useVoucherRates(document: OpenDocument<VoucherState>): VoucherRa
 
   return {
     read,
+    readOpen: () => afterwards(readOpen),
+    readOpenLine,
     setCurrency: (currencyName) => {
       set((form) => withCurrency(form, { currencyName, ...NO_RATES }));
       afterwards(readChosen);

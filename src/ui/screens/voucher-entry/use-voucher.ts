@@ -54,6 +54,7 @@ export interface VoucherWork {
   isAtPar: boolean;
   setCurrency: (currencyName: string) => void;
   setDate: (entryDate: string) => void;
+  readOpenRate: () => void;
   cash: {
     /** False: none was found or chosen. */
     find: (text: string, held: string) => Promise<boolean | undefined>;
@@ -372,6 +373,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     isAtPar: currencyName === currencyOptions[0],
     setCurrency: rates.setCurrency,
     setDate: rates.setDate,
+    readOpenRate: rates.readOpen,
     cash: { find: findCash, pick: pickCash },
     lineWork: {
       account: accountLookup(takeAccount),
@@ -379,7 +381,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       costCenter: { find: findCostCenter, pick: pickCostCenter },
       latest: () => latest().form,
       change: (lineId, change) => set(({ lines }) => ({ lines: changeRow(lines, lineId, change) })),
-      dayRates: rates.read,
+      dayRates: rates.readOpenLine,
+      baseCurrency: () => company.current.baseCurrency,
     },
     lineGrid,
     print,

@@ -284,6 +284,10 @@ test('a line counts at the rate of the day of its entry, until somebody types an
   const rate = (line = 0) => cell(page, 'سعر العملة', line).inputValue();
   await type(page, '1212', '100', '', '1212', '50');
   await expect.poll(() => rate(1)).toBe('40.00');
+  await cell(page, 'سعر العملة', 1).fill('1');
+  await page.keyboard.press('Tab');
+  await expect.poll(() => rate(1)).toBe('40.00');
+  expect(await status(page)).toContain('أُخذ سعر اليوم للعملة TRY');
   await cell(page, 'سعر العملة', 1).fill('35');
   await chooseDay('15012026');
   await expect.poll(() => rate()).toBe('30.00');
@@ -313,6 +317,12 @@ test('a chosen currency stays when somebody saves rates meanwhile', async () => 
   await page.waitForTimeout(200);
   expect(await chosen.textContent()).toContain('TRY');
   expect(await rate.inputValue()).toBe('40.00000');
+
+  for (const left of ['1', '']) {
+    await rate.fill(left);
+    await page.keyboard.press('Tab');
+    await expect.poll(() => rate.inputValue()).toBe('40.00000');
+  }
 });
 
 test('who goes on to the lines with Enter leaves the money of a stored payment at its own rate', async () => {

@@ -57,7 +57,12 @@ export function VoucherHeader({ voucher, traits: { cash, header } }: VoucherHead
           onChange={voucher.setCurrency}
         />
       </Field>
-      <RateFields rates={form} onRates={set} isReadOnly={isCurrencyLocked || voucher.isAtPar} />
+      <RateFields
+        rates={form}
+        onRates={set}
+        onLeftOpen={voucher.readOpenRate}
+        isReadOnly={isCurrencyLocked || voucher.isAtPar}
+      />
       {cash ? (
         <Field label={cash.label}>
           <LookupInput

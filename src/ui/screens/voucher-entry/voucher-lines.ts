@@ -12,11 +12,10 @@ import {
 } from '../../../shared/documents/journal-lines.ts';
 import { resolveVoucherLayout, type VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { formatInverseRate10, formatRateText } from '../../../shared/formats.ts';
-import { parseRate } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
 import type { Answered, EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
-import type { RatePair } from '../../kits/document/rate-texts.ts';
-import { currencyOf, factorOf, fromBase, STORED_DECIMALS } from './voucher-rates.ts';
+import { isRateOpen, type RatePair } from '../../kits/document/rate-texts.ts';
+import { currencyOf, factorOf, fromBase, STORED_DECIMALS, type RatedCurrency } from './voucher-rates.ts';
 import {
   hasProperty,
   LONGEST_STATEMENT,
@@ -42,7 +41,9 @@ export interface LineWork {
   /** The present form: a balancing amount depends on all lines. */
   latest: () => VoucherState;
   change: (lineId: number, change: Partial<VoucherLine>) => void;
-  dayRates: (currencyName: string) => Promise<RatePair>;
+  /** Where a line was left without a rate. */
+  dayRates: (line: RatedCurrency) => Promise<RatePair>;
+  baseCurrency: () => string;
 }
 
 /** Whole for 322200000.00: pounds come by the hundred million. */
@@ -114,8 +115,9 @@ export function voucherColumns(
       return text === '0' ? text : formatRateText(text, 5);
     },
     type: (_, text) => ({ [field]: text, [other]: formatInverseRate10(text, '') }),
-    leave: (line, text) => (parseRate(text) > 0 ? {} : work.dayRates(line.currencyName)),
-    isReadOnly: ({ currencyName }) => areRatesLocked || currencyName === '',
+    leave: (line) => (isRateOpen(line) ? work.dayRates(line) : {}),
+    isReadOnly: ({ currencyName }) =>
+      areRatesLocked || currencyName === '' || currencyName === work.baseCurrency(),
   });
   const lookup = (
     { find, pick }: LookupPair,
