@@ -3,7 +3,7 @@
  * is the whole list with its lines: of 50,000 invoices that is 290 MB.
  */
 
-import type { ReturnableAmounts } from '../shared/documents/returned-lines.ts';
+import type { LeftOfInvoice, ReturnableAmounts } from '../shared/documents/returned-lines.ts';
 import type { BridgeResult } from './forms.ts';
 
 export interface DocumentListOptions {
@@ -33,6 +33,8 @@ export interface ReturnedOfLine extends ReturnableAmounts {
 export interface DocumentListExtras {
   position?: number;
   returned?: ReturnedOfLine[];
+  /** With `returned`: of its amounts. */
+  left?: LeftOfInvoice;
 }
 
 /** The records stand under the kind's own key. */

@@ -1,6 +1,7 @@
 /** Who works with which company on this desktop. Signing in and out changes it; everybody reads it. */
 import type { CompanyFile, UserSummary } from '../contract/records.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
+import { decimalsOf, setBaseDecimals } from '../shared/currencies/decimals.ts';
 
 /** With both the desktop that opened a session refreshes and closes it. */
 export interface SessionHandle {
@@ -57,3 +58,5 @@ export function requireActiveDatabaseName(): string {
 
 /** In which the open company keeps its books. */
 export const getBaseCurrencyName = (): string => normalizeCurrencyCode(session.activeDatabase?.currencyName);
+
+setBaseDecimals(() => decimalsOf(getBaseCurrencyName()));

@@ -6,6 +6,7 @@ import {
   type InvoiceAmountsLine,
   type InvoiceCalculation,
   type InvoicePolicyHeader,
+  type LeftOfSource,
 } from '../shared/documents/invoice-calculation.ts';
 import { todayIsoDate } from '../shared/dates.ts';
 import { cleanText } from '../shared/values.ts';
@@ -29,6 +30,8 @@ export interface InvoiceFormForCalculation<Line extends InvoiceAmountsLine> exte
   invoiceProperties?: unknown;
   visibleFields?: unknown;
   taxRate?: unknown;
+  decimals?: number;
+  left?: LeftOfSource | undefined;
 }
 
 /** The invoice's amounts under its pattern; fails with the first rule of the pattern that it breaks. */
@@ -36,12 +39,15 @@ export function getInvoicePatternCalculation<Line extends InvoiceAmountsLine>(
   invoice: InvoiceFormForCalculation<Line>,
   today = todayIsoDate(),
 ): InvoiceCalculation<Line> {
-  const { rows, adjustmentRows, patternId, invoiceProperties, visibleFields, taxRate } = invoice;
+  const { rows, adjustmentRows, patternId, invoiceProperties, visibleFields, taxRate, decimals, left } =
+    invoice;
   const calculation = calculateInvoiceDocument({
     rows,
     adjustmentRows,
     patternSnapshot: invoice.patternSnapshot || { id: patternId, invoiceProperties, visibleFields },
     taxRate,
+    ...(decimals !== undefined && { decimals }),
+    left,
     today,
   });
   const [broken] = validateInvoicePolicyDocument(calculation, invoice);

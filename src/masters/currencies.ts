@@ -12,6 +12,7 @@ import {
   type CurrencyRatePair,
 } from '../shared/currencies/currency-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
+import { learnDecimals } from '../shared/currencies/decimals.ts';
 import { DATED_DOCUMENTS, documentKinds } from '../shared/documents/document-kinds.ts';
 import { todayIsoDate } from '../shared/dates.ts';
 import { getCurrencyCacheKey } from '../shared/documents/stored-references.ts';
@@ -25,8 +26,11 @@ const READ_CARDS = `SELECT c.id, c.currency_name, c.latin_name, c.symbol, c.part
   c.is_base, r.equivalent_rate, r.exchange_rate
 FROM currencies AS c OUTER APPLY ${rateOfDay('LTRIM(c.currency_name)', '$1')} AS r ORDER BY c.is_base DESC, c.id`;
 
-const readCards = async (client: SqlServerClient): Promise<Currency[]> =>
-  (await client.query(READ_CARDS, [todayIsoDate()])).rows.map(mapCurrencyRow);
+async function readCards(client: SqlServerClient): Promise<Currency[]> {
+  const cards = (await client.query(READ_CARDS, [todayIsoDate()])).rows.map(mapCurrencyRow);
+  learnDecimals(cards);
+  return cards;
+}
 
 export async function readCurrenciesFromDatabase(
   databaseName: string,

@@ -1,5 +1,6 @@
 /** How windows show numbers: Latin digits, a point, commas between thousands. `numbers.ts` says how they are read. */
 
+import { baseDecimals, decimalsOf } from './currencies/decimals.ts';
 import { parseAmount, parseRate, storedNumber } from './numbers.ts';
 import { cleanText, round } from './values.ts';
 
@@ -26,14 +27,18 @@ export const withThousands = (text: string): string =>
 
 /**
  * Sums of the same amounts in another order differ in their last digits, so that one half cent would go up and the other
- * down: debit and credit of a balanced report would differ. What lies behind the decimals of money is no amount.
+ * down: debit and credit of a balanced report would differ. What lies behind the decimals of money is no amount. Without a
+ * currency it is that of the books.
  */
-const showMoney = (amount: number): string => show(round(amount), 2, 2, true);
+function showMoney(amount: number, currencyName: string): string {
+  const decimals = currencyName ? decimalsOf(currencyName) : baseDecimals();
+  return show(round(amount), decimals, decimals, true);
+}
 
-/** Amount columns: 2 decimals, and nothing for zero. */
-export function formatAmount(value: unknown): string {
+/** Amount columns: the decimals of the currency, mostly 2, and nothing for zero. */
+export function formatAmount(value: unknown, currencyName = ''): string {
   const number = storedNumber(value);
-  return number === 0 ? '' : showMoney(number);
+  return number === 0 ? '' : showMoney(number, currencyName);
 }
 
 /** Average costs, which small units need: 4 decimals, and nothing for zero. */
@@ -51,8 +56,9 @@ export const formatQuantityFixed2 = (value: unknown): string => show(storedNumbe
 /** Quantities of recipes, in which a ten-thousandth counts. */
 export const formatQuantity4 = (value: unknown): string => show(storedNumber(value), 0, 4, true);
 
-/** Totals: 2 decimals, zero included. */
-export const formatAmountFixed2 = (value: unknown): string => showMoney(parseAmount(value));
+/** Totals: the decimals of the currency, mostly 2, zero included. */
+export const formatAmountFixed2 = (value: unknown, currencyName = ''): string =>
+  showMoney(parseAmount(value), currencyName);
 
 /** Exactly so many decimals, zero included. */
 export const formatFixedEnUs = (value: unknown, decimals = 2): string =>

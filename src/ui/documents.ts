@@ -6,6 +6,7 @@ import {
   normalizeCurrencyCode,
   type CurrencyOptions,
 } from '../shared/currencies/currencies.ts';
+import { learnDecimals } from '../shared/currencies/decimals.ts';
 import { findDocumentPattern } from '../shared/documents/pattern-settings.ts';
 import { ask, bridge } from './bridge.ts';
 import { useChangedRecords } from './kits/followed-read.ts';
@@ -18,6 +19,7 @@ export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOpt
       .catch(() => null),
     ask('listCurrencies'),
   ]);
+  if (answer.ok) learnDecimals(answer.currencies);
   const companyCurrency = normalizeCurrencyCode(company?.currencyName, normalizeCurrencyCode(fallback));
   return currencyOptionsWithBase((answer.ok && answer.currencies) || [], companyCurrency);
 }

@@ -3,6 +3,7 @@
 import './look/index.css';
 import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
+import { setBaseDecimals } from '../shared/currencies/decimals.ts';
 import { bridge } from './bridge.ts';
 import { BrokenPageGuard } from './broken-page.tsx';
 import { tellCutText } from './controls/cut-texts.ts';
@@ -10,7 +11,7 @@ import { typeLatinDigits } from './controls/latin-digits.ts';
 import { QuestionHost } from './controls/questions.tsx';
 import { markContentReadyAfterPaint, useReadOnlyMode } from './page-start.ts';
 import { loadScreen, routes } from './routes.ts';
-import { readWindowParam } from './window-params.ts';
+import { readMoneyDecimals, readWindowParam } from './window-params.ts';
 
 const name = readWindowParam('window');
 /** Every other name stands for the main window. */
@@ -34,6 +35,7 @@ function AppRouter() {
   );
 }
 
+setBaseDecimals(readMoneyDecimals);
 addEventListener('beforeinput', typeLatinDigits);
 addEventListener('mouseover', tellCutText);
 createRoot(document.getElementById('root')!).render(

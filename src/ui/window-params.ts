@@ -58,6 +58,9 @@ export const readPartyCardParams = () =>
 export const proposedPeriod = (): ReportPeriod =>
   periodOfYear({ firstDay: readWindowParam('yearFrom'), lastDay: readWindowParam('yearTo') });
 
+/** Of the books. */
+export const readMoneyDecimals = (): number => Number(readWindowParam('moneyDecimals')) || 2;
+
 /** The file's own days, unless the address names others. */
 export function readReportPeriodParams(): ReportPeriod {
   const { fromDate, toDate } = proposedPeriod();

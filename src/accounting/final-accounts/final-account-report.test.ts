@@ -19,6 +19,7 @@ import { line, prepareInvoices, saveInvoiceOf } from '../../documents/testing/in
 import { saveOperation, worked } from '../../documents/testing/manufacturing.ts';
 import { opened, saveOpening, saveTransfer } from '../../documents/testing/stock-documents.ts';
 import { saveAccount, saveRate } from '../../masters/testing/cards.ts';
+import { roundToBase } from '../../shared/currencies/decimals.ts';
 import { INVENTORY_VALUATION_POLICIES } from '../../shared/stock/valuation-policies.ts';
 import { createRandom, type Random } from '../../shared/testing/random.ts';
 import { bringEngineUpToDate } from '../engine.ts';
@@ -317,7 +318,8 @@ test('in any mix of documents all statements balance, and two periods earn what 
         expect([balanced, balanceSheet.result]).toEqual([[true, true, true, true], 0]);
         const stock = trialBalance.accounts.filter(({ accountNumber }) => accountNumber.startsWith('124'));
         const worth = stock.reduce((sum, { balance }) => sum + balance, 0);
-        if (!period.fromDate && !warehouseName) expect(worth).toBeCloseTo(inventory.subledgerValueBase, 3);
+        if (!period.fromDate && !warehouseName)
+          expect(worth).toBeCloseTo(roundToBase(inventory.subledgerValueBase), 4);
         return profitLoss.netProfit;
       };
       const spring = await earned({ toDate: '2026-04-30' });

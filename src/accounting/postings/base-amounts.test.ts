@@ -18,10 +18,10 @@ test.each([
     name: 'the largest of several does',
     rows: [
       { debit: 100, ...lira }, // 2.09205…
-      { debit: 9900, ...lira }, // 207.11297…
+      { debit: 9900, ...lira }, // 207.11297…, and 207.11 would be a hundredth too little
       { credit: 209.21, ...base },
     ],
-    amounts: [2.0921, 209.21 - 2.0921, -209.21],
+    amounts: [2.09, 209.21 - 2.09, -209.21],
   },
   {
     name: 'a third of a dollar is stored without its last pounds, and stays balanced',
@@ -41,5 +41,5 @@ test.each([
   },
 ])('$name', ({ rows, amounts }) => {
   const converted = convertEntryToBase(rows).map((row) => row.baseDebit - row.baseCredit);
-  expect(converted).toEqual(amounts.map((amount) => Number(amount.toFixed(4))));
+  expect(converted).toEqual(amounts.map((amount) => Number(amount.toFixed(2))));
 });

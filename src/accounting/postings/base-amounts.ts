@@ -7,6 +7,7 @@ import {
   rateToBaseFromStored,
   type ForeignAmountRow,
 } from '../../shared/currencies/currency-rates.ts';
+import { roundToBase } from '../../shared/currencies/decimals.ts';
 import { totals } from '../../shared/documents/posting-rules.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { round } from '../../shared/values.ts';
@@ -34,8 +35,8 @@ export function convertEntryToBase<Row extends ForeignAmountRow>(
   const rates = rows.map((row) => rateToBaseFromStored(row.equivalentRate, row.exchangeRate));
   const converted = rows.map((row, index) => ({
     ...row,
-    baseDebit: round(storedNumber(row.debit) * (rates[index] ?? 1)),
-    baseCredit: round(storedNumber(row.credit) * (rates[index] ?? 1)),
+    baseDebit: roundToBase(storedNumber(row.debit) * (rates[index] ?? 1)),
+    baseCredit: roundToBase(storedNumber(row.credit) * (rates[index] ?? 1)),
   }));
   if (!isEntryBalanced(rows, { stored: true })) return converted;
   const foreign = converted.filter((_, index) => rates[index] !== 1);

@@ -160,16 +160,25 @@ describe('the entry of an invoice', () => {
           {
             subtotal: 10,
             total: 10 + 100,
-            taxTotal: 14.3478, // 110 - 110 / 1.15
+            taxTotal: 14.35, // 110 - 110 / 1.15
             patternSnapshot: { invoiceProperties: ['useTtc'] },
           },
           [accountLine(33, { additionAmount: 100 })],
         ),
       rows: [
-        ['31', 0, 4.3478, null],
+        ['31', 0, 4.35, null],
         ['221001', 0, 110, 70],
         ['33', 100, 0, null],
-        ['125', 14.3478, 0, null],
+        ['125', 14.35, 0, null],
+      ],
+    },
+    {
+      name: 'what was rounded off the total belongs to the goods',
+      posting: () => post('sales_invoice', { subtotal: 10.1045, total: 10.1 + 0.51, taxTotal: 0.51 }),
+      rows: [
+        ['41', 0, 10.1, null],
+        ['121001', 10.61, 0, 80],
+        ['231', 0, 0.51, null],
       ],
     },
     {
@@ -196,6 +205,10 @@ describe('the entry of an invoice', () => {
   ];
   test.each(cases)('$name', ({ posting, rows }) => {
     expect(entry(posting())).toEqual(rows);
+  });
+
+  test('a total that its parts miss by more than rounding is refused', () => {
+    expect(() => post('sales_invoice', { subtotal: 10.1, total: 10.11 })).toThrow('is not balanced');
   });
 
   test('additions above the total are refused', () => {
@@ -225,6 +238,7 @@ describe('the entry of an invoice', () => {
         })),
         adjustmentRows: adjustments,
         patternSnapshot,
+        decimals: 2,
         today: '2026-05-14',
       });
       const posting = post(

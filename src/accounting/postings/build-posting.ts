@@ -6,6 +6,7 @@ import {
   RATE_DECIMALS,
   type ForeignAmountRow,
 } from '../../shared/currencies/currency-rates.ts';
+import { decimalsOf, halfUnit, roundToBase } from '../../shared/currencies/decimals.ts';
 import type { PostingSourceType } from '../../shared/documents/document-kinds.ts';
 import {
   getGeneralAmounts,
@@ -115,7 +116,7 @@ export function buildDocumentPosting(source: {
   const statement = cutText(cleanText(document.description) || document.notes, 255);
   const rows: AutomaticPostingLine[] = [];
   const add = (account: LedgerAccount, side: Side, amount: number, description: string, isParty = false) => {
-    const base = round(amount * rate);
+    const base = roundToBase(amount * rate);
     rows.push({
       lineNo: rows.length + 1,
       accountId: account.id,
@@ -146,7 +147,14 @@ export function buildDocumentPosting(source: {
   }
   // What rounding leaves belongs to the invoice's own amount, the first line.
   const foreign = totals(rows.map((row) => ({ debit: row.foreignDebit, credit: row.foreignCredit })));
-  if (rows[0] && isBalanced(foreign.debit, foreign.credit)) absorbResidue(rows[0], rows);
+  const gap = round(foreign.debit - foreign.credit);
+  const isRounding = Math.abs(gap) <= halfUnit(decimalsOf(currencyLock.currencyName)) + EPSILON;
+  if (rows[0] && isRounding) {
+    const amount = round(rows[0].foreignDebit - rows[0].foreignCredit - gap);
+    rows[0].foreignDebit = Math.max(amount, 0);
+    rows[0].foreignCredit = Math.max(-amount, 0);
+    absorbResidue(rows[0], rows);
+  }
   assertBalanced(rows, label);
   return {
     sourceType: definition.sourceType,

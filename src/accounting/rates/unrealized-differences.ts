@@ -1,6 +1,7 @@
 /** What accounts have gained or lost by holding foreign currencies: cash, banks, customers and suppliers. */
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { readDayRates } from '../../masters/day-rates.ts';
+import { roundToBase } from '../../shared/currencies/decimals.ts';
 import { addDays } from '../../shared/dates.ts';
 import {
   EPSILON,
@@ -16,9 +17,9 @@ import type { ForeignHolding } from '../ledger/foreign-holdings.ts';
 type Holding = Pick<ForeignHolding, 'foreignBalance' | 'historicalBase'>;
 type AccountNames = Pick<LedgerAccount, 'accountNumber' | 'accountName'>;
 
-/** Closing value less book value. Money that is spent leaves a difference, too, where it was spent at another rate. */
+/** Closing value less book value, as both are printed: a difference that is rounded itself leaves 0.01 to the next year. Money that is spent leaves a difference, too, where it was spent at another rate. */
 const differenceOf = ({ foreignBalance, historicalBase }: Holding, closingRate: number): number =>
-  round(round(foreignBalance * closingRate) - round(historicalBase));
+  round(roundToBase(foreignBalance * closingRate) - roundToBase(historicalBase));
 
 function buildDifferenceRows(
   account: AccountNames,

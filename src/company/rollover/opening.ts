@@ -20,6 +20,7 @@ import { fiscalPeriods } from '../../schema/fiscal-structure.ts';
 import { openingEntries, openingEntryLines } from '../../schema/journal.ts';
 import { beginningInventoryEntries, beginningInventoryLines } from '../../schema/stock-documents.ts';
 import { rateToBaseFromStored } from '../../shared/currencies/currency-rates.ts';
+import { baseDecimals, halfUnit, roundToBase } from '../../shared/currencies/decimals.ts';
 import { EPSILON } from '../../shared/documents/posting-rules.ts';
 import { cardLabel } from '../../shared/lookup.ts';
 import { cleanText, round } from '../../shared/values.ts';
@@ -89,10 +90,10 @@ type OpeningLine = ReturnType<typeof inCurrency>;
 
 /** As the books will read the line. */
 const valueOf = ({ debit, credit, equivalentRate, exchangeRate }: OpeningLine): number =>
-  round((debit - credit) * rateToBaseFromStored(equivalentRate, exchangeRate));
+  roundToBase((debit - credit) * rateToBaseFromStored(equivalentRate, exchangeRate));
 
 /** Rates have ten decimals: smaller differences come from that, and go where the result of the year goes. */
-const LEAST_BALANCE = 0.005;
+const isRounding = (balance: number): boolean => Math.abs(balance) < halfUnit(baseDecimals());
 
 interface SplitContext {
   retained: RetainedAccount;
@@ -126,7 +127,7 @@ async function splitIntoCurrencies(
   let result = 0;
   for (const { account, balance } of rest.values()) {
     const isResult = account.accountNumber === retained.accountNumber;
-    if (isResult || Math.abs(balance) < LEAST_BALANCE) result += balance;
+    if (isResult || isRounding(balance)) result += balance;
     else lines.push(inCurrency(account, balance, '', baseCurrencyName));
   }
   if (Math.abs(result) > EPSILON) lines.push(inCurrency(retained, result, '', baseCurrencyName));

@@ -9,8 +9,9 @@ import {
   isTypedRatePairReciprocal,
   type InvoiceCurrencyLock,
 } from '../../shared/currencies/currency-rates.ts';
+import { decimalsOf } from '../../shared/currencies/decimals.ts';
 import { getDocumentDateValue } from '../../shared/dates.ts';
-import type { InvoiceCalculation } from '../../shared/documents/invoice-calculation.ts';
+import type { InvoiceCalculation, LeftOfSource } from '../../shared/documents/invoice-calculation.ts';
 import { movesStock } from '../../shared/documents/posting-rules.ts';
 import { parseRate, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
@@ -30,8 +31,11 @@ import { getInvoicePolicyHeaderValues } from './stored-invoices.ts';
 import type { InvoiceRows } from './write-invoice.ts';
 
 /** What the invoice comes to, or the sentence why it can't be saved. */
-function workOut<Line extends InvoiceLineForm>(form: Omit<InvoiceForm, 'rows'> & { rows: readonly Line[] }) {
-  const calculation = getInvoicePatternCalculation<Line>(form);
+function workOut<Line extends InvoiceLineForm>(
+  form: Omit<InvoiceForm, 'rows'> & { rows: readonly Line[]; left?: LeftOfSource | undefined },
+) {
+  const decimals = decimalsOf(cleanText(form.currencyName) || getBaseCurrencyName());
+  const calculation = getInvoicePatternCalculation<Line>({ ...form, decimals });
   if (!calculation.rows.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية والسعر');
   const accountLines = prepareInvoiceAccountLines(form, calculation.generalBases);
   const { discount, addition } = getInvoiceAccountTotals(accountLines);
@@ -113,7 +117,7 @@ export async function resolveInvoice(
     invoiceDate,
   };
   const { calculation, totals } = source
-    ? workOut({ ...form, rows: await resolveReturnSourceRows(client, { ...kind, source }, header, named) })
+    ? workOut({ ...form, ...(await resolveReturnSourceRows(client, { ...kind, source }, header, named)) })
     : { ...prepared, calculation: { ...prepared.calculation, rows: named } };
 
   const located = await resolveInvoiceLineWarehouses(client, calculation.rows, warehouse);

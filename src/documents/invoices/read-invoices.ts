@@ -70,7 +70,7 @@ async function readShown(
   return {
     ...place,
     invoices: await readRecords(client, kind, [id]),
-    ...(returns && { returned: await readReturned(client, returns, id, wholeNumber(returned.exceptId)) }),
+    ...(returns && (await readReturned(client, returns, id, wholeNumber(returned.exceptId)))),
   };
 }
 

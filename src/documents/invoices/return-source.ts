@@ -5,11 +5,14 @@ import { recordStockMutationMaterials } from '../../data/saving/stock-safety.ts'
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
 import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import { toIsoDate } from '../../shared/dates.ts';
+import type { LeftOfSource } from '../../shared/documents/invoice-calculation.ts';
 import {
   getReturnableQuantity,
   getReturnedShare,
+  leftFor,
   NOTHING_RETURNED,
   RETURN_TOLERANCE,
+  type LeftOfInvoice,
   type ReturnableAmounts,
 } from '../../shared/documents/returned-lines.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
@@ -54,8 +57,8 @@ export async function resolveReturnSourceRows<Line extends ReturnedLine>(
   kind: InvoiceKind & { source: InvoiceKind },
   header: ReturnHeader,
   lines: readonly Line[],
-): Promise<Line[]> {
-  const { sourceLines, returned } = await readSource(client, kind, header);
+): Promise<{ rows: Line[]; left: LeftOfSource | undefined }> {
+  const { sourceLines, returned, left } = await readSource(client, kind, header);
   const matched = lines.map((line) => {
     const source = findSourceLine(sourceLines, line);
     if (!source) {
@@ -93,7 +96,7 @@ export async function resolveReturnSourceRows<Line extends ReturnedLine>(
   });
   // A line may have named another material than the one that comes back.
   recordStockMutationMaterials(matched);
-  return matched;
+  return { rows: matched, left: leftFor(matched, left) };
 }
 
 function findSourceLine(sourceLines: readonly SqlRow[], line: ReturnedLine): SqlRow | undefined {
@@ -120,16 +123,39 @@ export async function readReturned(
   kind: InvoiceKind & { source: InvoiceKind },
   sourceInvoiceId: number,
   exceptId: number,
-): Promise<ReturnedOfLine[]> {
-  const { rows } = await client.query(sumReturned(kind), [sourceInvoiceId, exceptId]);
-  return rows.map((row) => ({ sourceLineId: Number(row.source_line_id), ...amountsOf(row) }));
+): Promise<{ returned: ReturnedOfLine[]; left: LeftOfInvoice }> {
+  const { recordsets } = await client.query(`${sumReturned(kind)};\n${readLeft(kind)}`, [
+    sourceInvoiceId,
+    exceptId,
+  ]);
+  const [rows = [], [left = {}] = []] = recordsets;
+  return {
+    returned: rows.map((row) => ({ sourceLineId: Number(row.source_line_id), ...amountsOf(row) })),
+    left: toLeft(left),
+  };
 }
+
+/** What all returns but $2 have left of the invoice $1. */
+const readLeft = ({ source, table, lines }: InvoiceKind & { source: InvoiceKind }): string =>
+  `SELECT d.total - COALESCE(SUM(r.total), 0) AS total, d.tax_total - COALESCE(SUM(r.tax_total), 0) AS tax_total,
+  COUNT(r.id) AS returns, (SELECT SUM(l.quantity) FROM dbo.${source.lines.name} AS l WHERE l.invoice_id = d.id)
+    - COALESCE((SELECT SUM(b.quantity) FROM dbo.${lines.name} AS b INNER JOIN dbo.${source.lines.name} AS l
+      ON l.id = b.source_line_id WHERE l.invoice_id = d.id AND b.invoice_id <> $2), 0) AS quantity
+FROM dbo.${source.table.name} AS d LEFT JOIN dbo.${table.name} AS r ON r.source_invoice_id = d.id AND r.id <> $2
+WHERE d.id = $1 GROUP BY d.id, d.total, d.tax_total`;
+
+const toLeft = (row: SqlRow): LeftOfInvoice => ({
+  total: storedNumber(row.total),
+  taxTotal: storedNumber(row.tax_total),
+  returns: Number(row.returns),
+  quantity: storedNumber(row.quantity),
+});
 
 async function readSource(
   client: SqlServerClient,
   kind: InvoiceKind & { source: InvoiceKind },
   header: ReturnHeader,
-): Promise<{ sourceLines: SqlRow[]; returned: Map<number, ReturnableAmounts> }> {
+): Promise<{ sourceLines: SqlRow[]; returned: Map<number, ReturnableAmounts>; left: LeftOfInvoice }> {
   if (!header.sourceInvoiceId) throw new Error('اختر الفاتورة الأصلية للمرتجع');
   const { source } = kind;
   const { recordsets } = await client.query(
@@ -137,15 +163,17 @@ async function readSource(
 SELECT id, item_name, material_id, unit_name, quantity, price, stock_quantity, discount_amount, addition_amount,
   unit_cost, line_details
 FROM dbo.${source.lines.name} WHERE invoice_id = $1 ORDER BY line_no, id;
-${sumReturned(kind)}`,
+${sumReturned(kind)};
+${readLeft(kind)}`,
     [header.sourceInvoiceId, header.returnId],
   );
-  const [[invoice] = [], sourceLines = [], returned = []] = recordsets;
+  const [[invoice] = [], sourceLines = [], returned = [], [left = {}] = []] = recordsets;
   if (!invoice) throw new Error('الفاتورة الأصلية غير موجودة');
   assertBelongsTo(invoice, header);
   return {
     sourceLines,
     returned: new Map(returned.map((row) => [Number(row.source_line_id), amountsOf(row)])),
+    left: toLeft(left),
   };
 }
 

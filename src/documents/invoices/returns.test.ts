@@ -40,6 +40,21 @@ test('parts come back with their share of price, discount and gifts, and togethe
   await expect(returnOf(sale.id, 1)).rejects.toThrow('الفاتورة الأصلية (0)');
 });
 
+test('the last part takes what rounding has left of total and tax', async () => {
+  const taxed: InvoiceOfTest = { properties: ['useVat'], taxRate: 5 };
+  const sale = await saveInvoiceOf('sales-invoice', { ...taxed, rows: [line('شاي', 3, 6.6667)] });
+  expect(sale.total).toBe(20 + 1);
+  const parts = [];
+  for (let part = 0; part < 3; part += 1) parts.push(await returnOf(sale.id, 1, taxed));
+  // 6.67 + 0.33 each, but what is left of 20 and 1.
+  expect(parts.map(({ total }) => total)).toEqual([7, 7, 21 - 14]);
+  const { invoices } = await readInvoices(company.databaseName, 'return-sales-invoice');
+  const taxes = invoices
+    .filter(({ sourceInvoiceId }) => sourceInvoiceId === sale.id)
+    .map((row) => row.taxTotal);
+  expect(taxes).toEqual([0.33, 0.33, 0.34]);
+});
+
 test('what is left counts, whatever return is changed or deleted', async () => {
   const sale = await saveInvoiceOf('sales-invoice', { rows: [line('شاي', 5, 10)] });
   const first = await returnOf(sale.id, 3);
@@ -50,7 +65,7 @@ test('what is left counts, whatever return is changed or deleted', async () => {
   const twice = { rows: [line('شاي', 1, 10), line('شاي', 0.5, 10)] };
   await expect(returnOf(sale.id, 0, twice)).rejects.toThrow('(0)');
   await deleteSqlServerDocument('return-sales-invoice', first.id);
-  expect(await returnOf(sale.id, 5.00005)).toMatchObject({ total: 50.0005 });
+  expect(await returnOf(sale.id, 5.00005)).toMatchObject({ total: 50 });
 });
 
 test('a source is found by its number as people type it, and says what has come back of it', async () => {

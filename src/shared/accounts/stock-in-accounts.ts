@@ -2,8 +2,8 @@
  * Opening and closing stock in the final accounts. Purchases and sales are posted at their prices, so the trading account
  * needs what was in stock before and after; the balance sheet shows the second as an asset.
  */
+import { roundToBase } from '../currencies/decimals.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
-import { round } from '../values.ts';
 
 export interface StockValues {
   /** Whether any stock has moved by the end of the period. */
@@ -41,7 +41,7 @@ export const isStockCounterpart = ({ accountNumber, accountName }: AccountAmount
   accountNumber === '21199' && accountName === accountNames['21199'];
 
 function move(amount: number, debited: StockAccount, credited: StockAccount): AccountAmounts[] {
-  const value = round(Math.abs(amount));
+  const value = roundToBase(Math.abs(amount));
   if (value <= EPSILON) return [];
   const [debit, credit] = amount > 0 ? [debited, credited] : [credited, debited];
   return [

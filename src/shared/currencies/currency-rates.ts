@@ -5,6 +5,7 @@
 import { cleanNumber, parseRate, storedNumber } from '../numbers.ts';
 import { normalizeKey } from '../lookup.ts';
 import { cleanText, MONEY_DECIMALS, round } from '../values.ts';
+import { baseDecimals, halfUnit } from './decimals.ts';
 
 export const RATE_DECIMALS = 10;
 
@@ -197,7 +198,7 @@ export function baseTotalsFromForeignRows(rows: readonly ForeignAmountRow[] = []
 /** What an entry's sides differ by, as it would be shown: entries of several currencies seldom match to the last digit. */
 export function journalBaseBalanceDifference(
   rows: readonly ForeignAmountRow[],
-  decimals: unknown = 2,
+  decimals: unknown = baseDecimals(),
 ): number {
   const digits = Number.isInteger(decimals) ? Math.min(Math.max(decimals as number, 0), 6) : 2;
   const totals = sumInBase(rows);
@@ -209,12 +210,12 @@ const LOST_IN_WINDOWS = 0.5 / 10 ** 6;
 const LOST_IN_STORAGE = 0.5 / 10 ** MONEY_DECIMALS;
 
 /**
- * Half a hundredth may be missing, and what rounding the amounts has taken away: where a dollar is 14,500 pounds, the last
+ * Half of the last decimal may be missing, and what rounding the amounts has taken away: where a dollar is 14,500 pounds, the last
  * digit of an amount in dollars is worth more than a hundredth of a pound.
  */
 export function isEntryBalanced(rows: readonly ForeignAmountRow[], { stored = false } = {}): boolean {
   const rates = rows.map((row) => rateToBaseFromStored(row.equivalentRate, row.exchangeRate));
   const lost = LOST_IN_WINDOWS + (stored ? LOST_IN_STORAGE : 0);
-  const allowed = 0.005 + rates.reduce((sum, rate) => sum + rate, 0) * lost;
+  const allowed = halfUnit(baseDecimals()) + rates.reduce((sum, rate) => sum + rate, 0) * lost;
   return Math.abs(journalBaseBalanceDifference(rows, 6)) < allowed;
 }

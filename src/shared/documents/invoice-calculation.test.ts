@@ -27,9 +27,34 @@ describe('calculateInvoiceDocument', () => {
     taxRate?: unknown;
     rows: InvoiceAmountsLine[];
     adjustments?: InvoiceAdjustmentAmounts[];
+    decimals?: number;
     totals?: object;
     lines?: object[];
   }[] = [
+    {
+      name: 'tax and net are what can be paid, and the last line has what rounding took from the tax',
+      properties: ['useVat'],
+      taxRate: 5,
+      decimals: 2,
+      rows: [line(1, 10.1), line(1, 10.1)], // 0.505 each
+      lines: [{ taxAmount: 0.505 }, { taxAmount: 1.01 - 0.505 }],
+      totals: { taxTotal: 1.01, total: 20.2 + 1.01 },
+    },
+    {
+      name: 'half a cent goes up, though it is a little less in binary',
+      decimals: 2,
+      rows: [line(1, 2.135)],
+      lines: [{ itemNet: 2.135, costUnitPrice: 2.135 }],
+      totals: { subtotal: 2.135, total: 2.14 },
+    },
+    {
+      name: 'dinars are paid in thousandths',
+      properties: ['useVat'],
+      taxRate: 5,
+      decimals: 3,
+      rows: [line(1, 0.335)],
+      totals: { taxTotal: 0.017, total: 0.352 },
+    },
     {
       name: 'gifts are taxed at the price of the paid units',
       properties: ['useVat', 'taxGifts'],
@@ -123,17 +148,21 @@ describe('calculateInvoiceDocument', () => {
       totals: { total: 2500 },
     },
   ];
-  test.each(cases)('$name', ({ properties = [], taxRate, rows, adjustments, totals = {}, lines }) => {
-    const result = calculateInvoiceDocument({
-      rows,
-      adjustmentRows: adjustments,
-      taxRate,
-      today,
-      patternSnapshot: { invoiceProperties: properties },
-    });
-    expect(result).toMatchObject(totals);
-    if (lines) expect(result.rows).toMatchObject(lines);
-  });
+  test.each(cases)(
+    '$name',
+    ({ properties = [], taxRate, rows, adjustments, decimals, totals = {}, lines }) => {
+      const result = calculateInvoiceDocument({
+        rows,
+        ...(decimals && { decimals }),
+        adjustmentRows: adjustments,
+        taxRate,
+        today,
+        patternSnapshot: { invoiceProperties: properties },
+      });
+      expect(result).toMatchObject(totals);
+      if (lines) expect(result.rows).toMatchObject(lines);
+    },
+  );
 
   test('keeps its laws on any input', () => {
     const random = createRandom(1);
@@ -153,12 +182,15 @@ describe('calculateInvoiceDocument', () => {
         discountPercent: random.between(0, 30),
         addition: random.pick([0, 1.23456]),
       }));
+      const decimals = random.pick([2, 3, 4]);
       const result = calculateInvoiceDocument({
         rows,
         adjustmentRows: adjustments,
         patternSnapshot: pattern,
+        decimals,
         today,
       });
+      expect(result.total).toBe(round(result.total, decimals));
       const sum = (amount: (row: (typeof result.rows)[number]) => number) =>
         round(result.rows.reduce((total, row) => total + amount(row), 0));
       expect(sum((row) => row.taxAmount)).toBe(result.taxTotal);
@@ -172,10 +204,10 @@ describe('calculateInvoiceDocument', () => {
       const isWhole = has('discountsAffectProfit') && has('additionsAffectProfit');
       if (isWhole && result.total > 0 && result.rows.every((row) => row.itemNet > 0)) {
         const tax = takesTaxOut || taxMode === 'exclusive' ? result.taxTotal : 0;
-        expect(sum((row) => row.profitRevenue)).toBeCloseTo(result.total - tax, 2);
+        expect(sum((row) => row.profitRevenue)).toBeCloseTo(result.total - tax, 1);
       }
 
-      const shown = computeInvoiceTotals(rows, adjustments, pattern);
+      const shown = computeInvoiceTotals(rows, adjustments, pattern, { decimals });
       expect([shown.total, shown.taxTotal, shown.subtotal]).toEqual([
         result.total,
         result.taxTotal,

@@ -10,8 +10,9 @@ import {
   type InvoicePropertyId,
 } from './invoice-properties.ts';
 import { PATTERN_TEXT_LENGTHS, type PatternAccounts, type PatternAccountSlot } from './document-patterns.ts';
+import { roundMoney } from '../currencies/decimals.ts';
 import { cleanNumber, wholeNumber } from '../numbers.ts';
-import { cleanText, cutText, isRecord, parseStoredJsonObject, round } from '../values.ts';
+import { cleanText, cutText, isRecord, MONEY_DECIMALS, parseStoredJsonObject, round } from '../values.ts';
 
 export const QUANTITY_DECIMALS = 6;
 export const UNIT_PRICE_DECIMALS = 10;
@@ -197,8 +198,20 @@ export interface InvoiceCalculationRequest<Line extends InvoiceAmountsLine = Inv
   adjustmentRows?: readonly InvoiceAdjustmentAmounts[];
   patternSnapshot?: unknown;
   taxRate?: unknown;
+  /** Those of the money in which it is paid. What nobody pays, as opening stock, keeps all that amounts have. */
+  decimals?: number;
+  /** Of a return that takes back the last goods of its source. */
+  left?: LeftOfSource | undefined;
   /** Year-month-day; lines that expire before it are marked. */
   today: string;
+}
+
+/** What the returns before have left of an invoice's amounts. */
+export interface LeftOfSource {
+  total: number;
+  taxTotal: number;
+  /** Each of them was rounded by itself. */
+  returns: number;
 }
 
 /** The amount when one is given, else the percentage of the base: they are one value, not two. */
@@ -264,7 +277,7 @@ function calculateAmounts<Line extends InvoiceAmountsLine>(
   const adjustments = listOf(request.adjustmentRows).map((row) => getGeneralAmounts(row, generalBases));
   const generalDiscount = sum(adjustments, (row) => row.discount);
   const generalAddition = sum(adjustments, (row) => row.addition);
-  const netBeforeTax = round(Math.max(subtotal - generalDiscount + generalAddition, 0));
+  const exactNet = round(Math.max(subtotal - generalDiscount + generalAddition, 0));
 
   const nets = kept.map(({ amounts }) => amounts.itemNet);
   const discounts = allocateRoundedAmount(generalDiscount, nets);
@@ -274,19 +287,55 @@ function calculateAmounts<Line extends InvoiceAmountsLine>(
     amounts: spreadLine(amounts, discounts[index] ?? 0, additions[index] ?? 0, policy),
   }));
 
-  const taxTotal = sum(spread, ({ amounts }) => amounts.taxAmount);
+  const exact = { netBeforeTax: exactNet, taxTotal: sum(spread, ({ amounts }) => amounts.taxAmount) };
+  const isTaxOnTop = policy.taxMode === 'exclusive';
+  const rest = restOfSource(exact, isTaxOnTop, request);
+  const { netBeforeTax, taxTotal } = rest ?? roundToMoney(exact, request);
+  const lastTaxed = spread.findLast(({ amounts }) => amounts.taxAmount > 0)?.amounts;
+  if (lastTaxed) addToTax(lastTaxed, taxTotal - exact.taxTotal, isTaxOnTop);
   return {
     policy,
     lines: spread,
-    subtotal,
+    subtotal: rest ? round(subtotal + rest.netBeforeTax - exactNet) : subtotal,
     generalBases,
     generalDiscount,
     generalAddition,
     taxableTotal: sum(spread, ({ amounts }) => amounts.taxableBase),
     taxTotal,
     netBeforeTax,
-    total: round(Math.max(netBeforeTax + (policy.taxMode === 'exclusive' ? taxTotal : 0), 0)),
+    total: round(netBeforeTax + (isTaxOnTop ? taxTotal : 0)),
   };
+}
+
+type PaidAmounts = Pick<InvoiceCalculation, 'netBeforeTax' | 'taxTotal'>;
+type Money = Pick<InvoiceCalculationRequest, 'decimals' | 'left'>;
+
+/** What is printed can be paid to the last unit. Single lines aren't rounded: cheap goods would be worth nothing. */
+const roundToMoney = (
+  { netBeforeTax, taxTotal }: PaidAmounts,
+  { decimals = MONEY_DECIMALS }: Money,
+): PaidAmounts => ({
+  netBeforeTax: roundMoney(netBeforeTax, decimals),
+  taxTotal: roundMoney(taxTotal, decimals),
+});
+
+/** Null where more is left than rounding leaves: the freight that nobody gives back. */
+function restOfSource(
+  exact: PaidAmounts,
+  isTaxOnTop: boolean,
+  { decimals = MONEY_DECIMALS, left }: Money,
+): PaidAmounts | null {
+  if (!left) return null;
+  const { total, taxTotal, returns } = left;
+  const rest = { netBeforeTax: round(total - (isTaxOnTop ? taxTotal : 0)), taxTotal };
+  const most = (returns + 1) / 10 ** decimals;
+  const isClose = (name: keyof PaidAmounts) => rest[name] >= 0 && Math.abs(rest[name] - exact[name]) <= most;
+  return isClose('netBeforeTax') && isClose('taxTotal') ? rest : null;
+}
+
+function addToTax(line: CalculatedAmounts, amount: number, isTaxOnTop: boolean): void {
+  line.taxAmount = round(line.taxAmount + amount);
+  if (isTaxOnTop) line.itemTaxNet = line.lineTotal = round(line.itemTaxNet + amount);
 }
 
 const listOf = <Item>(value: readonly Item[] | undefined): readonly Item[] =>
@@ -463,11 +512,13 @@ export function computeInvoiceTotals<Line extends InvoiceAmountsLine>(
   lines: readonly Line[] = [],
   accountLines: readonly InvoiceAdjustmentAmounts[] = [],
   pattern: { invoiceProperties?: readonly string[]; taxRate?: unknown } = {},
+  money: Money = {},
 ): InvoiceTotals<Line> {
   const calculation = calculateAmounts({
     rows: lines,
     adjustmentRows: accountLines,
     patternSnapshot: pattern,
+    ...money,
     today: '',
   });
   const calculated = new Map(calculation.lines.map(({ amounts }) => [amounts.lineNo, amounts]));

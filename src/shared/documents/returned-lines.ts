@@ -1,5 +1,6 @@
 /** What comes back with a part of an invoiced line: the same part of its gifts, its discount and its addition. */
-import { QUANTITY_DECIMALS } from './invoice-calculation.ts';
+import { QUANTITY_DECIMALS, type LeftOfSource } from './invoice-calculation.ts';
+import { cleanNumber } from '../numbers.ts';
 import { MONEY_DECIMALS, round } from '../values.ts';
 
 export interface ReturnableAmounts {
@@ -21,6 +22,21 @@ export const RETURN_TOLERANCE = 0.0001;
 
 export const getReturnableQuantity = (line: ReturnableAmounts, returned = NOTHING_RETURNED): number =>
   round(line.quantity - returned.quantity, QUANTITY_DECIMALS);
+
+/** What the other returns of an invoice have left of it. */
+export interface LeftOfInvoice extends LeftOfSource {
+  /** Of all its lines together. */
+  quantity: number;
+}
+
+/** Who takes the last goods back also gives back the last of the money. */
+export const leftFor = (
+  lines: readonly { quantity: unknown; sourceLineId?: unknown }[],
+  left: LeftOfInvoice | undefined,
+): LeftOfSource | undefined => {
+  const returned = lines.reduce((sum, line) => sum + (line.sourceLineId ? cleanNumber(line.quantity) : 0), 0);
+  return left && returned >= left.quantity - RETURN_TOLERANCE ? left : undefined;
+};
 
 /** The last return takes what is left, so that all of them together come to the whole line. */
 export function getReturnedShare(

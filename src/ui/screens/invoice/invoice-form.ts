@@ -17,8 +17,13 @@ import {
   type InvoiceTotals,
 } from '../../../shared/documents/invoice-calculation.ts';
 import { snapshotInvoicePattern } from '../../../shared/documents/pattern-snapshots.ts';
-import type { ReturnableAmounts } from '../../../shared/documents/returned-lines.ts';
+import {
+  leftFor,
+  type LeftOfInvoice,
+  type ReturnableAmounts,
+} from '../../../shared/documents/returned-lines.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
+import { decimalsOf } from '../../../shared/currencies/decimals.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { formatRate10, formatRateText } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
@@ -74,6 +79,8 @@ export interface InvoiceState {
   /** Of returns: the record that comes back, and its number as typed. */
   sourceInvoiceId: string;
   sourceNumber: string;
+  /** Of that record, by other returns. */
+  left: LeftOfInvoice | undefined;
   supplier: string;
   currencyName: string;
   equivalentRate: string;
@@ -252,8 +259,14 @@ export const totalsOf = ({
   lines,
   accountLines,
   pattern,
-}: Pick<InvoiceState, 'lines' | 'accountLines' | 'pattern'>): InvoiceTotals<GridLine> =>
-  computeInvoiceTotals(lines, accountLinesToSend(accountLines), pattern ?? undefined);
+  currencyName,
+  left,
+}: Pick<InvoiceState, 'lines' | 'accountLines' | 'pattern' | 'currencyName'> &
+  Partial<Pick<InvoiceState, 'left'>>): InvoiceTotals<GridLine> =>
+  computeInvoiceTotals(lines, accountLinesToSend(accountLines), pattern ?? undefined, {
+    decimals: decimalsOf(currencyName),
+    left: leftFor(lines, left),
+  });
 
 export function blankInvoice(
   pattern: InvoicePattern | null,
@@ -265,6 +278,7 @@ export function blankInvoice(
     pattern,
     sourceInvoiceId: '',
     sourceNumber: '',
+    left: undefined,
     supplier: '',
     currencyName: cleanText(pattern?.defaultCurrency) || currencyName,
     ...PAR,
@@ -306,11 +320,14 @@ export function invoiceState(
   const isReturn = Boolean(invoice.sourceInvoiceId);
   const lines = isReturn ? returnedLines(invoice.rows) : gridLines(invoice.rows);
   const accountLines = mergeWithBlankRows(invoice.adjustmentRows.map(accountLine), blank);
-  const { subtotal } = isReturn ? totalsOf({ lines, accountLines: [], pattern }) : { subtotal: 0 };
+  const { subtotal } = isReturn
+    ? totalsOf({ ...invoice, lines, accountLines: [], pattern })
+    : { subtotal: 0 };
   return {
     pattern,
     sourceInvoiceId: cleanText(invoice.sourceInvoiceId),
     sourceNumber: '',
+    left: undefined,
     supplier: invoice.supplier,
     currencyName: invoice.currencyName,
     ...rateTexts(invoice),
@@ -369,7 +386,7 @@ export function invoiceToSave(
   isReturn: boolean,
   cashAccount: AccountRef | null = null,
 ): Omit<InvoiceForm, 'id' | 'invoiceNumber'> {
-  const { pattern, lines: _, accountLines, sourceNumber: __, printCount: ___, ...header } = state;
+  const { pattern, lines: _, accountLines, sourceNumber: __, printCount: ___, left: ____, ...header } = state;
   return {
     ...header,
     supplier: header.supplier.trim(),

@@ -44,7 +44,9 @@ test.each([
   const columns = lineColumns({ visibleFields } as unknown as InvoicePattern, work);
   const { type, leave } = columns.find(({ id }) => id === columnId)!;
   const changed = { ...line!, ...((type ?? leave)!(line!, text) as Partial<GridLine>) };
-  expect(totalsOf({ lines: [changed], accountLines: [], pattern: null }).subtotal).toBe(expected);
+  expect(totalsOf({ lines: [changed], accountLines: [], pattern: null, currencyName: 'SYP' }).subtotal).toBe(
+    expected,
+  );
 });
 
 test('a part of a returned line brings back its part of gifts, discount and addition', () => {

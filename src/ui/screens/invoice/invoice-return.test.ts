@@ -34,11 +34,13 @@ const saleOf = ({ properties, taxRate = 0, adjustments = [], discountValue = 0 }
     adjustmentRows: adjustments.map((row, index) => ({ id: index + 1, account: '43 - الحسم', ...row })),
   }) as unknown as InvoiceRecord;
 
-const amountsOf = ({ lines, accountLines, pattern }: Partial<InvoiceState>) => {
+const amountsOf = ({ lines, accountLines, pattern, left }: Partial<InvoiceState>) => {
   const { total, taxTotal, discountTotal } = totalsOf({
     lines: lines!,
     accountLines: accountLines!,
     pattern: pattern!,
+    currencyName: 'SYP',
+    left,
   });
   return { total, taxTotal, discountTotal };
 };
@@ -58,7 +60,11 @@ const cases: (Sale & { name: string })[] = [
 test.each(cases)('what was sold with $name comes back as it was paid, whole and in parts', (given) => {
   const source = saleOf(given);
   const { rows, adjustmentRows, patternSnapshot, taxRate } = source;
-  const sold = calculateInvoiceDocument({ rows, adjustmentRows, patternSnapshot, taxRate, today: '' });
+  const sold = calculateInvoiceDocument({
+    ...{ rows, adjustmentRows, patternSnapshot, taxRate },
+    decimals: 2,
+    today: '',
+  });
   // Where only returns had a tax, or another one.
   const own = { ...returns!, taxRate: 20, invoiceProperties: ['useVat'] as never };
   const take = (returned: ReturnedOfLine[]) => returnOf(source, returned, own, true, []);
@@ -71,12 +77,23 @@ test.each(cases)('what was sold with $name comes back as it was paid, whole and 
 
   const returned: ReturnedOfLine[] = [];
   const sums = { total: 0, taxTotal: 0, discountTotal: 0 };
+  let count = 0;
   for (let rest = take(returned); rest; rest = take(returned)) {
     const lines = rest.lines!.map((line) =>
       line.item ? { ...line, ...withQuantity(line, '1', undefined) } : line,
     );
-    const { subtotal } = totalsOf({ lines, accountLines: [], pattern: rest.pattern! });
-    const part = amountsOf({ ...rest, lines, accountLines: followSubtotal(rest.accountLines!, subtotal) });
+    const { subtotal } = totalsOf({ lines, accountLines: [], pattern: rest.pattern!, currencyName: 'SYP' });
+    const part = amountsOf({
+      ...{ lines, accountLines: followSubtotal(rest.accountLines!, subtotal) },
+      pattern: rest.pattern!,
+      left: {
+        total: round(sold.total - sums.total),
+        taxTotal: round(sold.taxTotal - sums.taxTotal),
+        quantity: 3 + 7 - returned.reduce((sum, { quantity }) => sum + quantity, 0),
+        returns: count,
+      },
+    });
+    count += 1;
     for (const key of ['total', 'taxTotal', 'discountTotal'] as const) sums[key] += part[key];
     for (const line of lines.filter(isComplete)) {
       const known = returned.find(({ sourceLineId }) => String(sourceLineId) === line.sourceLineId);
@@ -93,6 +110,6 @@ test.each(cases)('what was sold with $name comes back as it was paid, whole and 
     }
   }
   expect(round(sums.discountTotal)).toBe(sold.generalDiscount);
-  expect(sums.total).toBeCloseTo(sold.total, 2);
-  expect(sums.taxTotal).toBeCloseTo(sold.taxTotal, 2);
+  expect(round(sums.total)).toBe(sold.total);
+  expect(round(sums.taxTotal)).toBe(sold.taxTotal);
 });

@@ -109,7 +109,10 @@ export function returnOf(
     };
   });
   const accountLines = mergeWithBlankRows(adjustments, blankAccountLines(pattern, isCustomerSide));
-  const { subtotal } = totalsOf({ lines: lines.filter(isComplete), accountLines: [], pattern });
+  const { subtotal } = totalsOf({
+    ...{ lines: lines.filter(isComplete), accountLines: [], pattern },
+    currencyName: source.currencyName,
+  });
   return {
     sourceInvoiceId: String(source.id),
     sourceNumber: source.invoiceNumber,

@@ -45,8 +45,13 @@ export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceS
       totals={[
         ...sums
           .filter(({ amount }) => amount > 0)
-          .map(({ label, amount }) => ({ label, value: formatAmountFixed2(amount) })),
-        { label: 'الإجمالي', value: formatAmountFixed2(totals.total), currencyName, emphasis: true },
+          .map(({ label, amount }) => ({ label, value: formatAmountFixed2(amount, currencyName) })),
+        {
+          label: 'الإجمالي',
+          value: formatAmountFixed2(totals.total, currencyName),
+          currencyName,
+          emphasis: true,
+        },
       ]}
       notesLabel="بيان"
       notes={form.notes.trim()}

@@ -34,10 +34,13 @@ export default function InvoiceWindow({
   const invoice = useInvoice(variant);
   const { document: shown, materials, lineMaterials, moreColumns } = invoice;
   const { form, set, problem } = shown;
-  const { pattern, lines, accountLines, currencyName, equivalentRate, exchangeRate } = form;
+  const { pattern, lines, accountLines, currencyName, equivalentRate, exchangeRate, left } = form;
   const has = (property: Parameters<typeof hasProperty>[1]) => hasProperty(pattern, property);
 
-  const totals = useMemo(() => totalsOf({ lines, accountLines, pattern }), [lines, accountLines, pattern]);
+  const totals = useMemo(
+    () => totalsOf({ lines, accountLines, pattern, currencyName, left }),
+    [lines, accountLines, pattern, currencyName, left],
+  );
   const { subtotal } = totals;
   const follow = useEffectEvent(() =>
     shown.fill(({ accountLines }) => ({ accountLines: followSubtotal(accountLines, subtotal) })),
@@ -63,6 +66,7 @@ export default function InvoiceWindow({
       {label} <span className="num">{value}</span>
     </p>
   );
+  const money = (amount: number) => formatAmountFixed2(amount, currencyName);
   const isCellAt = (grid: string) => (problem?.grid === grid ? problem.cell : null);
   return (
     <DocumentWindow
@@ -112,13 +116,13 @@ export default function InvoiceWindow({
           />
         </section>
         <section className="panel sum invoice__totals" aria-label="إجماليات الفاتورة">
-          {total('المجموع', formatAmountFixed2(subtotal))}
-          {totals.discountTotal > 0 && total('الحسم', formatAmountFixed2(totals.discountTotal))}
-          {totals.additionTotal > 0 && total('الإضافة', formatAmountFixed2(totals.additionTotal))}
-          {totals.taxTotal > 0 && total('الضريبة', formatAmountFixed2(totals.taxTotal))}
+          {total('المجموع', money(subtotal))}
+          {totals.discountTotal > 0 && total('الحسم', money(totals.discountTotal))}
+          {totals.additionTotal > 0 && total('الإضافة', money(totals.additionTotal))}
+          {totals.taxTotal > 0 && total('الضريبة', money(totals.taxTotal))}
           {has('showItemCount') && total('عدد الأقلام', totals.itemCount)}
           {has('showQuantityTotal') && total('مجموع الكميات', totals.quantityTotal)}
-          {total('النهائي', formatAmountFixed2(totals.total), true)}
+          {total('النهائي', money(totals.total), true)}
         </section>
       </div>
     </DocumentWindow>

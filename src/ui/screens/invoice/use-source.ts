@@ -56,7 +56,7 @@ export function useSource(
       const taken = returnOf(source, answer.returned ?? [], pattern, isCustomerSide, materials);
       if (!taken) return refuse(`عادت كل مواد ${invoiceNumber} من قبل`);
       keep(source);
-      set(taken);
+      set({ ...taken, left: answer.left });
       setStatus({
         message: `تم تحميل ${invoiceNumber} بتاريخ ${isoToDisplayDate(invoiceDate)}: ${supplier}`,
       });
@@ -71,6 +71,7 @@ export function useSource(
       keep(source);
       fill(({ lines }) => ({
         sourceNumber: source.invoiceNumber,
+        left: answer.left,
         lines: withSource(lines, source, answer.returned ?? []),
       }));
     },

@@ -6,6 +6,7 @@ import type { AccountCard } from '../../../contract/records.ts';
 import { accountLabel, hasAccountRef, toAccountRef } from '../../../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../../../shared/accounts/cost-centers.ts';
 import { currencyOptionsWithBase, normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
+import { learnDecimals } from '../../../shared/currencies/decimals.ts';
 import {
   DATED_DOCUMENTS,
   getWindowAccountingDocumentType,
@@ -169,6 +170,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       cash && ask(cash.reads),
     ]);
     const currencies = listed.ok ? listed.currencies : company.current.currencies;
+    learnDecimals(currencies);
     const { defaultCurrencyName, currencyOptions } = currencyOptionsWithBase(
       currencies,
       cleanText(opened?.currencyName) || company.current.baseCurrency,

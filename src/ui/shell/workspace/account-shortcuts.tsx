@@ -51,7 +51,7 @@ function AccountShortcutItem(props: ItemProps) {
           <span className="money">
             {balance ? (
               <>
-                <Num>{formatAmountFixed2(balance.balance)}</Num> {currency}
+                <Num>{formatAmountFixed2(balance.balance, currency)}</Num> {currency}
               </>
             ) : (
               missing
