@@ -64,7 +64,7 @@ function post(
       paymentType: 'آجل',
       subtotal: invoice.total,
       grossSubtotal: invoice.total,
-      taxTotal: 0,
+      ...{ taxTotal: 0, discountTotal: 0, chargeTotal: 0 },
       patternSnapshot: null,
       notes: '',
       partyAccountId: sourceType.endsWith('sales_invoice') ? 80 : 70,
@@ -107,6 +107,33 @@ describe('the entry of an invoice', () => {
       rows: [
         ['31', 50, 0, null],
         ['131', 0, 50, null],
+      ],
+    },
+    {
+      name: 'percentages that came to something else when it was saved',
+      posting: () =>
+        post(
+          'purchase_invoice',
+          { subtotal: 40, total: 40 - 4.5 + 2.5, discountTotal: 4.5, chargeTotal: 2.5 },
+          [accountLine(34, { discountPercent: 10 }), accountLine(33, { additionPercent: 5 })],
+        ),
+      rows: [
+        ['31', 40, 0, null],
+        ['221001', 0, 40 - 4.5 + 2.5, 70],
+        ['34', 0, 4.5, null],
+        ['33', 2.5, 0, null],
+      ],
+    },
+    {
+      name: 'the same in an older invoice, which has its total alone',
+      posting: () =>
+        post('purchase_invoice', { subtotal: 33.33, total: 33.33 - 3.3 }, [
+          accountLine(34, { discountPercent: 10 }),
+        ]),
+      rows: [
+        ['31', 33.33, 0, null],
+        ['221001', 0, 30.03, 70],
+        ['34', 0, 3.3, null],
       ],
     },
     {
@@ -283,7 +310,8 @@ test.each([
 });
 
 test('a party owes nothing of what another account bears', () => {
-  const invoice = { subtotal: 100, grossSubtotal: 200, total: 100 + 20 + 5 };
+  const totals = { total: 100 + 20 + 5, taxTotal: 0, discountTotal: 0, chargeTotal: 20 + 5 };
+  const invoice = { subtotal: 100, grossSubtotal: 200, ...totals };
   const patternSnapshot = { invoiceProperties: ['additionDoesNotAffectItems'] };
   const lines = [
     accountLine(33, { additionPercent: 10, counterAccountId: 131 }),

@@ -12,7 +12,6 @@ import {
   getGeneralAmounts,
   getGeneralBases,
   resolveInvoicePatternPolicy,
-  type GeneralBases,
   type InvoicePatternSnapshot,
 } from '../../shared/documents/invoice-calculation.ts';
 import type { PatternAccountSlot } from '../../shared/documents/document-patterns.ts';
@@ -184,6 +183,9 @@ export interface StoredInvoiceForPosting {
   grossSubtotal: unknown;
   total: unknown;
   taxTotal: unknown;
+  /** Of its account lines. Zero in older invoices, whatever these come to. */
+  discountTotal: unknown;
+  chargeTotal: unknown;
   patternSnapshot: unknown;
   notes: unknown;
   partyAccountId: string | number | null;
@@ -203,26 +205,68 @@ export interface StoredInvoiceAccountLine {
   statement: string;
 }
 
-const getLineAmounts = (line: StoredInvoiceAccountLine, bases: GeneralBases) =>
-  getGeneralAmounts(
-    {
-      discount: line.discountAmount,
-      discountPercent: line.discountPercent,
-      addition: line.additionAmount,
-      additionPercent: line.additionPercent,
-    },
-    bases,
+type StoredAmounts = Pick<
+  StoredInvoiceForPosting,
+  'patternSnapshot' | 'subtotal' | 'grossSubtotal' | 'total' | 'taxTotal' | 'discountTotal' | 'chargeTotal'
+>;
+
+type LineAmounts = Record<'discount' | 'addition', number>;
+
+/**
+ * What the account lines come to. A percentage was worked out when the invoice was saved, perhaps under other rules than today's:
+ * it comes to what the stored amounts say, or the entry would no longer balance.
+ */
+function getLineAmounts(invoice: StoredAmounts, lines: readonly StoredInvoiceAccountLine[]): LineAmounts[] {
+  const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
+  const subtotal = storedNumber(invoice.subtotal);
+  const bases = getGeneralBases(policy, subtotal, storedNumber(invoice.grossSubtotal));
+  const amounts = lines.map((line) =>
+    getGeneralAmounts(
+      {
+        discount: line.discountAmount,
+        discountPercent: line.discountPercent,
+        addition: line.additionAmount,
+        additionPercent: line.additionPercent,
+      },
+      bases,
+    ),
   );
+  const sumOf = (side: keyof LineAmounts) => round(amounts.reduce((sum, row) => sum + row[side], 0));
+  const workedOut = (side: keyof LineAmounts) =>
+    amounts.filter((row, index) => row[side] > 0 && storedNumber(lines[index]![`${side}Amount`]) <= 0);
+  const add = (side: keyof LineAmounts, rest: number) => {
+    const [first, ...others] = workedOut(side);
+    if (!first) return;
+    const largest = others.reduce((known, row) => (row[side] > known[side] ? row : known), first);
+    largest[side] = round(Math.max(largest[side] + rest, 0));
+  };
+  const stored = {
+    discount: storedNumber(invoice.discountTotal),
+    addition: storedNumber(invoice.chargeTotal),
+  };
+  for (const side of ['discount', 'addition'] as const)
+    if (stored[side] > 0) add(side, stored[side] - sumOf(side));
+
+  // Older invoices have their total alone.
+  const tax = policy.taxMode === 'exclusive' ? storedNumber(invoice.taxTotal) : 0;
+  const rest = subtotal - sumOf('discount') + sumOf('addition') + tax - storedNumber(invoice.total);
+  if (!stored.discount && workedOut('discount').length > 0) add('discount', rest);
+  else if (!stored.addition) add('addition', -rest);
+  return amounts;
+}
 
 /** The additions that another account bears: the party owes the invoice's total without them. */
 export function getSeparateAdditions(
-  invoice: Pick<StoredInvoiceForPosting, 'patternSnapshot' | 'subtotal' | 'grossSubtotal'>,
+  invoice: StoredAmounts,
   lines: readonly StoredInvoiceAccountLine[],
 ): number {
-  const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
-  const bases = getGeneralBases(policy, storedNumber(invoice.subtotal), storedNumber(invoice.grossSubtotal));
-  const separate = lines.filter((line) => line.counterAccountId != null);
-  return round(separate.reduce((sum, line) => sum + getLineAmounts(line, bases).addition, 0));
+  const amounts = getLineAmounts(invoice, lines);
+  return round(
+    amounts.reduce(
+      (sum, { addition }, index) => sum + (lines[index]!.counterAccountId != null ? addition : 0),
+      0,
+    ),
+  );
 }
 
 export function buildInvoicePosting(source: {
@@ -241,14 +285,14 @@ export function buildInvoicePosting(source: {
   const taxTotal = round(storedNumber(invoice.taxTotal));
   const taxStaysInside = policy.taxMode === 'inclusive' && !policy.takesTaxOut;
 
-  const bases = getGeneralBases(policy, subtotal, storedNumber(invoice.grossSubtotal));
-  const adjustments = source.accountLines.map((line): PostingAdjustment => ({
+  const amounts = getLineAmounts(invoice, source.accountLines);
+  const adjustments = source.accountLines.map((line, index): PostingAdjustment => ({
     account: getLineAccount(accounts, line.accountId, line.accountLabel),
     counterAccount:
       line.counterAccountId == null
         ? null
         : getLineAccount(accounts, line.counterAccountId, line.counterAccountLabel),
-    ...getLineAmounts(line, bases),
+    ...amounts[index]!,
     statement: line.statement,
   }));
   if (taxTotal > EPSILON && !taxStaysInside) {

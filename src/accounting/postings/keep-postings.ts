@@ -60,7 +60,7 @@ interface PostingContext {
 const readInvoices = (kind: PostedDocumentKind): string => {
   const { tableName, sourceType, partyNameColumn } = kind;
   return `SELECT d.id, d.invoice_number, d.invoice_date, d.currency_name, d.equivalent_rate, d.exchange_rate, d.payment_type,
-  d.subtotal, d.total, d.tax_total, d.pattern_snapshot, d.notes, d.party_account_id, d.${partyNameColumn} AS party_name,
+  d.subtotal, d.total, d.tax_total, d.discount_total, d.charge_total, d.pattern_snapshot, d.notes, d.party_account_id, d.${partyNameColumn} AS party_name,
   d.journal_mode, d.document_status
 FROM dbo.${tableName} AS d WHERE d.id IN ${listed('$1')} ORDER BY d.invoice_date, d.id;
 ${readAccountLines(kind, '$1')}
@@ -82,6 +82,8 @@ const toInvoice = (row: SqlRow, grossSubtotal: unknown): StoredInvoiceForPosting
   grossSubtotal,
   total: row.total,
   taxTotal: row.tax_total,
+  discountTotal: row.discount_total,
+  chargeTotal: row.charge_total,
   patternSnapshot: row.pattern_snapshot,
   notes: row.notes,
   partyAccountId: row.party_account_id as string | null,

@@ -158,7 +158,8 @@ async function readSeparateAdditions(
   const ids = invoices.filter((row) => Number(row.separate_lines) > 0).map((row) => Number(row.id));
   if (!ids.length) return new Map();
   const { recordsets } = await client.query(
-    `SELECT id, subtotal, pattern_snapshot FROM dbo.${kind.tableName} WHERE id IN ${listed('$1')};
+    `SELECT id, subtotal, total, tax_total, discount_total, charge_total, pattern_snapshot
+FROM dbo.${kind.tableName} WHERE id IN ${listed('$1')};
 ${readAccountLines(kind, '$1')}`,
     [JSON.stringify(ids)],
   );
@@ -167,11 +168,16 @@ ${readAccountLines(kind, '$1')}`,
   return new Map(
     headers.map((row) => {
       const { accountLines, grossSubtotal } = readLinesOf(String(row.id), row.subtotal);
-      const { subtotal, pattern_snapshot: patternSnapshot } = row;
-      return [
-        String(row.id),
-        getSeparateAdditions({ subtotal, patternSnapshot, grossSubtotal }, accountLines),
-      ];
+      const invoice = {
+        grossSubtotal,
+        subtotal: row.subtotal,
+        total: row.total,
+        taxTotal: row.tax_total,
+        discountTotal: row.discount_total,
+        chargeTotal: row.charge_total,
+        patternSnapshot: row.pattern_snapshot,
+      };
+      return [String(row.id), getSeparateAdditions(invoice, accountLines)];
     }),
   );
 }
