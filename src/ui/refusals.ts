@@ -73,6 +73,10 @@ const refusals: readonly (readonly [english: RegExp, arabic: string])[] = [
     /^No compatible 64-bit SQL Server ODBC driver is installed$/,
     'لم يُثبَّت برنامج تشغيل ODBC لخادم SQL على هذا الجهاز',
   ],
+  [
+    /^Local SQL Server Express is not configured$/,
+    'لا يوجد اتصال بخادم SQL Server. افتح «ملف» ثم «المزود» واختر الخادم.',
+  ],
   [/^SQL Server (instance )?name .+$/, 'اسم خادم SQL غير صالح'],
   [/^SQL Server (user name|password) is .+$/, 'اسم مستخدم خادم SQL أو كلمة مروره غير صالحين'],
   [/^Could not open external URL$|^(Unsupported external|Invalid) URL$/, 'تعذر فتح الرابط'],

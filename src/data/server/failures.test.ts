@@ -24,6 +24,11 @@ const failures: { name: string; error: unknown; offline?: true; deadlock?: true 
     name: 'a login refused over ODBC',
     error: { code: 18456, message: "Login failed for user 'NETWORK\\sami'." },
   },
+  {
+    name: 'a server that French Windows does not find',
+    error: Object.assign(new Error("Le serveur n'a pas été trouvé"), { name: 'ConnectionError' }),
+    offline: true,
+  },
   { name: 'no data', error: new Error('لا يوجد') },
   { name: 'a deadlock', error: { number: 1205, message: 'x' }, deadlock: true },
   {

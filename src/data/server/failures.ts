@@ -45,8 +45,10 @@ const networkWords = /connect|network|timeout|getaddrinfo|database provider url/
 export function isOfflineNetworkError(error: unknown): boolean {
   // Table names travel in the server's messages, and some of them hold these words.
   if (isServerError(error)) return false;
-  if (isLostOverOdbc(error)) return true;
+  // The driver's own texts follow the language of Windows.
   const { code, message } = fieldsOf(error);
+  const isRefusedByDriver = error instanceof Error && error.name === 'ConnectionError' && code !== 'EDRIVER';
+  if (isLostOverOdbc(error) || isRefusedByDriver) return true;
   if (networkCodes.has(String(code ?? '').toUpperCase())) return true;
   return networkWords.test(String(message ?? error).toLowerCase());
 }
@@ -88,6 +90,10 @@ export const mayBeCommitted = (error: unknown): boolean =>
 export const SQL_SERVER_DEADLOCK = 1205;
 
 const damagedFile = 'ملف من ملفات قاعدة البيانات تالف. استعد آخر نسخة احتياطية منها.';
+const notWritable =
+  'لا يُسمح لخدمة SQL Server بالكتابة في هذا المجلد. امنحها حق الكتابة فيه، أو اختر مجلداً آخر.';
+const fullExpress =
+  'بلغ ملف الشركة الحد الأقصى لإصدار Express من SQL Server، وهو 10 غيغابايت. دوّر السنة إلى ملف جديد، أو انتقل إلى إصدار بلا هذا الحد.';
 const usedTwice = 'هذه القيمة مستخدمة في سجل آخر، ولا يُسمح بتكرارها.';
 const fullDisk = 'امتلأ القرص الذي عليه البيانات، فلم يُحفظ شيء. أفرغ مساحة عليه ثم أعد المحاولة.';
 const busy = 'يعمل مستخدم آخر على هذه البيانات الآن. أعد المحاولة بعد قليل.';
@@ -142,15 +148,22 @@ const explanations: Partial<Record<number, string>> = {
   547: 'ترتبط بهذا السجل سجلات أخرى، أو لم يعد سجل يشير إليه موجوداً، أو فيه قيمة غير مسموح بها.',
   823: damagedFile,
   824: damagedFile,
+  922: 'ما زال الخادم يستعيد قاعدة البيانات هذه بعد توقفه. أعد المحاولة بعد قليل.',
   916: missingRight('أن يضيفك إلى مستخدمي قاعدة البيانات المذكورة أدناه (db_owner)'),
-  1105: fullDisk,
+  // Express tells its limit as a full disk.
+  1105: 'امتلأ القرص الذي عليه البيانات، أو بلغ ملف الشركة حد إصدار Express من SQL Server، وهو 10 غيغابايت، فلم يُحفظ شيء. أفرغ مساحة على القرص، أو دوّر السنة إلى ملف جديد.',
   [SQL_SERVER_DEADLOCK]: busy,
   1222: busy,
+  1807: 'ينشئ مستخدم آخر ملفاً على هذا الخادم الآن. أعد المحاولة بعد قليل.',
+  1827: fullExpress,
   2601: usedTwice,
   2627: usedTwice,
   2628: tooLong,
+  3201: 'لا يستطيع خادم SQL Server فتح ملف النسخة الاحتياطية: المجلد غير موجود على جهاز الخادم، أو لا يُسمح لخدمته بالوصول إليه.',
+  3906: 'قاعدة البيانات للقراءة فقط، فلم يُحفظ شيء. اطلب من مسؤول الخادم أن يسمح بالكتابة فيها.',
   4060: 'تعذر فتح قاعدة البيانات: حُذفت أو نُقلت، أو لا يُسمح لهذا المستخدم بفتحها.',
   5120: 'ملف من ملفات قاعدة البيانات ليس في مكانه. أعده إليه، أو استعد آخر نسخة احتياطية.',
+  5123: notWritable,
   5172: 'ملف من ملفات قاعدة البيانات تالف، واسمه أدناه. استعد نسخة سليمة منه. وإن انتهى اسمه بـ wal فانقله إلى مجلد آخر، فتُفتح البيانات من دون آخر التغييرات.',
   8115: 'أحد الأرقام أكبر من المسموح به. صحّحه ثم أعد المحاولة.',
   8152: tooLong,
@@ -162,20 +175,29 @@ const explanations: Partial<Record<number, string>> = {
   18456: 'رفض الخادم تسجيل الدخول. تحقق من اسم المستخدم وكلمة المرور في إعداد الاتصال.',
 };
 
-/** With the server's own text below it, for whoever has to help. Null: there is nothing better to say than that text. */
-export function explainServerError(error: unknown): string | null {
+/** The first of several names the cause, the others what came of it. Of a failed COMMIT the driver wraps the only one. */
+function toldErrors(error: unknown): FailureFields[] {
   const { originalError, precedingErrors } = fieldsOf(error);
   const earlier = precedingErrors ?? fieldsOf(originalError).precedingErrors;
   const causes: unknown[] = Array.isArray(earlier) ? earlier : [];
-  // The first of several names the cause, the others what came of it. Of a failed COMMIT the driver wraps the only one.
-  for (const told of [...causes, error, originalError]) {
-    const { number, code, message } = fieldsOf(told);
+  return [...causes, error, originalError].map(fieldsOf);
+}
+
+/** With the server's own text below it, for whoever has to help. Null: there is nothing better to say than that text. */
+export function explainServerError(error: unknown): string | null {
+  for (const { number, code, message } of toldErrors(error)) {
     const explanation = explanations[Number(number ?? code)];
     if (!explanation) continue;
     const text = String(message);
     return `${explanation === tooLong ? explainTooLong(text) : explanation}\n${text}`;
   }
   return null;
+}
+
+/** What the server itself said, where it gave a number. Triggers speak to the user, from 50000 on. */
+export function quoteServer(error: unknown): string | null {
+  const told = toldErrors(error).find(({ number }) => Number(number) > 0 && Number(number) < 50_000);
+  return told ? String(told.message) : null;
 }
 
 export function isSqlServerDeadlockError(error: unknown): boolean {

@@ -139,8 +139,10 @@ export const defaultSqlCmdExecutor: SqlCmdExecutor = (run) =>
         if (!error) return resolve({ stdout, stderr });
         // Node.js would name the whole command, and with it the batch.
         if (String(error.code) === 'ENOENT') {
-          error.message = 'sqlcmd was not found: install the command line utilities of SQL Server';
-        } else if (error.killed) error.message = 'sqlcmd did not finish within 30 seconds';
+          error.message =
+            'الأداة sqlcmd غير موجودة على هذا الجهاز. ثبّت أدوات سطر الأوامر من SQL Server ثم أعد المحاولة.';
+        } else if (error.killed)
+          error.message = 'لم تنته الأداة sqlcmd خلال 30 ثانية. أعد المحاولة بعد قليل.';
         else if (typeof error.code === 'number') error.message = `sqlcmd ended with exit code ${error.code}`;
         reject(Object.assign(error, { stdout, stderr }));
       },
@@ -154,6 +156,8 @@ export interface BootstrapRequest {
   password?: string;
   environment?: NodeJS.ProcessEnv;
   runSqlCmd?: SqlCmdExecutor;
+  /** Whether the program can work with the server. What it refuses isn't remembered. */
+  check?: (connectionString: string) => Promise<void>;
 }
 
 export async function bootstrapLocalSqlServer({
@@ -163,6 +167,7 @@ export async function bootstrapLocalSqlServer({
   password = '',
   environment = process.env,
   runSqlCmd = defaultSqlCmdExecutor,
+  check,
 }: BootstrapRequest): Promise<SqlServerBootstrapResult> {
   const settings = normalizeSqlServerSettings(given);
   const usesSqlLogin = settings.authMode === 'sql';
@@ -177,19 +182,24 @@ export async function bootstrapLocalSqlServer({
     const batch = buildBootstrapSql(loginPassword, settings.database);
     const run = { path, target, batch, settings, password, loginPassword, environment };
     details = (await runSqlCmd(run)).stdout.trim();
-    writeStoredSqlPassword(userDataFolder, protectedStorage, loginPassword);
-    if (usesSqlLogin) writeStoredSqlConnectionPassword(userDataFolder, protectedStorage, password);
-    writeSqlServerSettings(userDataFolder, settings);
   } catch (error) {
     const reason = describeFailure(error);
-    const message = `Could not initialize local SQL Server Express${reason && `: ${reason}`}`;
+    const isForUser = /^\P{L}*(sqlcmd )?\p{Script=Arabic}/u.test(reason);
+    const message = isForUser
+      ? reason
+      : `Could not initialize local SQL Server Express${reason && `: ${reason}`}`;
     // As the tool writes the errors of the server: "Msg 1105, Level 17 …".
     const number = Number(/^Msg (\d+)/m.exec(reason)?.[1]);
     throw Object.assign(new Error(message, { cause: error }), number && { number });
   }
+  const connectionString = buildLocalSqlServerUrl(settings, password);
+  await check?.(connectionString);
+  writeStoredSqlPassword(userDataFolder, protectedStorage, loginPassword);
+  if (usesSqlLogin) writeStoredSqlConnectionPassword(userDataFolder, protectedStorage, password);
+  writeSqlServerSettings(userDataFolder, settings);
   return {
     ok: true,
-    connectionString: buildLocalSqlServerUrl(settings, password),
+    connectionString,
     ...settings,
     server: target,
     hasStoredPassword: usesSqlLogin,

@@ -34,12 +34,12 @@ afterAll(async () => {
 
 const ask = (name: string, argument?: unknown) => answerRequest(host.main, name, argument) as Promise<object>;
 
-test('when the local server cannot start, the connection form shows what was typed', async () => {
+test('when a typed local server cannot start, the answer says why, and the one in use stays', async () => {
   vi.stubEnv('MSSQL_DATA_DIR', import.meta.filename);
   const typed = { server: 'localhost,50123', encrypt: true };
   const failed = { ...typed, state: 'error', error: expect.stringContaining('تعذر تشغيل الخادم المحلي') };
   expect(await ask('initializeLocalSqlServer', typed)).toMatchObject(failed);
-  expect(await ask('getLocalSqlServerStatus')).toMatchObject(failed);
+  expect(await ask('getLocalSqlServerStatus')).toMatchObject({ ok: true, state: 'ready' });
   vi.unstubAllEnvs();
 });
 
@@ -156,7 +156,7 @@ test('the password window grows around its middle, and not above the screen', ()
   expect(answerRequest(window, 'setPasswordRecoveryMode', true)).toBe(false);
 });
 
-test('nobody is signed in to a server while another one is being chosen', async () => {
+test('who signs in while another server is being chosen waits for it, and stays where that one fails', async () => {
   const { company } = (await ask('createCompany', newCompany())) as { company: CompanyFile };
   const slow = join(connection.userDataFolder, 'sqlcmd.mjs');
   writeFileSync(slow, 'setTimeout(() => process.exit(1), 1500);');
@@ -165,12 +165,22 @@ test('nobody is signed in to a server while another one is being chosen', async 
   const signIn = await ask('verifyPassword', { database: company, username: 'مدير', password: 'secret-1' });
   vi.unstubAllEnvs();
   expect(await choosing).toMatchObject({ state: 'error' });
-  expect(signIn).toMatchObject({ ok: false });
-  expect(session.activeDatabase).toBeNull();
+  expect(signIn).toMatchObject({ ok: true });
+  expect(session.activeDatabase).toMatchObject({ database: company.database });
 });
 
-test('a company closes before another server is asked: its own may have the same name', async () => {
-  session.activeDatabase = { name: '', file: '', provider: '', database: 'MorDb001' };
-  expect(await ask('initializeLocalSqlServer', { server: 'other' })).toMatchObject({ state: 'error' });
-  expect(session.activeDatabase).toBeNull();
+test('a company closes once another server has answered, whose own may have the same name', async () => {
+  const open = session.activeDatabase;
+  expect(await ask('initializeLocalSqlServer', { server: '127.0.0.1,1' })).toMatchObject({ state: 'error' });
+  expect(session.activeDatabase).toEqual(open);
+  openWindow('password');
+  const tool = join(connection.userDataFolder, 'sqlcmd.mjs');
+  writeFileSync(tool, '');
+  vi.stubEnv('SQLCMD_PATH', tool);
+  const { port, user, password } = connection.server;
+  const other = { server: `127.0.0.1,${port}`, authMode: 'sql', user, password };
+  await connection.server.newDatabase('MorConfig');
+  expect(await ask('initializeLocalSqlServer', other)).toMatchObject({ state: 'ready' });
+  vi.unstubAllEnvs();
+  expect([session.activeDatabase, getOpenWindow('password')]).toEqual([null, null]);
 });
