@@ -8,7 +8,7 @@ const checks = [
   {
     name: 'types',
     path: 'typescript/bin/tsc',
-    args: ['--project', '.', '--incremental', '--tsBuildInfoFile', 'build/.types'],
+    args: ['--project', '.'],
   },
   {
     name: 'lint',
