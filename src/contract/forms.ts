@@ -18,6 +18,16 @@ export interface FailureFlags {
   offline?: boolean;
   /** Others have saved or deleted the record since this window has read it, so nothing was saved. */
   changedByOthers?: 'changed' | 'deleted';
+  shortage?: StockShortage;
+}
+
+/** The first day on which a save or deletion would leave less than nothing. Today's stock may look enough. */
+export interface StockShortage {
+  itemName: string;
+  day: string;
+  /** In the material's base unit. */
+  quantity: number;
+  unitName: string;
 }
 
 /** Answer of list requests: the records stand under the kind's own key. */

@@ -189,14 +189,14 @@ async function makeHistory(random: Random, changes: number): Promise<{ done: num
   return { done: changes - refused, refused };
 }
 
-describe('costs that saves have kept up', () => {
-  const expectFullReplay = async () => {
-    const kept = await readCosts();
-    await company.query('DELETE FROM inventory_cost_movements; DELETE FROM inventory_cost_balances');
-    await rebuild();
-    expect(kept).toEqual(await readCosts());
-  };
+const expectFullReplay = async () => {
+  const kept = await readCosts();
+  await company.query('DELETE FROM inventory_cost_movements; DELETE FROM inventory_cost_balances');
+  await rebuild();
+  expect(kept).toEqual(await readCosts());
+};
 
+describe('costs that saves have kept up', () => {
   test.each([1, 2])('equal a full replay (history %i)', async (seed) => {
     await rebuild();
     await makeHistory(createRandom(seed), 60);
@@ -317,4 +317,82 @@ describe('a run over the whole company', () => {
     await rebuild();
     expect(await readOld()).toEqual([]);
   });
+});
+
+test('the same few pieces are made, moved, sold, taken back and sold again on one day', async () => {
+  await company.query(
+    `INSERT INTO materials (material_number, material_name) VALUES (N'7', N'خشب'), (N'8', N'كرسي')`,
+  );
+  const made = await company.query(
+    "SELECT id FROM materials WHERE material_number IN (N'7', N'8') ORDER BY id",
+  );
+  const [wood, chair] = made.map(({ id }) => Number(id)) as [number, number];
+  await rebuild();
+  const random = createRandom(3);
+  const day = '2026-05-02';
+  const of = (material_id: number, quantity: number): Values => ({
+    ...{ material_id, item_name: 'x', unit_name: '', quantity },
+  });
+  const invoice = (material: number, quantity: number, line: Values = {}, header: Values = {}) => ({
+    header: { invoice_date: day, warehouse_id: 1, ...header },
+    lines: [{ ...of(material, quantity), stock_quantity: quantity, price: 9, ...line }],
+  });
+  await saveStockDocument('purchase-invoice', invoice(wood, 6));
+  const sold: { id: number; line: number; material: number; quantity: number }[] = [];
+  const steps: Record<string, () => Promise<unknown>> = {
+    sell: async () => {
+      const [material, quantity] = [random.pick([wood, chair]), random.whole(1, 4)];
+      const { id, lineIds } = await saveStockDocument('sales-invoice', invoice(material, quantity));
+      sold.push({ id: Number(id), line: (lineIds as number[])[0]!, material, quantity });
+    },
+    takeBack: async () => {
+      const sale = sold.pop();
+      if (!sale) return;
+      const { id, line, material, quantity } = sale;
+      const returned = invoice(material, quantity, { source_line_id: line }, { source_invoice_id: id });
+      await saveStockDocument('return-sales-invoice', returned);
+    },
+    make: () =>
+      saveStockDocument('manufacturing-operation', {
+        header: { operation_date: day, input_warehouse_id: 1, output_warehouse_id: 1 },
+        lines: [
+          { ...of(wood, 2), line_type: 'input' },
+          { ...of(chair, 3), line_type: 'output' },
+        ],
+      }),
+    move: () => {
+      const [from, to] = random.pick([
+        [1, 2],
+        [2, 1],
+      ] as const);
+      return saveStockDocument('transfer-operation', {
+        header: {
+          ...{ operation_date: day, from_warehouse_id: from, to_warehouse_id: to },
+          ...{ from_warehouse_name: 'من', to_warehouse_name: 'إلى' },
+        },
+        lines: [of(random.pick([wood, chair]), 1)],
+      });
+    },
+  };
+  for (let step = 0; step < 40; step += 1) {
+    await random
+      .pick(Object.values(steps))()
+      .catch((error: { code?: string }) => {
+        if (error.code !== NEGATIVE_STOCK) throw error;
+      });
+  }
+  const typed = await company.query(`SELECT DISTINCT source_type FROM inventory_cost_movements
+    WHERE posting_date = '${day}' AND sequence_key LIKE N'%|0040|%' ORDER BY source_type`);
+  expect(typed.map(({ source_type }) => source_type)).toEqual([
+    'manufacturing_input',
+    'manufacturing_output',
+    'sale',
+    'sales_return',
+    'transfer_in',
+    'transfer_out',
+  ]);
+  expect(await company.query('SELECT 1 FROM inventory_cost_movements WHERE balance_quantity < 0')).toEqual(
+    [],
+  );
+  await expectFullReplay();
 });

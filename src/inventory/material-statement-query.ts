@@ -103,7 +103,8 @@ const selects: Record<MaterialStatementSourceId, StatementSelect> = {
     equivalent_rate: 'CASE WHEN d.exchange_rate > 0 THEN 1 / d.exchange_rate ELSE 1 END',
     warehouse_name: 'COALESCE(l.warehouse_name, d.warehouse_name)',
     account_id: 'NULL',
-    quantity: 'l.stock_quantity',
+    // The year's end brings goods without it.
+    quantity: 'COALESCE(NULLIF(l.stock_quantity, 0), l.quantity)',
     price: 'COALESCE(l.cost_unit_price, l.cost)',
     condition: POSTED,
   },

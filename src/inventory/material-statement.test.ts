@@ -21,6 +21,8 @@ beforeAll(async () => {
   await company.query(`INSERT INTO currency_rate_bulletins (currency_id, rate_date, equivalent_rate, exchange_rate)
     SELECT id, '2026-02-01', 40, 0.025 FROM currencies WHERE currency_name = N'TRY'`);
   await saveOpening({ entryDate: '2026-01-01', rows: [opened('شاي', 20, 2), opened('سكر', 5, 1)] });
+  // The year's end leaves the second column at 0.
+  await company.query("UPDATE beginning_inventory_lines SET stock_quantity = 0 WHERE item_name = N'شاي'");
   // An offer moves nothing.
   await saveOpening({ entryDate: '2026-01-01', properties: ['showPriceOffer'] });
   await saveInvoiceOf('purchase-invoice', {

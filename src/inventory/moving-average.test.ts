@@ -30,15 +30,15 @@ const produce = (day: number, quantity: number, extra: number, allocationPercent
 const transfer = { documentId: 1, transferGroupKey: 'transfer:1' };
 const firstSale = event('sale', 2, 8);
 
-/** Leaves one unit of material 1, worth 10 less than nothing. */
+/** Leaves five units of material 1 that are worth 6 each. */
 const dearPurchase = buy(1, 10, 10);
-const valueBelowZero = [
-  dearPurchase,
-  buy(1, 10, 2),
-  sell(2, 15),
-  event('purchase_return', 3, 4, { originalCostKey: dearPurchase.sourceCostKey }),
-];
-const lastSale = sell(4, 1);
+const mixedPrices = [dearPurchase, buy(1, 10, 2), sell(2, 15)];
+const sendBack = (quantity: number) =>
+  event('purchase_return', 3, quantity, { originalCostKey: dearPurchase.sourceCostKey });
+
+/** In the order in which it was typed. */
+const typed = (events: StockCostEvent[]): StockCostEvent[] =>
+  events.map((one, index) => ({ ...one, createdAt: `2026-08-09T${String(index).padStart(2, '0')}` }));
 
 describe('replayMovingWeightedAverage', () => {
   const cases: { name: string; events: StockCostEvent[]; last: object[] }[] = [
@@ -111,31 +111,59 @@ describe('replayMovingWeightedAverage', () => {
       last: [{ valueDeltaBase: (100 * 15) / 20 }, { valueDeltaBase: (100 * 5) / 20 }],
     },
     {
-      name: 'a value below zero stays below zero in another warehouse',
-      events: [
-        ...valueBelowZero,
-        event('transfer_out', 4, 1, transfer),
-        event('transfer_in', 4, 1, { ...transfer, warehouseKey: 'id:2' }),
-      ],
+      name: 'what goes back to the supplier leaves at its own price',
+      events: [...mixedPrices, sendBack(2)],
+      last: [{ unitCostBase: 10, balanceValueBase: 5 * 6 - 2 * 10, costSource: 'original-linked-cost' }],
+    },
+    {
+      name: 'but at the average where the goods that stay would be worth less than nothing',
+      events: [...mixedPrices, sendBack(4)],
+      last: [{ unitCostBase: 6, balanceQuantity: 1, balanceValueBase: 6 }],
+    },
+    {
+      name: 'also where the return itself names the price',
+      events: [...mixedPrices, event('purchase_return', 3, 4, { cost: 10 })],
+      last: [{ unitCostBase: 6, balanceQuantity: 1, balanceValueBase: 6 }],
+    },
+    {
+      name: 'what was made today is moved and sold today',
+      events: typed([
+        buy(1, 10, 3),
+        consume(2, 10, 0),
+        produce(2, 5, 0),
+        event('transfer_out', 2, 5, { ...transfer, materialKey: 'id:2' }),
+        event('transfer_in', 2, 5, { ...transfer, materialKey: 'id:2', warehouseKey: 'id:2' }),
+      ]),
       last: [
-        { balanceValueBase: 5 * 6 - 4 * 10 },
-        { unitCostBase: -10, valueDeltaBase: 10, balanceValueBase: 0 },
-        { unitCostBase: -10, valueDeltaBase: -10, balanceValueBase: -10 },
+        { valueDeltaBase: 30 },
+        { unitCostBase: 6, balanceQuantity: 0 },
+        { unitCostBase: 6, balanceQuantity: 5 },
       ],
     },
     {
-      name: 'it lowers the cost of what is made of it',
-      events: [...valueBelowZero, consume(4, 1, 25), produce(4, 3, 25)],
-      last: [{ valueDeltaBase: 10 }, { valueDeltaBase: 25 - 10, unitCostBase: 15 / 3 }],
+      name: 'the last piece is sold, taken back, sent to the supplier or sold again on one day',
+      events: typed([
+        buy(1, 1, 7),
+        event('sale', 2, 1),
+        event('sales_return', 2, 1),
+        event('purchase_return', 2, 1),
+      ]),
+      last: [{ balanceQuantity: 0 }, { balanceQuantity: 1 }, { balanceQuantity: 0 }],
     },
     {
-      name: 'it comes back with the goods that were sold at it',
-      events: [
-        ...valueBelowZero,
-        lastSale,
-        event('sales_return', 5, 1, { originalCostKey: lastSale.sourceCostKey }),
-      ],
-      last: [{ balanceValueBase: 0 }, { valueDeltaBase: -10, balanceValueBase: -10 }],
+      name: 'a sale typed before the production of its day takes from it',
+      events: typed([
+        buy(1, 4, 3),
+        event('sale', 2, 5, { materialKey: 'id:2' }),
+        consume(2, 4, 0),
+        produce(2, 5, 0),
+      ]),
+      last: [{ balanceQuantity: 5 }, { balanceQuantity: 0 }],
+    },
+    {
+      name: 'where both orders run short, it is the one that lacks less',
+      events: typed([buy(1, 1, 7), sell(2, 1), event('sales_return', 2, 1), sell(2, 3)]),
+      last: [{ balanceQuantity: 1 }, { balanceQuantity: -2 }],
     },
     {
       name: 'the last unit takes along what rounding left',

@@ -2,6 +2,7 @@
  * Moving weighted-average costing: walks the stock events of a company once, in their order, and values each
  * movement at what its warehouse and material were worth at that moment.
  */
+import { orderShortDays } from './short-days.ts';
 import { compareInventoryEvents, COSTING_EPSILON as EPSILON, type StockCostEvent } from './stock-events.ts';
 
 export interface StockCostBalance extends Pick<
@@ -70,10 +71,22 @@ export interface StockReplay {
   balances: StockCostBalance[];
 }
 
+/** In the order of kinds; a day on which that leaves goods short, in the order in which it was typed. */
 export function replayMovingWeightedAverage(
   events: readonly StockCostEvent[],
   before?: StockBefore,
 ): StockReplay {
+  const replay = replayInOrder(events, before);
+  const typed = orderShortDays(replay.movements);
+  return typed.size > 0
+    ? replayInOrder(
+        events.map((event) => typed.get(event) ?? event),
+        before,
+      )
+    : replay;
+}
+
+function replayInOrder(events: readonly StockCostEvent[], before?: StockBefore): StockReplay {
   const sorted = [...events].sort(compareInventoryEvents);
   const memory = prepareMemory(events);
   for (const [key, cost] of before?.costs ?? []) memory.costs.set(key, cost);
@@ -196,7 +209,9 @@ function chooseUnitCost(
   memory: Memory,
 ): [unitCost: number, costSource: string, value?: number] {
   const original = event.originalCostKey ? memory.costs.get(event.originalCostKey) : undefined;
-  if (original !== undefined) return [original, 'original-linked-cost'];
+  if (original !== undefined && !takesTooMuch(event, original, balance)) {
+    return [original, 'original-linked-cost'];
+  }
 
   if (event.sourceType === 'transfer_in' && event.transferGroupKey) {
     const transferred = memory.transfers.get(event.transferGroupKey);
@@ -206,12 +221,20 @@ function chooseUnitCost(
     const value = getOutputValue(event, quantity, memory);
     return [value / quantity, 'manufacturing-actual-cost', value];
   }
-  if (event.hasExplicitUnitCost) {
-    return [Math.max(event.explicitUnitCostBase, 0), event.explicitCostSource || 'document-cost'];
+  const explicit = Math.max(event.explicitUnitCostBase, 0);
+  if (event.hasExplicitUnitCost && original === undefined && !takesTooMuch(event, explicit, balance)) {
+    return [explicit, event.explicitCostSource || 'document-cost'];
   }
   // A sale may name its price for a cost. Goods that came for nothing still leave for nothing.
   const isWorthNothing = event.direction === 'out' && balance.quantity > EPSILON;
   return getRunningCost(balance, isWorthNothing ? 0 : Math.max(event.fallbackUnitCostBase, 0));
+}
+
+/** Goods bought dear go back, and what stays would be worth less than nothing. */
+function takesTooMuch(event: StockCostEvent, unitCost: number, balance: StockCostBalance): boolean {
+  const quantity = Math.abs(event.baseQuantity);
+  const stays = balance.quantity - quantity > EPSILON;
+  return event.direction === 'out' && stays && quantity * unitCost - balance.value > EPSILON;
 }
 
 /** An output's share of what its operation consumed and spent: by percentage, or by quantity where no output has one. */

@@ -14,15 +14,15 @@ import { COSTING_EPSILON as EPSILON } from './stock-events.ts';
 
 // ── the lines ────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Lines from before the revenue was stored get their part of the discounts and additions of their invoice. */
-const REVENUE = `COALESCE(l.profit_revenue, l.line_total * CASE
-    WHEN d.subtotal > 0 AND COALESCE(d.net_total, d.total) > 0 THEN COALESCE(d.net_total, d.total) / d.subtotal ELSE 1 END
-  ) * CASE WHEN m.exchange_rate > 0 THEN m.exchange_rate ELSE 1 END`;
-
 /**
- * The cost is what the stock lost, with its sign: after a return of dear goods the last cheap ones can leave a negative value
- * behind, and the sale that takes them gives it back.
+ * Lines from before the revenue was stored get their part of the discounts and additions of their invoice. What is never
+ * booked, such as broken goods that are written off, earns nothing.
  */
+const REVENUE = `CASE WHEN d.journal_mode = N'none' THEN 0 ELSE COALESCE(l.profit_revenue, l.line_total * CASE
+    WHEN d.subtotal > 0 AND COALESCE(d.net_total, d.total) > 0 THEN COALESCE(d.net_total, d.total) / d.subtotal ELSE 1 END
+  ) END * CASE WHEN m.exchange_rate > 0 THEN m.exchange_rate ELSE 1 END`;
+
+/** The cost is what the stock lost. */
 const soldLines = (kind: 'sales-invoice' | 'return-sales-invoice', columns: string): string => {
   const { table, lines, owner, posting, movements } = documentKinds[kind];
   const sign = kind === 'sales-invoice' ? '' : '-';

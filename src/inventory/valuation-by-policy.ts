@@ -6,6 +6,7 @@ import type { InventoryValuationRow } from '../contract/engine-reports.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isSameCurrency } from '../shared/currencies/currency-rates.ts';
 import { toIsoDate } from '../shared/dates.ts';
+import type { InvoicePropertyId } from '../shared/documents/invoice-properties.ts';
 import { normalizeKeyText } from '../shared/lookup.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import {
@@ -40,11 +41,18 @@ const decisiveTypes = Object.entries(STOCK_SOURCE_TYPES)
   .map(([type]) => `N'${type}'`)
   .join(', ');
 
+const hasProperty = (id: InvoicePropertyId): string =>
+  `CASE WHEN i.pattern_snapshot LIKE N'%"${id}"%' THEN 1 ELSE 0 END`;
+
+/** Of a purchased line (l) and its invoice (i). */
+const ADJUSTMENTS = `l.quantity * l.price AS gross, l.discount_amount, l.addition_amount, i.subtotal, i.discount_total,
+  i.charge_total, ${hasProperty('discountsAffectCost')} AS has_discounts, ${hasProperty('additionsAffectCost')} AS has_additions`;
+
 /** Where a balance was ever below zero, each issue can decide what the missing goods cost. */
 const readDecisive = (policy: InventoryValuationPolicy): string => {
   const isNet = policy === 'last-purchase-net';
   return `SELECT m.source_type, m.source_line_id, m.warehouse_key, m.material_key, m.quantity_delta, m.unit_cost_base,
-  m.balance_quantity${isNet ? ', i.subtotal, i.net_total' : ''}
+  m.balance_quantity${isNet ? `, ${ADJUSTMENTS}` : ''}
 FROM dbo.inventory_cost_movements AS m${
     isNet
       ? `
@@ -57,10 +65,16 @@ WHERE m.posting_date <= $1 AND (m.source_type IN (${decisiveTypes}) OR m.materia
 ORDER BY m.sequence_key`;
 };
 
-/** What is left of a price after the discounts and additions of the whole invoice. */
-function getNetFactor({ subtotal, net_total: netTotal }: SqlRow): number {
-  const gross = storedNumber(subtotal);
-  return Math.abs(gross) > EPSILON && netTotal != null ? storedNumber(netTotal) / gross : 1;
+/** The discounts and additions that the cost of a purchase doesn't hold yet, since its pattern keeps them out. */
+function getNetFactor(row: SqlRow): number {
+  const amount = (name: string) => storedNumber(row[name]);
+  const net = amount('gross') - amount('discount_amount') + amount('addition_amount');
+  const share = amount('subtotal') > EPSILON ? net / amount('subtotal') : 0;
+  const discount = amount('discount_amount') + share * amount('discount_total');
+  const addition = amount('addition_amount') + share * amount('charge_total');
+  const cost = amount('gross') - (row.has_discounts ? discount : 0) + (row.has_additions ? addition : 0);
+  const left = amount('gross') - discount + addition;
+  return cost > EPSILON && left > EPSILON ? left / cost : 1;
 }
 
 /** Between two decisive movements, all issues of a balance are one. */

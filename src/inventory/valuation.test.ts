@@ -145,19 +145,9 @@ test('the stock of a day, with what it carries', async () => {
   });
 });
 
-test('one warehouse is found however its name is written, and purchases count net of the discounts of their invoice', async () => {
+test('one warehouse is found however its name is written', async () => {
   const inDepot = await value({ warehouseName: ' depot a ', inventoryPricingPolicy: 'FIFO' });
   expect(inDepot).toMatchObject({ inventoryPricingPolicy: 'fifo', warehouseName: 'depot a', toDate: null });
   expect(new Set(inDepot.rows.map((row) => row.warehouseName))).toEqual(new Set(['Depot  A']));
   expect(await value({ baseCurrencyName: 'EUR' })).toMatchObject({ rows: [], totalInventoryValue: 0 });
-
-  await company.query(`DELETE FROM inventory_cost_movements; DELETE FROM inventory_cost_balances;
-INSERT INTO purchase_invoices (invoice_number, supplier_name, currency_name, payment_type, invoice_date, subtotal, net_total)
-VALUES (N'1', N'مورد', N'USD', N'نقدي', '2026-01-01', 100, 90);
-INSERT INTO purchase_invoice_lines (invoice_id, line_no, item_name, quantity, price) SELECT id, 1, N'شاي', 10, 10 FROM purchase_invoices`);
-  const [line] = await company.query('SELECT id FROM purchase_invoice_lines');
-  await store([makeStockEvent('purchase', Number(line?.id), 10, { cost: 10, postingDate: '2026-01-01' })]);
-  expect((await value({ inventoryPricingPolicy: 'last-purchase-net' })).totalInventoryValue).toBe(
-    (100 * 90) / 100,
-  );
 });

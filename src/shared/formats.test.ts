@@ -7,6 +7,7 @@ import {
   formatRate10,
   formatRate5Text,
   formatRateText,
+  formatUnitCost,
 } from './formats.ts';
 import { normalizeUnitName, preferredUnitLabel } from './stock/units.ts';
 
@@ -33,6 +34,15 @@ const tables: Record<string, [(value: unknown) => string | number, Case[]]> = {
       [-3, '-3.00'],
       [268618937.935, '268,618,937.94'],
       [268618937.93499994, '268,618,937.94'], // the same sum, added up in another order
+    ],
+  ],
+  formatUnitCost: [
+    formatUnitCost,
+    [
+      [7.178571, '7.18'],
+      [0.5, '0.50'],
+      [1000 / 300_000, '0.003333'],
+      [0, ''],
     ],
   ],
   formatRateText: [

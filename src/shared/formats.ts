@@ -41,10 +41,15 @@ export function formatAmount(value: unknown, currencyName = ''): string {
   return number === 0 ? '' : showMoney(number, currencyName);
 }
 
-/** Average costs, which small units need: 4 decimals, and nothing for zero. */
-export function formatAmount4(value: unknown): string {
+/** So many decimals that the first four digits of a cost below 1 are seen: a screw may cost 0.003333. */
+const decimalsOfCost = (cost: number, atLeast: number): number =>
+  Math.min(Math.max(3 - Math.floor(Math.log10(Math.abs(cost))), atLeast), 10);
+
+/** What one unit costs: 2 decimals as other amounts, more for cheap goods, and nothing for zero. */
+export function formatUnitCost(value: unknown, decimals = 2): string {
   const number = storedNumber(value);
-  return number === 0 ? '' : show(number, 4, 4, true);
+  if (number === 0) return '';
+  return show(number, decimals, Math.abs(number) < 1 ? decimalsOfCost(number, decimals) : decimals, true);
 }
 
 /** Quantities that no total stands under: as many decimals as they have, 3 at most. */

@@ -267,7 +267,7 @@ export function getLocalInventoryProfitReport(
         value_delta_base: valueDeltaBase,
         exchange_rate: event.exchangeRate,
         base_currency_name: baseCurrencyName,
-        line_total: event.sourceLineTotal,
+        line_total: document.journalMode === 'none' ? 0 : event.sourceLineTotal,
         sign: event.sourceType === 'sale' ? 1 : -1,
       },
     ];

@@ -69,12 +69,12 @@ const costs: {
   {
     name: 'a total that no cost leads to',
     line: opened('شاي', 3, '', { total: '1' }),
-    stored: { cost: '0.333333', total: '1' },
+    stored: { cost: '0.3333333333', total: '1' },
   },
   {
     name: 'the total of very many',
     line: opened('شاي', 30_000, '', { total: '10,000.01' }),
-    stored: { cost: '0.333334', total: '10000.01' },
+    stored: { cost: '0.3333336667', total: '10000.01' },
   },
   {
     name: 'gifts make the others cheaper',

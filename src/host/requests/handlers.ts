@@ -24,6 +24,7 @@ import {
   quoteServer,
 } from '../../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
+import { ShortageError } from '../../inventory/stock-check.ts';
 import { logFault } from './faults.ts';
 
 /** The calling window; null when it has closed since. */
@@ -51,8 +52,11 @@ async function attempt<Result>(
     const result = await work();
     return (result ? { ok: true, ...result } : { ok: false, canceled: true, ...empty }) as Result;
   } catch (error) {
-    const changedByOthers = error instanceof OutdatedRecordError && { changedByOthers: error.change };
-    return { ok: false, error: describeFailure(error, fallback), ...changedByOthers, ...empty } as Result;
+    const facts =
+      error instanceof OutdatedRecordError
+        ? { changedByOthers: error.change }
+        : error instanceof ShortageError && { shortage: error.shortage };
+    return { ok: false, error: describeFailure(error, fallback), ...facts, ...empty } as Result;
   }
 }
 

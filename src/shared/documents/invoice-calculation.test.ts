@@ -69,7 +69,7 @@ describe('calculateInvoiceDocument', () => {
       name: 'free units share the cost of the paid ones',
       properties: ['affectsAverageCost'],
       rows: [line(10, 10, { giftQuantity: 5 })],
-      lines: [{ stockQuantity: 15, costUnitPrice: 6.666667 }],
+      lines: [{ stockQuantity: 15, costUnitPrice: 6.6666666667 }],
     },
     {
       name: 'a general discount lowers the tax',

@@ -16,7 +16,6 @@ import { cleanText, cutText, isRecord, MONEY_DECIMALS, parseStoredJsonObject, ro
 
 export const QUANTITY_DECIMALS = 6;
 export const UNIT_PRICE_DECIMALS = 10;
-const COST_PRICE_DECIMALS = 6;
 /** As stored: what is posted later must not differ from what was shown. */
 const PERCENT_DECIMALS = 6;
 
@@ -436,7 +435,7 @@ function spreadLine(
     taxAmount,
     itemTaxNet,
     lineTotal: itemTaxNet,
-    costUnitPrice: line.stockQuantity > 0 ? round(costNet / line.stockQuantity, COST_PRICE_DECIMALS) : 0,
+    costUnitPrice: line.stockQuantity > 0 ? round(costNet / line.stockQuantity, UNIT_PRICE_DECIMALS) : 0,
     profitRevenue: round(adjustedGross(has('discountsAffectProfit'), has('additionsAffectProfit'))),
   };
 }

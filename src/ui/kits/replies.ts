@@ -1,5 +1,7 @@
 /** Answers of the host in the one form that the kits take, whatever key their records stand under. */
 
+import type { StockShortage } from '../../contract/forms.ts';
+
 export interface Reply<Value> {
   ok: boolean;
   error?: string;
@@ -7,6 +9,7 @@ export interface Reply<Value> {
   nativeAlertShown?: boolean;
   /** Others have saved or deleted the record since it was read: nothing was saved. */
   changedByOthers?: 'changed' | 'deleted';
+  shortage?: StockShortage;
   value?: Value | null;
 }
 
@@ -15,6 +18,7 @@ interface Answer {
   error?: string;
   nativeAlertShown?: boolean;
   changedByOthers?: 'changed' | 'deleted';
+  shortage?: StockShortage;
 }
 
 /** `replyOf(ask('listWarehouseCards'), 'warehouses')` */

@@ -7,7 +7,7 @@ import { findLookupMatches, findMeantMatch, isDigitsOnly } from '../../../shared
 import { cleanText, toLatinDigits } from '../../../shared/values.ts';
 import { askToOpenStored, askUser, type Question } from '../../controls/questions.tsx';
 import type { StatusLineProps } from '../../controls/status.tsx';
-import { describeFailure } from '../../failures.ts';
+import { describeFailure, describeRefusal } from '../../failures.ts';
 import { useFollowedRead } from '../followed-read.ts';
 import type { Reply } from '../replies.ts';
 import {
@@ -221,7 +221,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     const reply = await kind.save({ ...sent, id: before.id, ...(before.id !== null && { updatedAt }) });
     const now = latest.current;
     if (!reply.ok || !reply.value) {
-      const message = describeFailure(reply.error, `تعذر حفظ ${texts.record}`);
+      const message = describeRefusal(reply, `تعذر حفظ ${texts.record}`);
       update({ working: null, status: failed(message) });
       if (before.id !== null && reply.changedByOthers) return refuseOutdated(before.id, message);
       return readAgain(); // another desktop may have been first
@@ -279,9 +279,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     update({ working: 'delete', status: { state: 'saving' } });
     const reply = await kind.remove({ id: before.id, updatedAt: before.updatedAt });
     if (!reply.ok) {
-      const status = reply.nativeAlertShown
-        ? {}
-        : failed(describeFailure(reply.error, `تعذر حذف ${texts.record}`));
+      const status = reply.nativeAlertShown ? {} : failed(describeRefusal(reply, `تعذر حذف ${texts.record}`));
       update({ working: null });
       if (reply.changedByOthers) await readAgain();
       return update({ status });

@@ -1,6 +1,7 @@
 /** The company's materials for as long as a document's window is shown. */
 
 import { useRef, useState } from 'react';
+import type { StockShortage } from '../../../contract/forms.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { findUnit, unitNames } from '../../../shared/stock/units.ts';
@@ -64,12 +65,15 @@ export function findMaterialFault<Line extends MaterialLine>(
   return undefined;
 }
 
-/** Refusals of the host name the material that is missing or unknown. */
+/** Refusals of the host name the material that is missing or unknown. Of one that is missing the name is known exactly. */
 export function blameLine(
   error: string,
   lines: readonly MaterialLine[],
+  shortage?: StockShortage,
 ): Omit<DocumentProblem, 'message'> | undefined {
-  const named = lines.filter(({ item }) => item.trim() !== '' && error.includes(item.trim()));
+  const isNamed = (item: string) =>
+    shortage ? normalizeKey(item) === normalizeKey(shortage.itemName) : error.includes(item);
+  const named = lines.filter(({ item }) => item.trim() !== '' && isNamed(item.trim()));
   // "زيت" also stands in "زيت زيتون".
   const [line] = named.toSorted((one, other) => other.item.trim().length - one.item.trim().length);
   if (!line) return undefined;

@@ -1,7 +1,7 @@
 /** The stock of every warehouse at its average cost. */
 
 import type { InventoryValuationRow } from '../../../contract/engine-reports.ts';
-import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { formatAmountFixed2, formatUnitCost } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
 import type { Column } from '../../controls/table.tsx';
 import { describeFailure } from '../../failures.ts';
@@ -19,7 +19,7 @@ const columns: Column<InventoryValuationRow>[] = [
   },
   {
     ...{ id: 'cost', label: 'متوسط التكلفة', kind: 'num', width: 140 },
-    value: ({ averageCostBase }) => formatAmountFixed2(averageCostBase),
+    value: ({ averageCostBase }) => formatUnitCost(averageCostBase) || '0.00',
   },
   {
     ...{ id: 'value', label: 'القيمة', kind: 'num', width: 160 },

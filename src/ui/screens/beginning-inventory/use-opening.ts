@@ -109,7 +109,7 @@ export function useOpening(): OpeningWork {
         const answer = await ask('deleteBeginningInventory', { id, updatedAt });
         return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
       },
-      blame: (error, form) => blameLine(error, form.lines),
+      blame: (error, form, shortage) => blameLine(error, form.lines, shortage),
       staysOnSaved: 'edited',
       onShown: (entry) => void loadPatternOf(entry),
     },

@@ -129,7 +129,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
           : null;
         return { ...answer, value };
       },
-      blame: (error, form) => blameLine(error, form.lines),
+      blame: (error, form, shortage) => blameLine(error, form.lines, shortage),
       staysOnSaved: 'edited',
       onShown: (invoice) => void afterShown(invoice),
     },

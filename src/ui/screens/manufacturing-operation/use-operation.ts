@@ -122,11 +122,12 @@ export function useOperation(): OperationWork {
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },
-      blame: (error, form) => {
+      blame: (error, form, shortage) => {
         for (const grid of materialGrids) {
-          const place = blameLine(error, form[grid]);
+          const place = blameLine(error, form[grid], shortage);
           if (place) return { ...place, grid };
         }
+        if (shortage) return undefined;
         // A currency without a rate for that day.
         const cost = form.costs.find(
           ({ currencyName }) => currencyName && error.includes(` ${currencyName} `),

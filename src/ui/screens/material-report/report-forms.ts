@@ -3,7 +3,7 @@
 import type { InventoryValuationRow } from '../../../contract/engine-reports.ts';
 import type { InvoiceProfitRow, MovementSum } from '../../../contract/stock-reports.ts';
 import { documentKinds } from '../../../shared/documents/document-kinds.ts';
-import { formatAmountFixed2, formatQuantity3 } from '../../../shared/formats.ts';
+import { formatAmountFixed2, formatQuantity3, formatUnitCost } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
 import type { SummaryItem } from '../../controls/report-parts.tsx';
 import type { Column } from '../../controls/table.tsx';
@@ -271,7 +271,10 @@ export const materialsInventory: MaterialReport<InventoryReportRow> = {
     text('warehouseName', 'المستودع', 170, ({ warehouseName }) => warehouseName),
     number('quantity', 'الكمية', ({ quantity }) => quantity),
     text('baseUnitName', 'الوحدة', 100, ({ baseUnitName }) => baseUnitName),
-    money('averageCostBase', 'متوسط التكلفة', ({ averageCostBase }) => averageCostBase),
+    {
+      ...{ id: 'averageCostBase', label: 'متوسط التكلفة', kind: 'num', width: 'amount' },
+      value: ({ averageCostBase }) => formatUnitCost(averageCostBase) || '0.00',
+    },
     money('inventoryValueBase', 'قيمة المخزون', ({ inventoryValueBase }) => inventoryValueBase),
   ],
   totals: (rows) => [

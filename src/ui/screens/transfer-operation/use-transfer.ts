@@ -95,7 +95,7 @@ export function useTransfer(): TransferWork {
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },
-      blame: (error, form) => blameLine(error, form.lines),
+      blame: (error, form, shortage) => blameLine(error, form.lines, shortage),
       staysOnSaved: 'edited',
       onShown: (transfer) => void rates.show(transfer && { ...transfer, day: transfer.operationDate }),
     },

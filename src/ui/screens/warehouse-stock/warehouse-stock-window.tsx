@@ -1,7 +1,7 @@
 /** What stands in a warehouse today, and what it cost. */
 
 import type { InventoryValuationRow } from '../../../contract/engine-reports.ts';
-import { formatAmount } from '../../../shared/formats.ts';
+import { formatAmount, formatUnitCost } from '../../../shared/formats.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { dayFact } from '../../controls/report-parts.tsx';
 import type { Column } from '../../controls/table.tsx';
@@ -49,7 +49,10 @@ const form: ReportForm<InventoryValuationRow> = {
     { id: 'material', label: 'المادة', value: ({ itemName }) => itemName },
     { id: 'unit', label: 'الوحدة', width: 110, value: ({ baseUnitName }) => baseUnitName },
     amount('quantity', 'الكمية', ({ quantity }) => quantity),
-    amount('cost', 'الكلفة', ({ averageCostBase }) => averageCostBase),
+    {
+      ...{ id: 'cost', label: 'الكلفة', kind: 'num', width: 'amount' },
+      value: ({ averageCostBase }) => formatUnitCost(averageCostBase),
+    },
     amount('total', 'الإجمالي', ({ inventoryValueBase }) => inventoryValueBase),
   ],
   rowKey: ({ warehouseKey, materialKey }) => `${warehouseKey} ${materialKey}`,
