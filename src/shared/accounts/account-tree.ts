@@ -38,12 +38,31 @@ function toAccountIdentity(record: AccountRecord): AccountIdentity {
   };
 }
 
-function accountIdentityKeys(identity: AccountIdentity): string[] {
-  const number = normalizeArabicName(identity.accountNumber);
-  const name = normalizeArabicName(identity.accountName);
-  return [identity.id && `id:${identity.id}`, number && `number:${number}`, name && `name:${name}`].filter(
-    (key) => key !== '',
-  );
+/** The surest first: "ادارية" and "إدارية" may be two accounts, and are one only where nothing else tells. */
+const identityKeys: readonly ((identity: AccountIdentity) => string)[] = [
+  ({ id }) => id,
+  ({ accountNumber }) => normalizeArabicName(accountNumber),
+  ({ accountName }) => normalizeKeyText(accountName),
+  ({ accountName }) => normalizeArabicName(accountName),
+];
+
+/** Answers the record that means the wanted account. */
+function indexIdentities<Item extends AccountRecord>(items: readonly Item[]) {
+  const identities = items.map((item) => [item, toAccountIdentity(item)] as const);
+  const indexes = identityKeys.map((keyOf) => ({
+    keyOf,
+    byKey: indexFirst(identities, ([, identity]) => keyOf(identity)),
+  }));
+  return (
+    wanted: AccountIdentity,
+    isMeant = (_found: AccountIdentity): boolean => true,
+  ): Item | undefined => {
+    for (const { keyOf, byKey } of indexes) {
+      const found = byKey.get(keyOf(wanted));
+      if (found && isMeant(found[1])) return found[0];
+    }
+    return undefined;
+  };
 }
 
 const byBaseLetters = new Intl.Collator('ar', { numeric: true, sensitivity: 'base' });
@@ -70,17 +89,6 @@ export function findParentAccountByNumberPrefix<Account>(
   return undefined;
 }
 
-function accountMatchesIdentity(identity: AccountIdentity, filter: Fields): boolean {
-  const id = cleanText(filter.accountId) || cleanText(filter.id);
-  const number = normalizeArabicName(filter.accountNumber);
-  const name = normalizeArabicName(filter.accountName);
-  return (
-    (id !== '' && id === identity.id) ||
-    (number !== '' && number === normalizeArabicName(identity.accountNumber)) ||
-    (name !== '' && name === normalizeArabicName(identity.accountName))
-  );
-}
-
 /** Of items with one key the first counts; those without a key are left out. */
 export const indexFirst = <Item>(
   items: readonly Item[],
@@ -103,7 +111,7 @@ export function rollUpAccountHierarchy(
     .map(toAccountIdentity)
     .filter((identity) => identity.accountNumber !== '' || identity.accountName !== '')
     .sort(compareAccountsByNumberAndName);
-  const root = identities.find((identity) => accountMatchesIdentity(identity, filter as Fields));
+  const root = indexIdentities(identities)(toAccountIdentity(filter));
   if (!root) return { isHierarchy: false, rows: [] };
 
   const children = groupByParent(identities);
@@ -143,13 +151,16 @@ export function rollUpAccountHierarchy(
 }
 
 function groupByParent(identities: readonly AccountIdentity[]): Map<AccountIdentity, AccountIdentity[]> {
-  const byName = indexFirst(identities, (identity) => normalizeArabicName(identity.accountName));
-  const byNumber = indexFirst(identities, (identity) => identity.accountNumber);
+  const byName = indexFirst(identities, ({ accountName }) => normalizeKeyText(accountName));
+  const byFoldedName = indexFirst(identities, ({ accountName }) => normalizeArabicName(accountName));
+  const byNumber = indexFirst(identities, ({ accountNumber }) => accountNumber);
   const children = new Map<AccountIdentity, AccountIdentity[]>();
   for (const identity of identities) {
+    const { accountNumber, parentAccountName } = identity;
     const parent =
-      byName.get(normalizeArabicName(identity.parentAccountName)) ??
-      findParentAccountByNumberPrefix(identity.accountNumber, byNumber);
+      byName.get(normalizeKeyText(parentAccountName)) ??
+      findParentAccountByNumberPrefix(accountNumber, byNumber) ??
+      byFoldedName.get(normalizeArabicName(parentAccountName));
     if (!parent) continue;
     const siblings = children.get(parent);
     if (siblings) siblings.push(identity);
@@ -159,15 +170,10 @@ function groupByParent(identities: readonly AccountIdentity[]): Map<AccountIdent
 }
 
 function indexBalances(balanceRows: readonly AccountRecord[]) {
-  const byKey = new Map<string, Fields>();
-  for (const row of balanceRows) {
-    for (const key of accountIdentityKeys(toAccountIdentity(row))) {
-      if (!byKey.has(key)) byKey.set(key, row as Fields);
-    }
-  }
+  const find = indexIdentities(balanceRows);
   return (identity: AccountIdentity) => {
-    const key = accountIdentityKeys(identity).find((candidate) => byKey.has(candidate));
-    const row = key === undefined ? undefined : byKey.get(key);
+    const row = find(identity, ({ id }) => id === '' || identity.id === '' || id === identity.id) as
+      Fields | undefined;
     return { debit: storedNumber(row?.debit), credit: storedNumber(row?.credit) };
   };
 }

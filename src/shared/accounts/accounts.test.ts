@@ -75,6 +75,8 @@ test.each([
   [{ accountName: 'x', parentAccountName: 'الموردون - مورد' }, 'supplier'],
   [{ accountNumber: '2211', partyType: 'customer' }, 'customer'],
   [{ accountNumber: '41' }, ''],
+  [{ accountNumber: '510', accountName: 'ديون زبائن معدومة' }, ''],
+  [{ accountNumber: '121050', accountName: 'مكتبة المورد' }, 'customer'],
 ])('the party type of %j is "%s"', (account, type) => expect(resolvePartyType(account)).toBe(type));
 
 test('party filters', () => {
@@ -106,6 +108,24 @@ test.each([
     cards: [card('12', 'أ'), card('124', 'ب', 'أ')],
     parent: 'أ',
     next: '126',
+  },
+  {
+    name: 'all of one digit taken',
+    cards: [card('13', 'أ'), ...'123456789'.split('').map((digit) => card(`13${digit}`, digit, 'أ'))],
+    parent: 'أ',
+    next: '1301',
+  },
+  {
+    name: 'one more of them',
+    cards: [card('13', 'أ'), card('131', 'ب', 'أ'), card('139', 'ج', 'أ'), card('1301', 'د', 'أ')],
+    parent: 'أ',
+    next: '1302',
+  },
+  {
+    name: 'a thousand customers',
+    cards: [card('121', 'أ'), card('121100', 'ب', 'أ'), card('121999', 'ج', 'أ')],
+    parent: 'أ',
+    next: '1210001',
   },
   { name: 'an unknown parent', cards: [card('181', 'أ')], parent: 'ب', next: '' },
   {

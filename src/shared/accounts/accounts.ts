@@ -1,8 +1,9 @@
 /** Accounts as lines, pickers and filters name them: by id, number and name, together or alone. */
 
-import { DOCUMENTS } from '../documents/posting-rules.ts';
 import { cardLabel, isDigitsOnly, normalizeKey } from '../lookup.ts';
 import { cleanText } from '../values.ts';
+import { findParentAccountByNumberPrefix } from './account-tree.ts';
+import { KEPT_ACCOUNT_NUMBERS } from './kept-numbers.ts';
 
 /** A card, a picker's answer, a tree node (with `code` and `label`) or a stored line. */
 export interface AccountLike {
@@ -133,16 +134,18 @@ const PARTY_TYPE_LABELS = ['زبون', 'مورد', 'زبون/مورد'];
 export const partyTypeLabel = (partyType: string): string =>
   PARTY_TYPE_LABELS[PARTY_TYPES.indexOf(partyType)] ?? 'غير محدد';
 
-/** "customer", "supplier", what the card itself says, or nothing. */
+/** What the card itself says, else "customer" or "supplier" by its place in the chart, or nothing. */
 export function resolvePartyType(account: PartyAccount): string {
   const own = cleanText(account.partyType);
   if (own !== '') return own;
   const { accountNumber, accountName } = toAccountRef(account);
+  if (accountNumber.startsWith('221')) return 'supplier';
+  if (accountNumber.startsWith('121')) return 'customer';
+  // What customers didn't pay is an expense.
+  if (accountNumber !== '' && !/^[12]/.test(accountNumber)) return '';
   const names = `${accountName} ${cleanText(account.parentAccountName || account.parentName || '')}`;
-  if (accountNumber.startsWith('221') || names.includes('مورد')) return 'supplier';
-  if (accountNumber.startsWith('121') || CUSTOMER_WORDS.some((word) => names.includes(word)))
-    return 'customer';
-  return '';
+  if (names.includes('مورد')) return 'supplier';
+  return CUSTOMER_WORDS.some((word) => names.includes(word)) ? 'customer' : '';
 }
 
 /** The filter "party-card" wants accounts whose card names a party type; an empty one lets everything through. */
@@ -175,15 +178,32 @@ export function suggestNextAccountNumber(
   const width =
     parentName === '' ? 1 : Math.max(...suffixes.map((suffix) => suffix.length), suffixes.length ? 0 : 2);
 
-  // The tax accounts get their cards with the first tax: what another account of that number holds would be mixed with it.
-  const kept = DOCUMENTS.map(({ taxAccountNumber }): string => taxAccountNumber);
-  const used = new Set([...kept, ...cards.map((card) => card.number)]);
+  // Some that the books go by get their cards only when they are needed: what another account of that number holds would be
+  // mixed with them.
+  const numbers = cards.map((card) => card.number);
+  const used = new Set([...KEPT_ACCOUNT_NUMBERS, ...numbers]);
+  const known = new Map(numbers.map((number) => [number, number]));
+  const hangsThere = (number: string) =>
+    (findParentAccountByNumberPrefix(number, known) ?? '') === parentNumber;
+
   // Numbers may be longer than a plain number can count.
-  let next = suffixes.map(BigInt).reduce((largest, value) => (value > largest ? value : largest), 0n);
-  let proposal: string;
-  do {
-    next += 1n;
-    proposal = parentNumber + String(next).padStart(width, '0');
-  } while (used.has(proposal));
-  return proposal;
+  const largestOf = (texts: readonly string[]) =>
+    texts.map(BigInt).reduce((largest, value) => (value > largest ? value : largest), 0n);
+  const firstFree = (beyond: bigint, digits: number) => {
+    let next = beyond;
+    let proposal: string;
+    do {
+      next += 1n;
+      proposal = parentNumber + String(next).padStart(digits, '0');
+    } while (used.has(proposal));
+    return proposal;
+  };
+  const proposal = firstFree(largestOf(suffixes), width);
+  if (hangsThere(proposal)) return proposal;
+  // After 139 comes no 1310, which would hang below 131, but 1301.
+  for (const digits of parentName === '' ? [] : [width, width + 1, width + 2]) {
+    const longer = firstFree(largestOf(suffixes.filter((suffix) => suffix.length === digits)), digits);
+    if (longer.length === parentNumber.length + digits && hangsThere(longer)) return longer;
+  }
+  return '';
 }

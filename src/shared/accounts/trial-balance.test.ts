@@ -119,6 +119,23 @@ describe('rollUpAccountHierarchy', () => {
     expect(rows[2]?.hasChildren).toBe(true);
   });
 
+  test('accounts whose names differ by letters that people write for one another keep their own sums', () => {
+    const tree = [
+      { id: 1, accountNumber: '51', accountName: 'مصاريف ادارية عامة' },
+      { id: 2, accountNumber: '511', accountName: 'قرطاسية', parentAccountName: 'مصاريف ادارية عامة' },
+      { id: 3, accountNumber: '52', accountName: 'مصاريف إدارية عامة' },
+      { id: 4, accountNumber: '521', accountName: 'ضيافة', parentAccountName: 'مصاريف إدارية عامة' },
+      { id: 5, accountNumber: '522', accountName: 'ضيافه', parentAccountName: 'مصاريف إدارية عامة' },
+    ];
+    const balances = [
+      { id: 2, accountName: 'قرطاسية', debit: 10 },
+      { id: 4, accountName: 'ضيافة', debit: 70 },
+    ];
+    const sumOf = (filter: object) => roll(balances, filter, tree).rows[0]?.balance;
+    expect([sumOf({ accountId: 1 }), sumOf({ accountId: 3 })]).toEqual([10, 70]);
+    expect(sumOf({ accountName: 'مصاريف إدارية عامة' })).toBe(70);
+  });
+
   test('an account alone is no hierarchy, and parents that form a loop end', () => {
     expect(roll([], { accountName: 'المبيعات' })).toEqual({ isHierarchy: false, rows: [] });
     const loop = [

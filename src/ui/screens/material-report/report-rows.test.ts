@@ -91,7 +91,8 @@ test('a report is limited to a material, or to a group by its name', () => {
 const parties: [name: string, party: Partial<PartySelection>, found: boolean][] = [
   ['nobody', {}, true],
   ['its account', { customerId: '7', customerName: 'آخر' }, true],
-  ['a name that it contains', { customerId: '8', customerName: 'سامر' }, true],
+  ['another account whose name is a part of his', { customerId: '8', customerName: 'سامر' }, false],
+  ['a part of his name', { customerName: 'سامر' }, true],
   ['another account', { customerId: '8', customerName: 'ليلى' }, false],
 ];
 test.each(parties)('an invoice of سامر الحلبي when the report asks for %s', (_name, party, found) => {

@@ -254,12 +254,13 @@ export interface PartySelection {
   customerName: string;
 }
 
-/** Invoices of older files have no link to the account; and a name finds every party whose name contains it. */
+/** Names count only where the invoice or the request has no account: "سامر" isn't "سامر الحلبي". */
 export function matchesProfitPartyFilter(
   { partyAccountId, customerName }: InvoiceProfitRow,
   party: PartySelection,
 ): boolean {
-  if (party.customerId && party.customerId === cleanText(partyAccountId)) return true;
+  const account = cleanText(partyAccountId);
+  if (party.customerId && account) return party.customerId === account;
   const names = [party.customerName, party.customerNumber].map(normalizeKey).filter(Boolean);
   if (!party.customerId && names.length === 0) return true;
   return names.some((name) => normalizeKey(customerName).includes(name));
