@@ -29,12 +29,25 @@ export const useChangedCurrencies = (take: (options: CurrencyOptions) => void): 
   useChangedRecords(['currency'], () => void loadCurrencyOptions().then(take));
 
 /** Null when the pattern is gone or belongs to another type, undefined when the patterns can't be read. */
+export type PatternAccountRefs = Pick<DocumentPattern, 'accounts' | 'accountIds'>;
+
+/** With the accounts of the program's own pattern, for where this one names none. */
+export type LoadedPattern = DocumentPattern & { usual?: PatternAccountRefs };
+
+const accountsOf = ({ accounts, accountIds }: DocumentPattern): PatternAccountRefs => ({
+  accounts,
+  accountIds,
+});
+
 export async function loadDocumentPattern(
   documentType: DocumentPatternType,
   patternId = '',
-): Promise<DocumentPattern | null | undefined> {
+): Promise<LoadedPattern | null | undefined> {
   const answer = await ask('getDocumentPatterns');
-  return answer.ok ? findDocumentPattern(answer.settings, documentType, patternId) : undefined;
+  if (!answer.ok) return undefined;
+  const pattern = findDocumentPattern(answer.settings, documentType, patternId);
+  const usual = findDocumentPattern(answer.settings, documentType);
+  return pattern && { ...pattern, ...(usual && { usual: accountsOf(usual) }) };
 }
 
 interface MaybeOffline {

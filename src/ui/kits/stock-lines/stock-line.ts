@@ -10,9 +10,10 @@ import {
 import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText, round } from '../../../shared/values.ts';
+import type { LoadedPattern } from '../../documents.ts';
 
 /** The pattern of the company, or the copy that a stored document was saved with. */
-export type InvoicePattern = DocumentPattern | InvoicePatternSnapshot;
+export type InvoicePattern = (DocumentPattern | InvoicePatternSnapshot) & Pick<LoadedPattern, 'usual'>;
 
 export const hasProperty = (pattern: InvoicePattern | null, property: InvoicePropertyId): boolean =>
   (pattern?.invoiceProperties as readonly string[] | undefined)?.includes(property) ?? false;

@@ -9,7 +9,11 @@ import type {
 } from '../../../contract/invoice-records.ts';
 import { accountLabel, type AccountRef } from '../../../shared/accounts/accounts.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
-import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
+import {
+  systemDocumentPatterns,
+  type DocumentPattern,
+  type PatternAccountSlot,
+} from '../../../shared/documents/document-patterns.ts';
 import { invoiceFormSignature } from '../../../shared/documents/form-signatures.ts';
 import {
   computeInvoiceTotals,
@@ -28,6 +32,7 @@ import { todayIsoDate } from '../../../shared/dates.ts';
 import { formatRate10, formatRateText } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
+import type { PatternAccountRefs } from '../../documents.ts';
 import { PAR, rateTexts } from '../../kits/document/rate-texts.ts';
 import {
   blankMaterialLine,
@@ -178,20 +183,29 @@ export const blankAccountLine = (id: number): AccountLine => ({
   counterAccountId: '',
 });
 
-/** On which accounts discounts and additions stand where the pattern says nothing. */
-const DEFAULT_ADJUSTMENT_ACCOUNTS = {
-  sales: { discount: '43 - الحسم الممنوح', addition: '601 - ايرادات مختلفة' },
-  purchase: { addition: '33 - مصاريف نقل المشتريات', discount: '34 - الحسم المكتسب' },
-};
+type AdjustedAccount = Pick<AccountLine, 'account' | 'accountId'>;
 
-/** In the order of their lines. */
+const accountOf = (
+  pattern: PatternAccountRefs | null | undefined,
+  slot: PatternAccountSlot,
+): AdjustedAccount => ({
+  account: cleanText(pattern?.accounts[slot]),
+  accountId: cleanText(pattern?.accountIds[slot]),
+});
+
+/** In the order of their lines. Where the pattern says nothing, the accounts of the program's own stand there. */
 function adjustmentAccounts(pattern: InvoicePattern | null, isCustomerSide: boolean) {
-  const usual = DEFAULT_ADJUSTMENT_ACCOUNTS[isCustomerSide ? 'sales' : 'purchase'];
-  const [discount, addition] = [pattern?.accounts.discount, pattern?.accounts.addition].map(cleanText);
+  const usual =
+    pattern?.usual ??
+    systemDocumentPatterns().find(({ id }) => id === (isCustomerSide ? 'sales' : 'purchase'));
+  const [discount, addition] = [accountOf(pattern, 'discount'), accountOf(pattern, 'addition')];
+  const [usualDiscount, usualAddition] = [accountOf(usual, 'discount'), accountOf(usual, 'addition')];
+  const own = [discount, addition].filter(({ account }) => account);
+  const others = isCustomerSide ? [usualDiscount, usualAddition] : [usualAddition, usualDiscount];
   return {
-    lines: discount || addition ? [discount, addition].filter(Boolean) : Object.values(usual),
-    discount: discount || usual.discount,
-    addition: addition || usual.addition,
+    lines: own.length ? own : others,
+    discount: discount.account ? discount : usualDiscount,
+    addition: addition.account ? addition : usualAddition,
   };
 }
 
@@ -199,7 +213,7 @@ export function blankAccountLines(pattern: InvoicePattern | null, isCustomerSide
   const accounts = adjustmentAccounts(pattern, isCustomerSide).lines;
   return Array.from({ length: INVOICE_ACCOUNT_LINE_LIMIT }, (_, index) => ({
     ...blankAccountLine(index + 1),
-    account: accounts[index] ?? '',
+    ...accounts[index],
   }));
 }
 
@@ -213,9 +227,9 @@ export function accountLinesWith(
   const lines = blankAccountLines(pattern, isCustomerSide);
   for (const side of ['discount', 'addition'] as const) {
     if (!amounts[side]) continue;
-    const own = lines.findIndex(({ account }) => account === accounts[side]);
+    const own = lines.findIndex(({ account }) => account === accounts[side].account);
     const index = own < 0 ? lines.findIndex(({ account }) => account === '') : own;
-    lines[index] = { ...lines[index]!, account: accounts[side], [side]: amounts[side] };
+    lines[index] = { ...lines[index]!, ...accounts[side], [side]: amounts[side] };
   }
   return lines;
 }
@@ -315,7 +329,8 @@ export function invoiceState(
   ownPattern: InvoicePattern | null,
   isCustomerSide: boolean,
 ): InvoiceState {
-  const pattern = invoice.patternSnapshot.id ? invoice.patternSnapshot : ownPattern;
+  const { patternSnapshot } = invoice;
+  const pattern = patternSnapshot.id ? { ...patternSnapshot, usual: ownPattern?.usual } : ownPattern;
   const blank = blankAccountLines(pattern, isCustomerSide);
   const isReturn = Boolean(invoice.sourceInvoiceId);
   const lines = isReturn ? returnedLines(invoice.rows) : gridLines(invoice.rows);

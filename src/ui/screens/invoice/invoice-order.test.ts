@@ -73,6 +73,12 @@ test.each([
     isCustomerSide: true,
     lines: ['8 - إضافة +2', '43 - الحسم الممنوح -7.5'],
   },
+  {
+    of: "the program's own pattern, as their cards are called by now",
+    pattern: { ...withAccounts('', ''), usual: withAccounts('47 - خصم', '601 - ايرادات مختلفة') },
+    isCustomerSide: true,
+    lines: ['47 - خصم -7.5', '601 - ايرادات مختلفة +2'],
+  },
 ])('discount and addition stand on the accounts of $of', ({ pattern, isCustomerSide, lines }) => {
   const { accountLines = [] } = invoiceOfOrder(order, pattern, isCustomerSide);
   const shown = accountLines
