@@ -60,6 +60,7 @@ export function createDialogs(model: Model, tell: (command: Command) => void, fo
     const places = [
       { name: 'المستندات', path: folders.documents },
       { name: 'التنزيلات', path: folders.downloads },
+      ...(question.places ?? []),
     ].filter((place) => kindOf(place.path) === 'folder');
     const placesKnown = drives().then((found) => {
       places.push(...found.map((path) => ({ name: `القرص ${path[0]}`, path })));

@@ -132,6 +132,8 @@ export interface FileQuestion {
   title: string;
   path?: string;
   filter: { name: string; extension: string };
+  /** Folders that people wouldn't find by themselves. */
+  places?: { name: string; path: string }[];
   owner?: DesktopWindow | null;
 }
 export interface MenuItem {

@@ -41,10 +41,10 @@ export async function createCleanMaintenanceCompanyFile(): Promise<CleanCopyResu
         );
         return await makeDatabase('', async (catalog, databaseName) => {
           await restoreAs(server, databaseName, backup, files);
-          const copiedTableCount = await makeItsOwn(databaseName);
+          const copyName = await takeFreeDescriptiveName(catalog, name + COPY_MARK);
+          const copiedTableCount = await makeItsOwn(databaseName, copyName);
           await assertSound(server, databaseName);
           await finishDatabase(catalog, databaseName);
-          const copyName = await takeFreeDescriptiveName(catalog, name + COPY_MARK);
           await catalog.query(
             `INSERT INTO morvane_companies (database_name, descriptive_name, file_location, currency_name, exchange_rate, provider)
 VALUES ($1, LEFT($2, 255), N'محلي', $3, 1, N'SQL Server Express')`,
@@ -155,12 +155,12 @@ async function assertSound(server: SqlServerClient, databaseName: string): Promi
 }
 
 /** Nobody is signed in to it yet. Answers how many tables it has. */
-async function makeItsOwn(databaseName: string): Promise<number> {
+async function makeItsOwn(databaseName: string, name: string): Promise<number> {
   await withCompanyTransaction(databaseName, async (client) => {
     await client.query('DELETE FROM user_sessions');
     await client.query(
-      'UPDATE company_profile SET database_name = $1, descriptive_name = LEFT(CONCAT(descriptive_name, $2), 255) WHERE id = 1',
-      [databaseName, COPY_MARK],
+      'UPDATE company_profile SET database_name = $1, descriptive_name = LEFT($2, 255) WHERE id = 1',
+      [databaseName, name],
     );
   });
   return withCompanyClient(databaseName, async (client) => {

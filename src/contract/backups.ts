@@ -12,6 +12,8 @@ export interface TableCount {
 export interface BackupManifest {
   appVersion: string;
   checksumAlgorithm: 'sha256';
+  /** As people know the file. Older backups don't tell. */
+  companyName?: string;
   createdAt: string;
   databaseName: string;
   excludedArtifacts: string[];
@@ -38,11 +40,15 @@ export interface BackupVerification extends CheckedBackup {
 
 export interface RestoreResult extends CheckedBackup {
   restoredCounts: TableCount[];
+  /** The backup was of the same firm: whoever may sign in today still may, and nobody else. */
+  keepsUsers: boolean;
+  /** What the file held before stands there. */
+  safetyBackup?: string;
 }
 
 export const backupRequests = {
   createBackup: withoutArgument<BridgeResult<{ backup: BackupWriteResult }>>(),
   verifyBackup: withoutArgument<BridgeResult<{ verification: BackupVerification }>>(),
-  /** Afterwards nobody is signed in: the file has the users of the backup. */
+  /** Afterwards nobody is signed in. */
   restoreBackup: withoutArgument<BridgeResult<{ result: RestoreResult }>>(),
 };

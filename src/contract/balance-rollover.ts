@@ -80,6 +80,8 @@ export interface BalanceRolloverResult {
   copiedMasterData: Record<string, number>;
   retainedAccount: { id: number; accountNumber: string; accountName: string } | null;
   backupCreated: boolean;
+  /** With it the year can be opened again, if it was ended by mistake. */
+  backupPath: string;
 }
 
 export const balanceRolloverRequests = {

@@ -178,7 +178,7 @@ const MOST_TRIES = 5;
 export async function executeBalanceRollover(
   company: CompanyFile,
   options: BalanceRolloverOptions,
-): Promise<Omit<BalanceRolloverResult, 'backupCreated'>> {
+): Promise<Omit<BalanceRolloverResult, 'backupCreated' | 'backupPath'>> {
   await ensureActiveAccountingEngine();
   const state = await readState(company);
   checkRollover(state, options);

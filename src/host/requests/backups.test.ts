@@ -1,5 +1,5 @@
 /** Backups as users meet them: made, checked, restored, and refused before anything changes. */
-import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { FileQuestion } from '../../../platform/desktop/types.ts';
@@ -52,7 +52,10 @@ beforeEach(() => {
 const ask = (name: RequestName, argument?: unknown) =>
   answerRequest(host.main, name, argument) as Promise<Record<string, unknown>>;
 const fileOf = (name: string) => join(connection.userDataFolder, `${name}.morvane-backup`);
-const listSafetyBackups = () => readdirSync(join(connection.userDataFolder, 'automatic-backups')).sort();
+const listSafetyBackups = (folder = 'automatic-backups') =>
+  existsSync(join(connection.userDataFolder, folder))
+    ? readdirSync(join(connection.userDataFolder, folder)).sort()
+    : [];
 
 async function openNewCompany(currencyName = 'SYP'): Promise<CompanyFile> {
   const form = newCompany();
@@ -65,9 +68,7 @@ async function openNewCompany(currencyName = 'SYP'): Promise<CompanyFile> {
 }
 /** Ends once the safety backup that a sign-in makes stands: later ones are counted. */
 async function signIn(database: CompanyFile): Promise<void> {
-  const before = readdirSync(connection.userDataFolder).includes('automatic-backups')
-    ? listSafetyBackups()
-    : [];
+  const before = listSafetyBackups();
   expect(await ask('verifyPassword', { database, username: 'مدير', password: 'secret-1' })).toMatchObject({
     ok: true,
   });
@@ -96,9 +97,9 @@ async function restore(path: string) {
   return ask('restoreBackup');
 }
 
-/** Signing in writes the first three, and looks at the books the counters. */
+/** Its names stand in the first. Signing in writes the next three, and looks at the books the counters. */
 const ownOfEachFile =
-  /^(user_sessions|app_users|audit_log|morvane_connector_table_versions|morvane_derived_\w+)$/;
+  /^(company_profile|user_sessions|app_users|audit_log|morvane_connector_table_versions|morvane_derived_\w+)$/;
 const readTables = (path: string) =>
   Object.fromEntries(
     decodeBackupBuffer(readFileSync(path))
@@ -119,10 +120,13 @@ test('a backup restored into a new file, and backed up again, holds the same', a
 
   const second = await openNewCompany('EUR');
   await addWarehouse('آخر');
-  const before = listSafetyBackups().length;
-  expect(await restore(path)).toMatchObject({ ok: true, result: { encrypted: false } });
-  expect(host.questions.at(-1)).toMatchObject({ title: 'تأكيد الاستعادة', defaultButton: 0 });
-  expect(listSafetyBackups()).toHaveLength(before + 1);
+  expect(await restore(path)).toMatchObject({ ok: true, result: { encrypted: false, keepsUsers: false } });
+  const question = host.questions.at(-1)!;
+  expect(question).toMatchObject({ title: 'تأكيد الاستعادة', defaultButton: 0 });
+  expect(question.message).toContain(`«${second.name}» (${second.database})`);
+  expect(question.detail).toContain(`النسخة: «${first.name}» (${first.database})`);
+  expect(question.detail).toContain('هذه النسخة من ملف آخر');
+  expect(listSafetyBackups('before-restore-backups')).toHaveLength(1);
   expect(session.activeDatabase).toBeNull();
   expect(await ask('heartbeatActiveSession')).toEqual({ ok: false, signedOut: true });
   expect(await ask('restoreBackup')).toMatchObject({

@@ -58,7 +58,7 @@ test('a year ends over a backup, and the user goes on in the new file with a ses
   const { targetYear, targetDatabaseName } = result;
   expect(result).toMatchObject({ backupCreated: true, openingEntry: null, retainedAccount: null });
   expect(host.questions.at(-1)?.message).toContain(`وفتح سنة ${targetYear}`);
-  expect(readdirSync(join(connection.userDataFolder, 'automatic-backups'))).toContainEqual(
+  expect(readdirSync(join(connection.userDataFolder, 'before-rollover-backups'))).toContainEqual(
     expect.stringMatching(`^${old}-`),
   );
 

@@ -75,12 +75,12 @@ const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) =
     );
   }
   // Before the year is closed for good, all that is derived from its documents is looked at, whatever is known of it.
-  await Promise.all([
+  const [backup] = await Promise.all([
     createSafetyBackupForDatabase(company.database, 'before-rollover'),
     refreshActiveAccountingEngine(),
   ]);
   const ended = await endYearHere(company.database, () => executeBalanceRollover(company, options));
-  const result = { ...ended, backupCreated: true };
+  const result = { ...ended, backupCreated: true, backupPath: backup?.targetPath ?? '' };
   await tellRolledOver(result, owner);
   setTimeout(
     () => afterLastWorkWindow(() => enterNewYear(company, result.targetCompany, owner), owner),
@@ -90,14 +90,14 @@ const rollOver = answer(async (options: BalanceRolloverOptions, owner: Caller) =
 }, 'تعذر تدوير الأرصدة');
 
 const tellRolledOver = (
-  { sourceYear, targetYear }: Pick<BalanceRolloverResult, 'sourceYear' | 'targetYear'>,
+  { sourceYear, targetYear, backupPath }: BalanceRolloverResult,
   owner: Caller,
 ): Promise<number> =>
   showMessage({
     kind: 'info',
     title: 'تم تدوير الأرصدة',
     message: `تم إغلاق سنة ${sourceYear} وفتح سنة ${targetYear} بنجاح.`,
-    detail: 'تم إنشاء القيد الافتتاحي وبضاعة أول المدة حسب الخيارات المحددة.',
+    detail: `تم إنشاء القيد الافتتاحي وبضاعة أول المدة حسب الخيارات المحددة.\n\nإن أُغلقت السنة بالخطأ فاستعد في ملفها النسخة المحفوظة قبل إغلاقها:\n\u2066${backupPath}\u2069`,
     buttons: ['موافق'],
     owner,
   });

@@ -161,6 +161,7 @@ export const getTableCounts = (snapshot: unknown): TableCount[] =>
 
 export interface DocumentOptions {
   databaseName?: string;
+  companyName?: string;
   appVersion?: string;
   createdAt?: Date | string;
 }
@@ -168,10 +169,11 @@ export interface DocumentOptions {
 export const createManifest = (
   snapshotChecksum: string,
   tableCounts: TableCount[],
-  { databaseName = '', appVersion = '', createdAt = new Date() }: DocumentOptions,
+  { databaseName = '', companyName = '', appVersion = '', createdAt = new Date() }: DocumentOptions,
 ): BackupManifest => ({
   appVersion,
   checksumAlgorithm: 'sha256',
+  companyName,
   createdAt: new Date(createdAt).toISOString(),
   databaseName,
   excludedArtifacts: ['local-runtime-cache', 'offline-outbox'],

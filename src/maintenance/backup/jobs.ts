@@ -6,6 +6,7 @@ import type { BackupVerification, BackupWriteResult, RestoreResult } from '../..
 import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.ts';
 import { SqlServerPool, type SqlServerClient } from '../../data/server/client.ts';
 import { setLocalSignIn, type SignIn } from '../../data/server/driver.ts';
+import { cleanText } from '../../shared/values.ts';
 import { createManifest } from './format.ts';
 import { removeUnfinishedBackups } from './leftovers.ts';
 import { withBackup } from './read.ts';
@@ -81,6 +82,11 @@ export const backupJobs: {
     ),
 };
 
+const FULL_TARGET = 'امتلأ القرص الذي تُحفظ عليه النسخة. أفرغ مساحة عليه، أو احفظها على قرص آخر.';
+
+const isFullDisk = (error: unknown): boolean =>
+  ['ENOSPC', 'EDQUOT'].includes(String((error as NodeJS.ErrnoException).code));
+
 async function backUp(
   client: SqlServerClient,
   databaseName: string,
@@ -89,11 +95,18 @@ async function backUp(
   const target = resolve(targetPath);
   mkdirSync(dirname(target), { recursive: true });
   removeUnfinishedBackups(dirname(target), { isShared: true });
-  const spool = new Spool(dirname(target));
+  // A stick needs room for the backup alone.
+  const spool = new Spool(tmpdir());
   try {
     const { read, checksum, tableCounts } = await snapshotSqlServerDatabase(client, spool);
-    const manifest = createManifest(checksum, tableCounts, { databaseName, appVersion });
-    writeBackupFile(target, manifest, read(), password);
+    const { rows } = await client.query('SELECT descriptive_name AS name FROM dbo.company_profile');
+    const companyName = cleanText(rows[0]?.name);
+    const manifest = createManifest(checksum, tableCounts, { databaseName, companyName, appVersion });
+    try {
+      writeBackupFile(target, manifest, read(), password);
+    } catch (error) {
+      throw isFullDisk(error) ? new Error(FULL_TARGET, { cause: error }) : error;
+    }
     return { ok: true, targetPath: target, encrypted: password !== '', manifest };
   } finally {
     spool.close();

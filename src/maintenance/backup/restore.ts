@@ -6,6 +6,7 @@ import { FILE_RESTORED, takeFileTurn } from '../../data/saving/file-turn.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { completeCompanyFile, fileVersions } from '../../schema/complete.ts';
 import { connectorTableVersions } from '../../schema/migrations/change-counters.ts';
+import { goOnBehindNumbers } from '../../settings/document-numbers.ts';
 import { addStructureOfBackup } from '../added-structure.ts';
 import {
   decodeCell,
@@ -15,6 +16,7 @@ import {
   type SnapshotForeignKey,
   type TableHead,
 } from './format.ts';
+import { keepOwnFile, readOwnFile } from './own-file.ts';
 import type { BackupTable, OpenBackup } from './read.ts';
 
 type Named = Pick<TableHead, 'schema' | 'name'>;
@@ -33,9 +35,10 @@ export async function restoreDatabase(
 ): Promise<RestoreResult> {
   const { tables, foreignKeys, encrypted, manifest } = backup;
   const ordered = sortTablesForRestore(tables, foreignKeys);
-  const restoredCounts = await inTransaction(client, async () => {
+  const restored = await inTransaction(client, async () => {
     await takeFileTurn(client, 'Exclusive');
     await keep();
+    const own = await readOwnFile(client);
     await ensureMissingRecoveryTables(client, tables);
     await addStructureOfBackup(client, tables);
     const types = await validateRestoreSchema(client, tables);
@@ -57,17 +60,19 @@ export async function restoreDatabase(
     await client.query(`UPDATE ${versions} SET change_version = change_version + $1`, [
       Number(seen[0]?.version) + 1,
     ]);
-    const counts = await countRows(client, tables);
+    const restoredCounts = await countRows(client, tables);
     // Other desktops work on as soon as this is committed, also on what an older program has saved.
     await completeCompanyFile(client, databaseName);
+    const keepsUsers = await keepOwnFile(client, own);
+    await goOnBehindNumbers(client);
     // Those of the backup, whose desktops know nothing of them any more.
     await client.query(
       'UPDATE user_sessions SET signed_out_at = SYSUTCDATETIME(), signed_out_reason = $1 WHERE signed_out_at IS NULL',
       [FILE_RESTORED],
     );
-    return counts;
+    return { restoredCounts, keepsUsers };
   });
-  return { ok: true, encrypted, manifest, restoredCounts };
+  return { ok: true, encrypted, manifest, ...restored };
 }
 
 /** Parents before their children; tables that refer to each other in a circle come last. */
@@ -205,18 +210,16 @@ export async function insertTableRows(
   let largest = 0;
   if (rowCount > 0) {
     if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} ON`);
-    try {
-      const insertRows = newInserter(client, table, target);
-      for (const rows of inBatches(table)) {
-        await insertRows(rows);
-        if (identity >= 0) {
-          for (const row of rows) largest = Math.max(largest, Number(decodeCell(row[identity]!)) || 0);
-        }
+    const insertRows = newInserter(client, table, target);
+    for (const rows of inBatches(table)) {
+      await insertRows(rows);
+      if (identity >= 0) {
+        for (const row of rows) largest = Math.max(largest, Number(decodeCell(row[identity]!)) || 0);
       }
-      await insertRows([]);
-    } finally {
-      if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} OFF`);
     }
+    await insertRows([]);
+    // After a failure the connection goes with its transaction: to ask it for anything more would hide the reason.
+    if (identity >= 0) await client.query(`SET IDENTITY_INSERT ${name} OFF`);
   }
   if (identity < 0) return;
   // A table that never held a row would give its first one the very number that it is set to.

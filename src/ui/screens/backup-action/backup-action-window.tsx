@@ -1,10 +1,12 @@
 /** Makes a backup of the open company file, or restores one. The host asks for the file, and before it replaces anything. */
 
 import { useState } from 'react';
+import type { RestoreResult } from '../../../contract/backups.ts';
 import { ask } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { useEnterKey } from '../../controls/enter-key.ts';
 import type { IconName } from '../../controls/icon.tsx';
+import { Code } from '../../controls/number.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
@@ -38,11 +40,27 @@ const restore: Operation = {
   failure: 'تعذرت استعادة النسخة الاحتياطية.',
 };
 
+const Restored = ({ keepsUsers, safetyBackup }: RestoreResult) => (
+  <>
+    <p>
+      {keepsUsers
+        ? 'سجّل الدخول بكلمة المرور نفسها: بقي المستخدمون كما كانوا قبل الاستعادة.'
+        : 'سجّل الدخول باسم مستخدم من النسخة وكلمة مروره فيها: المستخدمون الآن مستخدموها.'}
+    </p>
+    {safetyBackup && (
+      <p className="soft">
+        ما كان في الملف قبل ذلك محفوظ في <Code className="path">{safetyBackup}</Code>
+      </p>
+    )}
+  </>
+);
+
 export default function BackupActionWindow({ onClose }: ScreenProps) {
   const { request, icon, title, instruction, success, failure } =
     readWindowParam('action') === 'restore' ? restore : create;
   const [isRunning, setIsRunning] = useState(false);
   const [status, setStatus] = useState<StatusLineProps>({});
+  const [restored, setRestored] = useState<RestoreResult>();
   const isDone = status.state === 'saved';
 
   const run = async () => {
@@ -51,8 +69,11 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
     setStatus({});
     const answer = await ask(request);
     setIsRunning(false);
-    if (answer.ok) setStatus({ state: 'saved', message: success });
-    else if (!answer.canceled) {
+    if (answer.ok) {
+      setStatus({ state: 'saved', message: success });
+      if ('result' in answer) setRestored(answer.result);
+    }
+    if (!answer.ok && !answer.canceled) {
       setStatus({ state: 'error', message: describeFailure(answer.error, failure) });
     }
   };
@@ -70,7 +91,7 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
       closeButton={isRunning ? 'disabled' : undefined}
     >
       <div className="window__body window__body--dialog">
-        <p>{instruction}</p>
+        {restored ? <Restored {...restored} /> : <p>{instruction}</p>}
         <StatusLine {...status} />
       </div>
       <footer className="window__footer">

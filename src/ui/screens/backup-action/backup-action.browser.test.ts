@@ -8,7 +8,14 @@ test('Enter runs the restore whatever has the focus; a change of mind says nothi
   const answers = [
     { ok: false as const, canceled: true },
     { ok: false as const, error: 'Backup checksum mismatch; the backup may be damaged or tampered with' },
-    { ok: true as const },
+    {
+      ok: true as const,
+      result: {
+        keepsUsers: true,
+        safetyBackup:
+          'C:\\Users\\salma\\AppData\\Roaming\\Morvane\\before-restore-backups\\MorDb001-2026-12-26T02-51-47-123Z.morvane-backup',
+      },
+    },
   ];
   const { page, requests } = await openPage(
     'backup-action&action=restore',
@@ -29,6 +36,8 @@ test('Enter runs the restore whatever has the focus; a change of mind says nothi
 
   await page.keyboard.press('Enter');
   await status.getByText('تمت استعادة النسخة الاحتياطية بنجاح.').waitFor();
+  await page.getByText('بقي المستخدمون كما كانوا').waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/restored.png` });
   expect(await page.getByRole('button', { name: 'استعادة نسخة احتياطية' }).count()).toBe(0);
   await page.keyboard.press('Enter');
   await page.locator('footer').getByRole('button', { name: 'إغلاق' }).click();

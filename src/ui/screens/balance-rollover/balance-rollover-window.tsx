@@ -45,6 +45,10 @@ const Success = ({ result, onClose }: { result: BalanceRolloverResult; onClose: 
         <dd>
           <Code>{result.targetDatabaseName}</Code>
         </dd>
+        <dt>نسخة ما قبل الإغلاق</dt>
+        <dd>
+          <Code>{result.backupPath}</Code>
+        </dd>
       </dl>
       <Button kind="primary" autoFocus onClick={onClose}>
         إغلاق

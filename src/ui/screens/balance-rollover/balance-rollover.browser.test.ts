@@ -59,6 +59,8 @@ test('the keyboard leads to the new year, and a failure loses nothing typed', as
     openingEntry: { entryNumber: 'OE-ROLLOVER-2027' },
     inventoryEntries: 6,
     targetDatabaseName: 'MorDb002',
+    backupPath:
+      'C:\\Users\\salma\\AppData\\Roaming\\Morvane\\before-rollover-backups\\MorDb001-2026-12-26T02-51-47-123Z.morvane-backup',
   } as BalanceRolloverResult;
   const { page, requests, emit } = await openPage(
     'balance-rollover',
@@ -109,6 +111,7 @@ test('the keyboard leads to the new year, and a failure loses nothing typed', as
   await page.getByRole('button', { name: 'التنفيذ' }).click();
   await page.getByRole('button', { name: 'ابدأ التدوير' }).click();
   await page.getByText('OE-ROLLOVER-2027').waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/ended.png` });
   await isAccessible();
   expect(requests.findLast(({ name }) => name === 'runBalanceRollover')?.argument).toMatchObject({
     rolloverBalances: true,

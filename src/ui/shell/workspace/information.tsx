@@ -56,10 +56,12 @@ export const WeekCalendar = ({ today }: { today: string }) => (
 /** In January everybody types on in last year's file, unless it says whose days it holds. */
 function YearNote({ fileYear, today }: Pick<NotesProps, 'fileYear' | 'today'>) {
   const year = <Code>{fileYear?.yearCode ?? today.slice(0, 4)}</Code>;
-  if (fileYear?.nextFile) {
+  if (fileYear?.isEnded) {
+    const { nextFile } = fileYear;
     return (
       <li>
-        أُغلقت سنة {year}، والعمل مستمر في «{fileYear.nextFile}»
+        أُغلقت سنة {year}
+        {nextFile && `، والعمل مستمر في «${nextFile}»`}
       </li>
     );
   }
