@@ -58,6 +58,7 @@ const fields: Record<string, { kind: RenamedCard['kind']; id?: string }> = {
   account: { kind: 'account', id: 'accountId' },
   counterAccount: { kind: 'account', id: 'counterAccountId' },
   cashAccountName: { kind: 'account' },
+  cashAccount: { kind: 'account', id: 'cashAccountId' },
   warehouseName: { kind: 'warehouse' },
   fromWarehouseName: { kind: 'warehouse' },
   toWarehouseName: { kind: 'warehouse' },

@@ -31,6 +31,7 @@ const INVOICE_HEADER = [
   'equivalentRate',
   'exchangeRate',
   'paymentType',
+  'cashAccount',
   'invoiceDate',
   'warehouseName',
   'address',

@@ -220,7 +220,7 @@ test('the answer of the warehouse picker reaches the field that opened it last',
   await expect.poll(shown).toEqual(['المستودع الرئيسي', 'مستودع الجبل']);
   await to!.press('ArrowDown');
   await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });
-  await expect.poll(shown).toEqual(['المستودع الرئيسي', '']);
+  await expect.poll(shown).toEqual(['المستودع الرئيسي', 'مستودع الجبل']);
 });
 
 test('a question holds the keyboard, and gives it back', async () => {

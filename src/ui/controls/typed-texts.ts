@@ -11,7 +11,8 @@ export type TypedKind = 'amount' | 'rate' | 'date';
 
 export interface Mistyped {
   text: string;
-  reads: TypedKind;
+  /** A record: a name or number that means none, or several of which none was chosen. */
+  reads: TypedKind | 'record';
 }
 
 /** A number in plain digits, a day as year-month-day, nothing as nothing. Null: the text is none of it. */
@@ -21,10 +22,11 @@ export function readTyped(kind: TypedKind | undefined, text: string): string | n
   return text.trim() === '' ? '' : readTypedDate(text) || null;
 }
 
-const examples: Record<TypedKind, string> = {
+const examples: Record<Mistyped['reads'], string> = {
   amount: 'ليس رقماً واحداً. اكتبه هكذا: 1250000 أو 1,250,000.50',
   rate: 'ليس رقماً واحداً. اكتبه هكذا: 12500.75 أو 47,5',
   date: 'ليس تاريخاً. اكتبه هكذا: 31/12/2026',
+  record: 'لا يدل على بطاقة بعينها. اكتب الرقم أو الاسم كاملاً، أو اختر من القائمة',
 };
 
 export const describeMistyped = ({ text, reads }: Mistyped): string => `«${text.trim()}» ${examples[reads]}`;

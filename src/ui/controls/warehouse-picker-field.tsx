@@ -38,6 +38,8 @@ export function WarehousePickerField({
     setText(value);
   }
 
+  /** Closed without a choice, the picker has changed nothing: what stands there is what will be saved. */
+  const showValue = useLatest(() => setText(value));
   const accept = useLatest((name: string, warehouse?: WarehousePickerSelection) => {
     setText(name);
     onChange(name, ...(warehouse ? [warehouse] : []));
@@ -47,8 +49,8 @@ export function WarehousePickerField({
     before.current = null;
     const warehouse = await pick('warehouse-picker', { search: text.trim() });
     const name = cleanText(warehouse?.warehouseName);
-    if (warehouse === null) accept('');
-    else if (name !== '') accept(name, warehouse);
+    if (warehouse && name !== '') accept(name, warehouse);
+    else if (warehouse === null) showValue();
   };
   /** Takes the warehouse that the text can only mean; otherwise the picker goes on with it. */
   const resolveOrPick = () => {

@@ -47,7 +47,7 @@ test('arrows walk as the cells are seen; Delete takes a line, and Ctrl+Z brings 
   expect(await line(page, 3)).toBe('مادة رقم 3|كيس|2.00|12.50|25.00');
 });
 
-test('a picker answers the cell that asked, whatever has been typed since; closed, it empties the cell', async () => {
+test('a picker answers the cell that asked, whatever has been typed since; closed, it changes nothing', async () => {
   const page = await openLines();
   await enterFirstCell(page);
   await page.keyboard.type('زيت');
@@ -63,7 +63,7 @@ test('a picker answers the cell that asked, whatever has been typed since; close
   await page.keyboard.type('رز');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
-  expect(await line(page, 2)).toBe('**||||');
+  expect(await line(page, 2)).toBe('*رز*||||');
 });
 
 test('walking through stored lines looks nothing up, and the cursor is never lost on the way to the last', async () => {

@@ -7,7 +7,7 @@ import type { Mistyped } from '../../controls/typed-texts.ts';
 
 export interface EntryRow {
   id: number | string;
-  /** What cells hold that read a number or a date and got none, by column. The line counts without it. */
+  /** What cells hold that read a number, a date or the name of a record and got none, by column. */
   mistyped?: Readonly<Record<string, Mistyped>>;
 }
 
@@ -45,7 +45,7 @@ export function markMistyped<Row extends EntryRow>(
   return changeRow(rows, rowId, { mistyped: isAny ? mistyped : undefined } as Partial<Row>);
 }
 
-/** The first cell whose text is neither the number nor the date that it should be. */
+/** The first cell whose text isn't what it should be. */
 export function findMistyped(rows: readonly EntryRow[]): { cell: CellPlace; mistyped: Mistyped } | undefined {
   for (const { id, mistyped = {} } of rows) {
     const [first] = Object.entries(mistyped);

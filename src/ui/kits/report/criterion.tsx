@@ -66,8 +66,7 @@ export function useCriterion<Item>(form: CriterionForm<Item>, initial: Item | nu
   const complain = (message: string): undefined => void setState((known) => ({ ...known, message }));
 
   const take = useLatest((choice: Item | null | undefined) => {
-    if (choice === null) clear();
-    else if (choice && accepts(choice)) choose(choice);
+    if (choice && accepts(choice)) choose(choice);
     else if (choice) complain(texts.refused ?? texts.none);
   });
   const pick = (search: string) => void form.pick(search).then(take);

@@ -136,24 +136,19 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     return `الرقم ${accountNumber} يبقي الحساب تحت «${place}». لنقله غيّر رقمه، مثلاً إلى ${example}.`;
   }, [accounts, card.id, card.untouched, form]);
 
-  const takeParent = useLatest((parent: Choice<'account-picker'> | null) => {
-    if (parent && String(parent.id) === String(card.id))
-      return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
-    set(
-      parent
-        ? {
-            parentAccountName: cleanText(parent.accountName),
-            ...withParent(parent.accountName),
-            finalAccountName: cleanText(parent.finalAccountName),
-            ...(parent.currencyName && { currencyName: parent.currencyName }),
-          }
-        : { parentAccountName: '' },
-    );
+  const takeParent = useLatest((parent: Choice<'account-picker'>) => {
+    if (String(parent.id) === String(card.id)) return fail('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
+    set({
+      parentAccountName: cleanText(parent.accountName),
+      ...withParent(parent.accountName),
+      finalAccountName: cleanText(parent.finalAccountName),
+      ...(parent.currencyName && { currencyName: parent.currencyName }),
+    });
     setStatus({});
   });
   const pickParent = async (search: string) => {
     const parent = await pick('account-picker', { search });
-    if (parent !== undefined) takeParent(parent);
+    if (parent) takeParent(parent);
   };
 
   const openPartyCard = async () => {

@@ -106,7 +106,8 @@ test('the parent is found by its name, or chosen in the picker', async () => {
   await expect.poll(() => parent.inputValue()).toBe('الموردون');
   await open.click();
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
-  await expect.poll(() => parent.inputValue()).toBe('');
+  await page.waitForTimeout(50);
+  expect(await parent.inputValue()).toBe('الموردون');
 });
 
 test('whoever types before the list arrives still gets the number and the parent', async () => {

@@ -7,11 +7,11 @@ import type { CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
-import { useChangedRecords } from '../../kits/followed-read.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
+import { useFollowedPattern, useOwnPattern } from '../../kits/document/use-pattern.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
 import {
@@ -20,7 +20,7 @@ import {
   stockPlace,
   withMaterial,
 } from '../../kits/stock-lines/line-materials.ts';
-import { hasProperty, isFilled, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { hasProperty, isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import {
@@ -52,12 +52,11 @@ const inLine = (message: string, rowId: number, columnId: string): DocumentProbl
 export function useOpening(): OpeningWork {
   const [request] = useState(readStockDocumentParams);
   const grid = useRef<EntryGridHandle>(null);
-  /** Of new entries. A stored one brings its own. */
-  const ownPattern = useRef<InvoicePattern | null>(null);
+  const ownPattern = useOwnPattern({ type: 'beginningInventory', patternId: request.patternId });
   const baseCurrency = useRef('USD');
   const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>(['USD']);
 
-  const blank = () => blankOpening(ownPattern.current, baseCurrency.current);
+  const blank = () => blankOpening(ownPattern.latest(), baseCurrency.current);
   const shown = useDocument<BeginningInventoryEntry, OpeningState>(
     {
       texts: {
@@ -86,14 +85,14 @@ export function useOpening(): OpeningWork {
       },
       identify: ({ id, entryNumber, updatedAt }) => ({ id: String(id), number: entryNumber, updatedAt }),
       blank,
-      toForm: (entry) => openingState(entry, ownPattern.current, baseCurrency.current),
+      toForm: (entry) => openingState(entry, ownPattern.latest(), baseCurrency.current),
       signature: signatureOf,
       dayOf: ({ entryDate }) => entryDate,
       follows: ['beginning-inventory'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),
       check: async (): Promise<DocumentProblem | undefined> => {
-        await readMissing();
+        await pattern.readMissing();
         return check(latest().form);
       },
       save: async (form, identity) => {
@@ -111,7 +110,7 @@ export function useOpening(): OpeningWork {
       },
       blame: (error, form, shortage) => blameLine(error, form.lines, shortage),
       staysOnSaved: 'edited',
-      onShown: (entry) => void loadPatternOf(entry),
+      onShown: (entry) => void (entry ? loadPatternOf(entry) : pattern.follow()),
     },
     toDocumentTarget(request),
   );
@@ -120,9 +119,6 @@ export function useOpening(): OpeningWork {
 
   // ── pattern and currencies ─────────────────────────────────────────────────────────────────────────────────
 
-  const takePattern = async (patternId?: string) => {
-    ownPattern.current = (await loadDocumentPattern('beginningInventory', patternId)) ?? ownPattern.current;
-  };
   const takeCurrencies = ({ currencyOptions, defaultCurrencyName }: CurrencyOptions) => {
     setCurrencyOptions(currencyOptions);
     baseCurrency.current = defaultCurrencyName;
@@ -130,19 +126,15 @@ export function useOpening(): OpeningWork {
   const completeBlank = () => {
     if (latest().id === null) shown.fillUntyped(blank());
   };
+  const pattern = useFollowedPattern(ownPattern, shown, completeBlank);
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
   const readCompany = async () => {
-    const [currencies] = await Promise.all([loadCurrencyOptions(), takePattern(request.patternId)]);
+    const [currencies] = await Promise.all([loadCurrencyOptions(), ownPattern.read()]);
     takeCurrencies(currencies);
     completeBlank();
   };
   const start = useEffectEvent(readCompany);
   useEffect(() => void start(), []);
-  /** The server was away when the window was opened. */
-  const readMissing = async () => {
-    if (!ownPattern.current) await readCompany();
-  };
-  useChangedRecords(['company-setting'], () => void readMissing());
   useChangedCurrencies((currencies) => {
     const isOther = currencies.defaultCurrencyName !== baseCurrency.current;
     takeCurrencies(currencies);
@@ -150,8 +142,8 @@ export function useOpening(): OpeningWork {
   });
 
   /** Older entries name their pattern and have no copy of it. */
-  const loadPatternOf = async (entry: BeginningInventoryEntry | null) => {
-    if (!entry?.patternId || entry.patternSnapshot.id || entry.patternId === ownPattern.current?.id) return;
+  const loadPatternOf = async (entry: BeginningInventoryEntry) => {
+    if (!entry.patternId || entry.patternSnapshot.id || entry.patternId === ownPattern.latest()?.id) return;
     const pattern = await forShown(loadDocumentPattern('beginningInventory', entry.patternId));
     if (pattern) fill({ pattern });
   };
@@ -159,10 +151,10 @@ export function useOpening(): OpeningWork {
   useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {
     const names = Object.values(wanted).some(Boolean);
     const open = async () => {
-      if (patternId) await takePattern(patternId);
+      if (patternId) await ownPattern.read(patternId);
       await shown.open(toDocumentTarget(wanted));
     };
-    void (names ? open() : shown.startNew(() => takePattern(patternId)));
+    void (names ? open() : shown.startNew(() => ownPattern.read(patternId)));
   });
 
   // ── materials ──────────────────────────────────────────────────────────────────────────────────────────────
@@ -181,9 +173,7 @@ export function useOpening(): OpeningWork {
   /** What a look-up left open is asked once more, in the picker. */
   const chooseMaterial = async (line: OpeningLine) => {
     const change = await forShown(Promise.resolve(findMaterial(line, line.item)));
-    if (change === undefined) return;
-    const none = { item: '', unit: '', materialId: '' };
-    set(({ lines }) => ({ lines: changeRow(lines, line.id, change ?? none) }));
+    if (change) set(({ lines }) => ({ lines: changeRow(lines, line.id, change) }));
   };
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────

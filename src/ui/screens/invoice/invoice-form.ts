@@ -10,6 +10,7 @@ import type {
 import { accountLabel, type AccountRef } from '../../../shared/accounts/accounts.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import {
+  FIRST_CASH_ACCOUNT,
   systemDocumentPatterns,
   type DocumentPattern,
   type PatternAccountSlot,
@@ -91,6 +92,9 @@ export interface InvoiceState {
   equivalentRate: string;
   exchangeRate: string;
   paymentType: string;
+  /** Where the money of a cash invoice goes. */
+  cashAccount: string;
+  cashAccountId: string;
   invoiceDate: string;
   warehouseName: string;
   address: string;
@@ -282,10 +286,30 @@ export const totalsOf = ({
     left: leftFor(lines, left),
   });
 
+const numberIn = (label: string): string => label.split('-')[0]!.trim();
+
+/** Such as the cash box of a branch. The account that all patterns begin with leaves the choice to the company. */
+export const cashOfPattern = (
+  pattern: InvoicePattern | null,
+): Pick<InvoiceState, 'cashAccount' | 'cashAccountId'> | null =>
+  pattern && numberIn(pattern.accounts.cash) !== numberIn(FIRST_CASH_ACCOUNT) ? namedCash(pattern) : null;
+
+const namedCash = ({ accounts, accountIds }: InvoicePattern) => ({
+  cashAccount: cleanText(accounts.cash),
+  cashAccountId: cleanText(accountIds.cash),
+});
+
+const proposedCash = (pattern: InvoicePattern | null, ofCompany: AccountRef | null) =>
+  cashOfPattern(pattern) ?? {
+    cashAccount: accountLabel(ofCompany),
+    cashAccountId: cleanText(ofCompany?.accountId),
+  };
+
 export function blankInvoice(
   pattern: InvoicePattern | null,
   isCustomerSide: boolean,
   currencyName: string,
+  cashOfCompany: AccountRef | null = null,
 ): InvoiceState {
   const isPosted = hasProperty(pattern, 'autoJournalEntry') || hasProperty(pattern, 'autoWarehouseTransfer');
   return {
@@ -297,6 +321,7 @@ export function blankInvoice(
     currencyName: cleanText(pattern?.defaultCurrency) || currencyName,
     ...PAR,
     paymentType: cleanText(pattern?.defaultPaymentType) || 'نقدي',
+    ...proposedCash(pattern, cashOfCompany),
     invoiceDate: todayIsoDate(),
     warehouseName: cleanText(pattern?.defaultWarehouse),
     address: '',
@@ -324,10 +349,17 @@ function asWhole(line: AccountLine, value: number): AccountLine {
   return discount || addition ? { ...line, whole: { discount, addition, value, before: 0 } } : line;
 }
 
+/** One on credit has none yet. */
+function cashOfStored({ paymentType, patternSnapshot }: InvoiceRecord, ofCompany: AccountRef | null) {
+  const own = isCashPayment(paymentType) && patternSnapshot.id ? namedCash(patternSnapshot) : null;
+  return own?.cashAccount || own?.cashAccountId ? own : proposedCash(null, ofCompany);
+}
+
 export function invoiceState(
   invoice: InvoiceRecord,
   ownPattern: InvoicePattern | null,
   isCustomerSide: boolean,
+  cashOfCompany: AccountRef | null,
 ): InvoiceState {
   const { patternSnapshot } = invoice;
   const pattern = patternSnapshot.id ? { ...patternSnapshot, usual: ownPattern?.usual } : ownPattern;
@@ -347,6 +379,7 @@ export function invoiceState(
     currencyName: invoice.currencyName,
     ...rateTexts(invoice),
     paymentType: invoice.paymentType || 'نقدي',
+    ...cashOfStored(invoice, cashOfCompany),
     invoiceDate: invoice.invoiceDate || todayIsoDate(),
     warehouseName: invoice.warehouseName,
     address: invoice.address,
@@ -369,7 +402,12 @@ export function invoiceState(
 }
 
 export const signatureOf = ({ lines, accountLines, ...header }: InvoiceState): string =>
-  invoiceFormSignature({ ...header, rows: lines, adjustmentRows: accountLines });
+  invoiceFormSignature({
+    ...header,
+    cashAccount: isCashPayment(header.paymentType) ? header.cashAccount : '',
+    rows: lines,
+    adjustmentRows: accountLines,
+  });
 
 /** The rows that are saved, with what the window has worked out for each. */
 function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
@@ -384,14 +422,12 @@ function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
 }
 
 /** With the pattern's copy goes the cash account that the window shows: the money went there, whatever is chosen later. */
-function patternToSend(
-  { pattern, paymentType }: InvoiceState,
-  cashAccount: AccountRef | null,
-): InvoicePatternSnapshot {
+function patternToSend(state: InvoiceState): InvoicePatternSnapshot {
+  const { pattern, paymentType, cashAccount, cashAccountId } = state;
   const copy = snapshotInvoicePattern(pattern as DocumentPattern);
   if (cashAccount && isCashPayment(paymentType)) {
-    copy.accounts.cash = accountLabel(cashAccount);
-    copy.accountIds.cash = cashAccount.accountId;
+    copy.accounts.cash = cashAccount;
+    copy.accountIds.cash = cashAccountId;
   }
   return copy as InvoicePatternSnapshot;
 }
@@ -399,9 +435,17 @@ function patternToSend(
 export function invoiceToSave(
   state: InvoiceState,
   isReturn: boolean,
-  cashAccount: AccountRef | null = null,
 ): Omit<InvoiceForm, 'id' | 'invoiceNumber'> {
-  const { pattern, lines: _, accountLines, sourceNumber: __, printCount: ___, left: ____, ...header } = state;
+  const { pattern, accountLines, ...rest } = state;
+  const {
+    lines: _,
+    sourceNumber: __,
+    printCount: ___,
+    left: ____,
+    cashAccount: _____,
+    cashAccountId: ______,
+    ...header
+  } = rest;
   return {
     ...header,
     supplier: header.supplier.trim(),
@@ -409,7 +453,7 @@ export function invoiceToSave(
     equivalentRate: formatRate10(header.equivalentRate, ''),
     exchangeRate: formatRate10(header.exchangeRate, ''),
     patternId: cleanText(pattern?.id),
-    patternSnapshot: patternToSend(state, cashAccount),
+    patternSnapshot: patternToSend(state),
     taxRate: cleanNumber(pattern?.taxRate),
     rows: rowsToSend(state),
     adjustmentRows: accountLinesToSend(accountLines).map(

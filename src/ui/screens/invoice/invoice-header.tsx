@@ -99,7 +99,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
       </Field>
       <Field label="حساب النقدية" width={160}>
         <LookupInput
-          value={invoice.cash.text}
+          value={form.cashAccount}
           data-field="cashAccount"
           onText={invoice.cash.setText}
           onFind={invoice.cash.find}

@@ -3,14 +3,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import type { AccountRef } from '../../../shared/accounts/accounts.ts';
 import type { CurrencyOptions } from '../../../shared/currencies/currencies.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
-import { noteLookup } from '../../controls/lookups-under-way.ts';
 import { loadCurrencyOptions, loadDocumentPattern, useChangedCurrencies } from '../../documents.ts';
-import { useChangedRecords } from '../../kits/followed-read.ts';
 import { printCopy } from '../../kits/document/print-copy.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
 import { useDayRates } from '../../kits/document/use-day-rates.ts';
@@ -20,15 +19,17 @@ import {
   type DocumentTarget,
   type OpenDocument,
 } from '../../kits/document/use-document.ts';
+import { useFollowedPattern, useOwnPattern } from '../../kits/document/use-pattern.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { stockPlace } from '../../kits/stock-lines/line-materials.ts';
-import { hasProperty, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { windowIsShown } from '../../page-start.ts';
 import { readInitialPatternParam, readInvoiceWindowParams } from '../../window-params.ts';
 import { checkInvoice } from './invoice-check.ts';
 import {
   blankInvoice,
+  cashOfPattern,
   invoiceState,
   invoiceToSave,
   isComplete,
@@ -76,12 +77,22 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const lineGrid = useRef<EntryGridHandle>(null);
   const accountGrid = useRef<EntryGridHandle>(null);
 
-  /** Of new invoices. A stored one brings its own. */
-  const ownPattern = useRef<InvoicePattern | null>(readInitialPatternParam());
+  const ownPattern = useOwnPattern({
+    type: traits.patternType,
+    patternId: request.patternId,
+    given: readInitialPatternParam(),
+    onGone: () =>
+      setStatus({
+        state: 'error',
+        message: 'نمط الفاتورة المحفوظ غير موجود أو لا يطابق نوع الفاتورة. افتح النمط الصحيح قبل المتابعة.',
+      }),
+  });
+  const cashOfCompany = useRef<AccountRef | null>(null);
   const baseCurrency = useRef('USD');
   const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>([]);
 
-  const blank = () => blankInvoice(ownPattern.current, traits.isCustomerSide, baseCurrency.current);
+  const blank = () =>
+    blankInvoice(ownPattern.latest(), traits.isCustomerSide, baseCurrency.current, cashOfCompany.current);
   const target: DocumentTarget = {
     id: request.invoiceId,
     number: request.invoiceNumber,
@@ -97,7 +108,8 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       },
       identify: ({ id, invoiceNumber, updatedAt }) => ({ id: String(id), number: invoiceNumber, updatedAt }),
       blank,
-      toForm: (invoice) => invoiceState(invoice, ownPattern.current, traits.isCustomerSide),
+      toForm: (invoice) =>
+        invoiceState(invoice, ownPattern.latest(), traits.isCustomerSide, cashOfCompany.current),
       signature: signatureOf,
       dayOf: ({ invoiceDate }) => invoiceDate,
       follows: [traits.notice],
@@ -112,7 +124,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
           ? askAboutShortage(form, materials, stockPlace(traits.kind, id, form.warehouseName))
           : undefined,
       save: async (form, identity) => {
-        const invoice = invoiceToSave(form, isReturn, cash.latest());
+        const invoice = invoiceToSave(form, isReturn);
         const names = identity
           ? { id: identity.id, invoiceNumber: identity.number, updatedAt: identity.updatedAt }
           : {};
@@ -140,26 +152,13 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
   const rates = useDayRates(shown, () => latest().form.invoiceDate);
   const party = useParty(shown, traits, accounts, rates.read);
-  const cash = useCashAccount(shown, accounts);
+  const cash = useCashAccount(shown, accounts, cashOfCompany);
   const lineMaterials = useLineMaterials(shown, traits, materials);
   const source = useSource(shown, traits, materials, rates.read);
 
   // ── pattern and currencies ─────────────────────────────────────────────────────────────────────────────────
 
-  /** The one that is known holds while none can be read. */
-  const loadPattern = async (patternId: string): Promise<InvoicePattern | null> => {
-    const pattern = await loadDocumentPattern(traits.patternType, patternId);
-    if (patternId && pattern === null) {
-      setStatus({
-        state: 'error',
-        message: 'نمط الفاتورة المحفوظ غير موجود أو لا يطابق نوع الفاتورة. افتح النمط الصحيح قبل المتابعة.',
-      });
-    }
-    return pattern === undefined ? ownPattern.current : pattern;
-  };
-  const switchPattern = async (patternId = cleanText(ownPattern.current?.id)) =>
-    (ownPattern.current = await loadPattern(patternId));
-  const orders = useOrders(shown, traits, switchPattern, rates.read);
+  const orders = useOrders(shown, traits, ownPattern, rates.read);
 
   const takeCurrencies = ({ defaultCurrencyName, currencyOptions }: CurrencyOptions) => {
     baseCurrency.current = defaultCurrencyName;
@@ -171,15 +170,12 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     void rates.read();
   };
 
+  const pattern = useFollowedPattern(ownPattern, shown, completeBlank);
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
   const readCompany = async () => {
-    void cash.read();
-    const [pattern, currencies] = await Promise.all([
-      ownPattern.current ?? loadPattern(request.patternId),
-      loadCurrencyOptions(baseCurrency.current),
-    ]);
-    ownPattern.current = pattern;
-    takeCurrencies(currencies);
+    const reading = [cash.read(), ownPattern.latest() === null && ownPattern.read()];
+    takeCurrencies(await loadCurrencyOptions(baseCurrency.current));
+    await Promise.all(reading);
     completeBlank();
   };
   const start = useEffectEvent(async () => {
@@ -188,13 +184,6 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     if (latest().id === null) await orders.open(request);
   });
   useEffect(() => void start(), []);
-  /** The server was away when the window was opened. Without a pattern no invoice is saved. */
-  const readMissing = async () => {
-    if (ownPattern.current) return;
-    await readCompany();
-    if (ownPattern.current) setStatus({});
-  };
-  useChangedRecords(['company-setting'], () => void readMissing());
   useChangedCurrencies((currencies) => {
     const isOther = currencies.defaultCurrencyName !== baseCurrency.current;
     takeCurrencies(currencies);
@@ -203,21 +192,10 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
 
   const afterShown = async (invoice: InvoiceRecord | null) => {
     void rates.show(invoice && { ...invoice, day: invoice.invoiceDate });
-    noteLookup(cash.showOf(invoice));
-    if (!invoice) {
-      // A new invoice uses the pattern as it is stored now.
-      const before = ownPattern.current;
-      const pattern = await forShown(loadPattern(cleanText(before?.id)));
-      if (pattern && JSON.stringify(pattern) !== JSON.stringify(before)) {
-        ownPattern.current = pattern;
-        fillUntyped(blank());
-        await rates.read();
-      }
-      return;
-    }
-    if (!invoice.patternSnapshot.id && invoice.patternId && invoice.patternId !== ownPattern.current?.id) {
-      const pattern = await forShown(loadPattern(invoice.patternId));
-      if (pattern) fill({ pattern });
+    if (!invoice) return pattern.follow();
+    if (!invoice.patternSnapshot.id && invoice.patternId && invoice.patternId !== ownPattern.latest()?.id) {
+      const found = await forShown(loadDocumentPattern(traits.patternType, invoice.patternId));
+      if (found) fill({ pattern: found });
     }
     if (isReturn && invoice.sourceInvoiceId) await source.showOf(String(invoice.sourceInvoiceId));
   };
@@ -225,7 +203,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
 
   const check = async (): Promise<DocumentProblem | undefined> => {
-    await readMissing();
+    await pattern.readMissing();
     if (isReturn && !latest().form.sourceInvoiceId) {
       const problem = await source.load(latest().form.sourceNumber);
       if (problem) return problem;
@@ -261,7 +239,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   useHostEvent('onInvoiceOpenRequested', (wanted) => {
     if (traits.orders && wanted[traits.orders.request]) return void orders.open(wanted);
     if (wanted.patternId) {
-      return void shown.startNew(async () => void (await switchPattern(wanted.patternId)));
+      return void shown.startNew(() => ownPattern.read(wanted.patternId));
     }
     const { invoiceId: id, invoiceNumber: number, invoicePosition } = wanted;
     if (!id && !number && !invoicePosition) return;
@@ -283,7 +261,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     const isPosted =
       hasProperty(pattern, 'autoJournalEntry') || hasProperty(pattern, 'autoWarehouseTransfer');
     shown.detach(
-      { pattern, documentStatus: isPosted ? 'posted' : 'draft' },
+      { pattern, documentStatus: isPosted ? 'posted' : 'draft', ...cashOfPattern(pattern) },
       'تم تجهيز نسخة فاتورة جديدة من عرض السعر؛ راجعها ثم احفظها',
     );
   };

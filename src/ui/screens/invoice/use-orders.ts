@@ -9,7 +9,7 @@ import { ask } from '../../bridge.ts';
 import { loadCurrencyOptions } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
-import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
+import type { OwnPattern } from '../../kits/document/use-pattern.ts';
 import { INVOICE_GRID_ROW_LIMIT, type InvoiceState } from './invoice-form.ts';
 import { columnsOfOrder, currencyOfOrder, invoiceOfOrder } from './invoice-order.ts';
 import type { VariantTraits } from './invoice-variants.ts';
@@ -26,7 +26,7 @@ interface Orders {
 export function useOrders(
   { open, startNew, set, fill, setStatus, latest, forShown }: OpenDocument<InvoiceState>,
   { orders: inbox, isCustomerSide }: VariantTraits,
-  readPattern: () => Promise<InvoicePattern | null>,
+  ownPattern: OwnPattern,
   readRates: () => Promise<void>,
 ): Orders {
   const [moreColumns, setMoreColumns] = useState<readonly string[]>([]);
@@ -50,17 +50,13 @@ export function useOrders(
     if (order.lines.length > INVOICE_GRID_ROW_LIMIT) {
       return refuse(`في ${inbox.order} أكثر من ${INVOICE_GRID_ROW_LIMIT} صنفًا، ولا تتسع لها فاتورة واحدة`);
     }
-    let pattern: InvoicePattern | null = null;
-    const isFree = await startNew(async () => {
-      pattern = await readPattern();
-    });
-    if (!isFree) return;
+    if (!(await startNew(ownPattern.read))) return;
     setMoreColumns((known) => [...new Set([...known, ...columnsOfOrder(order)])]);
     const currencies = await forShown(loadCurrencyOptions());
     if (!currencies) return;
     const currencyName = currencyOfOrder(order, currencies.currencyOptions);
     set({
-      ...invoiceOfOrder(order, pattern, isCustomerSide),
+      ...invoiceOfOrder(order, ownPattern.latest(), isCustomerSide),
       ...(currencyName !== undefined && { currencyName }),
     });
     if (currencyName === '') {

@@ -54,7 +54,6 @@ export function useParty(
     const account = await forShown(pick('account-picker', { search, partyType: 'party-card', newPartyType }));
     if (account && matchesPartyType(account, 'party-card')) return take(account, held);
     if (account) fail('اختر حسابًا لديه بطاقة زبون/مورد');
-    else if (account === null) set({ supplier: '' });
     return account === undefined ? undefined : false;
   };
   return {

@@ -46,7 +46,7 @@ export function useExtraCosts(
     const others = latest().form.costs.filter(({ id }) => id !== line.id);
     if (findDuplicateExtraCostAccount([...others, { ...line, ...account }])) {
       setStatus({ state: 'error', message: duplicateAccount(account.account) });
-      return null;
+      return { account: '', accountId: '' };
     }
     const currencyName = normalizeCurrencyCode(chosen.currencyName, await readBaseCurrency());
     // Without rates of its own the host takes those of the day, or says that there are none.

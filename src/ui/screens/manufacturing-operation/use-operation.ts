@@ -14,6 +14,7 @@ import { ask, useHostEvent } from '../../bridge.ts';
 import { loadCurrencyOptions } from '../../documents.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { toDocumentTarget } from '../../kits/document/places.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { withShares } from '../../kits/stock-lines/product-lines.ts';
@@ -168,6 +169,10 @@ export function useOperation(): OperationWork {
     return currencies.defaultCurrencyName;
   });
   useEffect(() => void (company.current = start()), []);
+  useChangedRecords(['company-setting'], async () => {
+    await takePatterns();
+    if (latest().id === null && !shown.isChanged()) shown.fillUntyped(blankOperation(ownPatterns.current));
+  });
 
   useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {
     const names = Object.values(wanted).some(Boolean);

@@ -91,7 +91,7 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
   });
   const pickGroup = async (search: string) => {
     const group = await pick('material-group-picker', { search });
-    if (group !== undefined) takeGroup(cleanText(group?.groupName));
+    if (group) takeGroup(cleanText(group.groupName));
   };
 
   return (

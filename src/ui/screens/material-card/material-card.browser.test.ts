@@ -49,7 +49,7 @@ test('materials of one kind are typed in a row: a new card takes over group and 
   });
 });
 
-test('the group is found by its name, or chosen; a picker closed without a choice empties it', async () => {
+test('the group is found by its name, or chosen; a picker closed without a choice changes nothing', async () => {
   const { page, requests, emit } = await openCard('&groupName=عام');
   const group = page.getByLabel('المجموعة', { exact: true });
   expect(await group.inputValue()).toBe('عام');
@@ -60,7 +60,7 @@ test('the group is found by its name, or chosen; a picker closed without a choic
   await group.press('Enter');
   await expect.poll(() => requests.map(({ name }) => name)).toContain('openMaterialGroupPickerWindow');
   await emit('onLookupPickerCanceled', { pickerType: 'material-group-picker' });
-  expect(await group.inputValue()).toBe('');
+  expect(await group.inputValue()).toBe('أخرى');
 });
 
 test('a missing number is shown with its tab, where the cursor waits for it', async () => {

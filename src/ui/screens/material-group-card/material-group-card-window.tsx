@@ -65,7 +65,7 @@ export default function MaterialGroupCardWindow({ onClose }: ScreenProps) {
   });
   const pickParent = async (search: string) => {
     const group = await pick('material-group-picker', { search });
-    if (group !== undefined) takeParent(cleanText(group?.groupName));
+    if (group) takeParent(cleanText(group.groupName));
   };
 
   return (

@@ -13,7 +13,7 @@ import {
   namesOf,
   type WindowDocumentKind,
 } from '../../../shared/documents/document-kinds.ts';
-import { systemDocumentPatterns, type DocumentPattern } from '../../../shared/documents/document-patterns.ts';
+import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
 import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
@@ -23,6 +23,7 @@ import { describeFailure } from '../../failures.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
+import { useFollowedPattern, useOwnPattern } from '../../kits/document/use-pattern.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
 import { useChangedRecords } from '../../kits/followed-read.ts';
@@ -30,6 +31,7 @@ import { pick } from '../../pick.ts';
 import { readEntryWindowParams } from '../../window-params.ts';
 import {
   blankVoucher,
+  cashOfPattern,
   checkVoucher,
   type Company,
   lendPattern,
@@ -82,11 +84,10 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   const accounts = useAccounts();
   const lineGrid = useRef<EntryGridHandle>(null);
 
-  /** Of new entries. The one that comes with the program holds until the company's is read. */
-  const [systemPattern] = useState(
+  const [usual] = useState(
     () => systemDocumentPatterns().find(({ documentType }) => documentType === traits.patternType) ?? null,
   );
-  const ownPattern = useRef<DocumentPattern | null>(systemPattern);
+  const ownPattern = useOwnPattern({ type: traits.patternType, patternId: request.patternId, usual });
   const company = useRef<Company>({
     baseCurrency: 'USD',
     currencies: [],
@@ -95,7 +96,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   });
   const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>([]);
   const [entry, setEntry] = useState<JournalEntry | null>(null);
-  const blank = () => blankVoucher(ownPattern.current, company.current, cash);
+  const blank = () => blankVoucher(ownPattern.latest(), company.current, cash);
 
   const shown = useDocument<JournalEntry, VoucherState>(
     {
@@ -103,7 +104,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       read: (options) => readVouchers(kind, options),
       identify: ({ id, entryNumber, updatedAt }) => ({ id: String(id), number: entryNumber, updatedAt }),
       blank,
-      toForm: (record) => voucherState(record, ownPattern.current, cash),
+      toForm: (record) => voucherState(record, ownPattern.latest(), cash),
       signature: signatureOf,
       dayOf: ({ entryDate }) => entryDate,
       follows: followed[kind] ?? ['journal-entry'],
@@ -146,7 +147,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       },
       onShown: (record) => {
         setEntry(record);
-        if (record) void readPatternOf(record);
+        void (record ? readPatternOf(record) : pattern.follow());
       },
     },
     { id: request.entryId, number: request.entryNumber },
@@ -158,7 +159,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   const readPatternOf = async (record: JournalEntry) => {
     const { patternSnapshot, patternId } = record;
-    if (patternSnapshot?.id || !patternId || patternId === ownPattern.current?.id) return;
+    if (patternSnapshot?.id || !patternId || patternId === ownPattern.latest()?.id) return;
     const pattern = await forShown(loadDocumentPattern(traits.patternType, patternId));
     if (pattern) fill({ pattern: lendPattern(record, pattern) });
   };
@@ -195,28 +196,14 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     if (latest().id === null) shown.fillUntyped(blank());
   };
 
-  const isPatternKnown = useRef(false);
-  const readPattern = async () => {
-    const pattern = await loadDocumentPattern(traits.patternType, request.patternId);
-    isPatternKnown.current = pattern !== undefined;
-    ownPattern.current = pattern ?? (request.patternId ? null : systemPattern);
-  };
-  /** The server was away when the window was opened. */
-  const readMissing = async () => {
-    if (isPatternKnown.current) return;
-    await readPattern();
-    if (!isPatternKnown.current) return;
-    setStatus({});
-    completeBlank();
-  };
+  const pattern = useFollowedPattern(ownPattern, shown, completeBlank);
 
   const ready = useRef<Promise<unknown>>(null);
   const start = useEffectEvent(() => {
     void accounts.read();
-    ready.current = Promise.all([readPattern(), readCompany()]).then(completeBlank);
+    ready.current = Promise.all([ownPattern.read(), readCompany()]).then(completeBlank);
   });
   useEffect(() => start(), []);
-  useChangedRecords(['company-setting'], () => void readMissing());
   useChangedRecords(['currency', 'currency-bulletin'], () => {
     ready.current = readCompany().then(() => !shown.isChanged() && completeBlank());
   });
@@ -292,6 +279,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     const cashCurrency = await forShown(rates.read(currencyName));
     if (!cashCurrency) return undefined;
     set({ cashAccountName: accountLabel(ref), cashCurrency });
+    // In a stored voucher it means this one alone, and so where the pattern names one.
+    const { id, form } = latest();
+    if (id !== null || cashOfPattern(form.pattern)) return true;
     const answer = await ask(cash!.remembers, ref);
     if (answer.ok) rememberCash(hasAccountRef(answer.cashAccount) ? answer.cashAccount : ref);
     else setStatus({ state: 'error', message: describeFailure(answer.error, cash!.notRemembered) });
@@ -300,9 +290,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   const pickCash = async (search: string, held: string) => {
     const account = await forShown(pick('account-picker', { search }));
     if (account) return takeCash(account, held);
-    if (account === undefined) return undefined;
-    set({ cashAccountName: '', cashCurrency: null });
-    return false;
+    return account === null ? false : undefined;
   };
   const findCash = async (text: string, held: string) => {
     const account = await forShown(accounts.find(text));
@@ -323,7 +311,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────
 
   const check = async (): Promise<DocumentProblem | undefined> => {
-    await readMissing();
+    await pattern.readMissing();
     await readCashCurrency();
     return checkVoucher(latest().form, traits);
   };
@@ -340,12 +328,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   // ── other windows ──────────────────────────────────────────────────────────────────────────────────────────
 
   useHostEvent('onEntryOpenRequested', ({ entryId: id, entryNumber: number, patternId }) => {
-    const prepare = async () => {
-      const pattern = patternId ? await loadDocumentPattern(traits.patternType, patternId) : null;
-      if (!pattern) return;
-      ownPattern.current = pattern;
-      isPatternKnown.current = true;
-    };
+    const prepare = async () => void (patternId && (await ownPattern.read(patternId)));
     if (id || number) void prepare().then(() => shown.open({ id, number }));
     else void shown.startNew(prepare);
   });

@@ -38,17 +38,20 @@ export interface Company {
   cashCurrencyName: string;
 }
 
+/** Such as the cash box of a branch. */
+export const cashOfPattern = (pattern: VoucherPattern | null): string =>
+  pattern?.accounts.cash || pattern?.accounts.main || '';
+
 export function blankVoucher(
   pattern: DocumentPattern | null,
   company: Company,
   cash: CashTraits | undefined,
 ): VoucherState {
   const { baseCurrency, currencies } = company;
-  const own = pattern?.accounts;
-  const ofPattern = cash ? own?.cash || own?.main || '' : '';
+  const ofPattern = cash ? cashOfPattern(pattern) : '';
   const first: VoucherLine = {
     ...blankLine(1),
-    account: cash ? '' : (own?.main ?? ''),
+    account: cash ? '' : (pattern?.accounts.main ?? ''),
     costCenter: pattern?.defaultCostCenter ?? '',
     costCenterId: pattern?.defaultCostCenterId ?? '',
   };

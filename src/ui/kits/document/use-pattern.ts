@@ -1,0 +1,86 @@
+/** The pattern under which a window begins new documents: the company's, as it is when somebody begins to type. */
+
+import { useRef } from 'react';
+import type { DocumentPattern, DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
+import { cleanText } from '../../../shared/values.ts';
+import { loadDocumentPattern, type LoadedPattern } from '../../documents.ts';
+import { useChangedRecords } from '../followed-read.ts';
+import type { OpenDocument } from './use-document.ts';
+
+export interface OwnPattern {
+  /** A stored document brings its own. */
+  latest: () => LoadedPattern | null;
+  /** Whether the company's could be read since the window was opened. */
+  isRead: () => boolean;
+  /** Another one by its id ('': the ordinary one), or the known one as it is now. While none can be read, that holds. */
+  read: (patternId?: string) => Promise<void>;
+}
+
+interface OwnPatternOptions {
+  type: DocumentPatternType;
+  /** For which the window was opened. */
+  patternId: string;
+  /** The company's, as the host has handed it to the window. */
+  given?: DocumentPattern | null;
+  /** Holds until the company's is read. */
+  usual?: DocumentPattern | null;
+  /** The window asked for one that is gone. */
+  onGone?: () => void;
+}
+
+export function useOwnPattern({
+  type,
+  patternId,
+  given = null,
+  usual = null,
+  onGone,
+}: OwnPatternOptions): OwnPattern {
+  const own = useRef<{ id: string; pattern: LoadedPattern | null; isRead: boolean }>({
+    id: patternId || cleanText(given?.id),
+    pattern: given ?? usual,
+    isRead: given !== null,
+  });
+  return {
+    latest: () => own.current.pattern,
+    isRead: () => own.current.isRead,
+    read: async (id = own.current.id) => {
+      const isOther = id !== own.current.id || !own.current.isRead;
+      const read = await loadDocumentPattern(type, id);
+      if (read === undefined) return;
+      const isGone = read === null && isOther;
+      own.current = { id, pattern: isGone ? null : (read ?? own.current.pattern), isRead: true };
+      if (isGone) onGone?.();
+    },
+  };
+}
+
+/**
+ * A new document in which nothing is typed follows what an administrator changes in its pattern. `complete` fills in what the
+ * pattern says now, and leaves alone what is typed. Answers what a save asks for when the server was away before.
+ */
+export function useFollowedPattern<Form>(
+  own: OwnPattern,
+  {
+    latest,
+    isChanged,
+    forShown,
+    setStatus,
+  }: Pick<OpenDocument<Form>, 'latest' | 'isChanged' | 'forShown' | 'setStatus'>,
+  complete: () => void,
+): { follow: () => Promise<void>; readMissing: () => Promise<void> } {
+  const readAgain = async () => {
+    const before = JSON.stringify(own.latest());
+    await forShown(own.read());
+    if (latest().id === null && JSON.stringify(own.latest()) !== before) complete();
+  };
+  const readMissing = async () => {
+    if (own.isRead()) return;
+    await readAgain();
+    if (own.latest() && own.isRead()) setStatus({}); // what the lost connection had said
+  };
+  const follow = async () => {
+    if (latest().id === null && !isChanged()) await readAgain();
+  };
+  useChangedRecords(['company-setting'], () => void (own.isRead() ? follow() : readMissing()));
+  return { follow, readMissing };
+}
