@@ -29,6 +29,7 @@ const receivers: Partial<Record<EventName, () => readonly (DesktopWindow | null)
   onWarehouseStockChanged: opened('warehouse-stock'),
   onManufacturingMovementsChanged: opened('manufacturing-movements'),
   onCurrencyRatesChanged: opened('currency-rates'),
+  onFileMaintenanceStarted: opened('file-maintenance'),
   onAccountPartyRenamed: opened(
     'purchase-invoice',
     'sales-invoice',

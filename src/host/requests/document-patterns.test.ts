@@ -35,7 +35,7 @@ test('a firm’s own pattern is handed to the invoice that is opened under it', 
   expect(JSON.parse(await readInitialPattern('sales', 'custom-1'))).toMatchObject({ nameAr: 'تصدير' });
 });
 
-const question = 'هل تريد حذف النوع المحدد؟';
+const question = 'هل تريد حذف نمط المستند «تصدير»؟';
 test.each([
   { name: 'one of the program', id: 'sales', answer: { ok: true, reason: 'system' }, told: [] },
   { name: 'none', id: ' ', answer: { ok: false, error: 'معرّف النمط مطلوب' }, told: ['معرّف النمط مطلوب'] },

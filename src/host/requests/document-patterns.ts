@@ -21,7 +21,7 @@ export const documentPatternHandlers: Handlers<typeof documentPatternRequests> =
       queued: false as const,
       offline: false as const,
     }),
-    'تعذر حفظ أنماط الفواتير',
+    'تعذر حفظ أنماط المستندات',
   ),
   confirmCreateDocumentPattern: async (from) => ({
     ok: true,
@@ -39,15 +39,15 @@ export const documentPatternHandlers: Handlers<typeof documentPatternRequests> =
   },
 };
 
-const COULD_NOT_DELETE = 'تعذر حذف نوع الفاتورة';
+const COULD_NOT_DELETE = 'تعذر حذف نمط المستند';
 
 const tryToDelete = change(
   async (pattern: { id: string }, from): Promise<DeletedPattern> => {
     const id = cleanText(pattern?.id);
     if (!id) throw new Error('معرّف النمط مطلوب');
     if (isSystemPatternId(id)) return { canDelete: false, reason: 'system' };
-    const { patterns } = await readDocumentPatternsSettings();
-    if (!patterns.some((stored) => stored.id === id)) throw new Error('النمط غير موجود');
+    const stored = (await readDocumentPatternsSettings()).patterns.find((each) => each.id === id);
+    if (!stored) throw new Error('النمط غير موجود');
     if ((await getUsedDocumentPatternIds([id])).has(id)) {
       const message = 'نمط المستند المحدد مستخدم في مستند محفوظ\nلا يمكن الحذف.';
       await tell(from, { kind: 'error', title: 'خطأ', message });
@@ -55,13 +55,13 @@ const tryToDelete = change(
     }
     const isConfirmed = await confirm(from, {
       title: 'تأكيد الحذف',
-      message: 'هل تريد حذف النوع المحدد؟',
+      message: `هل تريد حذف نمط المستند «${stored.nameAr}»؟`,
       detail: 'لن يتم الحذف إذا اخترت إلغاء.',
       button: 'حذف',
     });
     if (!isConfirmed) return { canDelete: false, canceled: true };
     const settings = await deleteDocumentPattern(id);
-    await tell(from, { kind: 'info', title: 'تم الحذف', message: 'تم حذف نوع الفاتورة بنجاح.' });
+    await tell(from, { kind: 'info', title: 'تم الحذف', message: `تم حذف نمط المستند «${stored.nameAr}».` });
     return { canDelete: true, deleted: true, settings };
   },
   COULD_NOT_DELETE,

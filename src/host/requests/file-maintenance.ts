@@ -1,7 +1,7 @@
 /** The maintenance of the open company file: one operation at a time, and none that changes data without consent. */
 import { createCleanMaintenanceCompanyFile } from '../../company/clean-copy.ts';
 import type { FileMaintenanceResult, fileMaintenanceRequests } from '../../contract/file-maintenance.ts';
-import { notifyDerivedRowsChanged } from '../../data/notices.ts';
+import { notifyDerivedRowsChanged, sendEvent } from '../../data/notices.ts';
 import type { SqlServerPool } from '../../data/server/client.ts';
 import { withPatientPool } from '../../data/server/runtime.ts';
 import { getBaseCurrencyName, session } from '../../data/session.ts';
@@ -45,6 +45,7 @@ const run = answer(async (id: FileMaintenanceOperationId, from: Caller) => {
   if (session.localReadOnlyMode) throw new Error('صيانة الملفات غير متاحة أثناء العمل دون اتصال.');
   if (!onlyLook.has(id) && !(await isConfirmed(id, from))) return null;
   requireSameCompany(company);
+  sendEvent('onFileMaintenanceStarted', undefined);
   const result = await withPatientPool(databaseName, (pool) =>
     runFileMaintenanceOperation(id, contextOf(databaseName, pool)),
   ).catch((error: unknown) => {

@@ -1,5 +1,6 @@
 /** What was paid of every invoice. */
 
+import { isoToDisplayDate } from '../../../shared/dates.ts';
 import type { InvoiceBalanceRow, InvoiceSettlementStatus } from '../../../contract/engine-reports.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
@@ -40,7 +41,7 @@ const columns: Column<InvoiceBalanceRow>[] = [
   { id: 'party', label: 'الطرف', value: ({ party_name }) => party_name || '-' },
   {
     ...{ id: 'date', label: 'التاريخ', kind: 'code', width: 112 },
-    value: ({ invoice_date }) => invoice_date.slice(0, 10),
+    value: ({ invoice_date }) => isoToDisplayDate(invoice_date),
   },
   { id: 'currency', label: 'العملة', width: 96, value: ({ currency_name }) => currency_name },
   amount('total', 'الإجمالي', ({ total_foreign }) => total_foreign),

@@ -18,7 +18,6 @@ export interface RolloverForm {
   mode: RolloverMode;
   auditTrialBalance: boolean;
   auditInventory: boolean;
-  processExpiryDates: boolean;
   targetDescriptiveName: string;
   targetDatabaseName: string;
   retainedAccount: { id: number; accountNumber: string; accountName: string } | null;
@@ -28,7 +27,6 @@ export const newRolloverForm: RolloverForm = {
   mode: 'full',
   auditTrialBalance: true,
   auditInventory: true,
-  processExpiryDates: true,
   targetDescriptiveName: '',
   targetDatabaseName: '',
   retainedAccount: null,

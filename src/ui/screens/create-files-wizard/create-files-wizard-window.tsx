@@ -1,5 +1,6 @@
 /** Makes a new company file in six steps, and leads on to signing in to it. */
 
+import { todayIsoDate } from '../../../shared/dates.ts';
 import './create-files-wizard.css';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import type { BaseCurrencyFields } from '../../../contract/company.ts';
@@ -148,7 +149,7 @@ export default function CreateFilesWizard({ onClose }: ScreenProps) {
         <Field label="الاسم التوصيفي">
           <TextInput
             maxLength={100}
-            placeholder="ملفات الشركة لعام 2026"
+            placeholder={`ملفات الشركة لعام ${todayIsoDate().slice(0, 4)}`}
             value={descriptiveName}
             onChange={({ target }) => setDescriptiveName(target.value)}
           />

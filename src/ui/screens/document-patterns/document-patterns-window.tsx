@@ -130,7 +130,7 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
     if (!stored.some(({ id }) => id === pattern.id)) {
       const question = {
         title: 'تأكيد الحذف',
-        text: 'هل تريد حذف النوع المحدد؟',
+        text: `هل تريد حذف نمط المستند «${pattern.nameAr}»؟`,
         sign: 'delete',
         confirm: 'حذف',
       } as const;

@@ -248,8 +248,13 @@ interface PropertyChecksProps {
 const PropertyChecks = ({ group, switchedOn, onToggle }: PropertyChecksProps) => (
   <fieldset>
     <legend className="panel__title">{group.label}</legend>
-    {group.properties.map(({ id, label }) => (
-      <Check key={id} label={label} checked={switchedOn.includes(id)} onChange={() => onToggle(id)} />
+    {group.properties.map(({ id, label, isIdle }) => (
+      <Check
+        key={id}
+        label={isIdle ? `${label} (لا أثر لها)` : label}
+        checked={switchedOn.includes(id)}
+        onChange={() => onToggle(id)}
+      />
     ))}
   </fieldset>
 );

@@ -22,7 +22,8 @@ import { cardLabel, findSingleLookupMatch, normalizeKey } from '../../../shared/
 export interface PropertyGroup {
   id: string;
   label: string;
-  properties: readonly { id: string; label: string }[];
+  /** An idle one is stored, and changes nothing. */
+  properties: readonly { id: string; label: string; isIdle?: true }[];
 }
 
 export const propertyGroupsOf = (group: DocumentPatternGroup): readonly PropertyGroup[] =>

@@ -3,7 +3,7 @@
 import './file-maintenance.css';
 import { useEffect, useRef, useState } from 'react';
 import { FILE_MAINTENANCE_OPERATIONS } from '../../../shared/maintenance-operations.ts';
-import { ask, bridge } from '../../bridge.ts';
+import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { ChoiceList } from '../../controls/choice-list.tsx';
 import { Icon } from '../../controls/icon.tsx';
@@ -30,6 +30,8 @@ export default function FileMaintenanceWindow({ onClose }: ScreenProps) {
   const isRunning = status?.tone === 'running';
   const { hint, running } = runTextsOf(operation);
 
+  useHostEvent('onFileMaintenanceStarted', () => setStatus({ tone: 'running', text: running }));
+
   useEffect(() => {
     if (status) pane.current!.lastElementChild!.scrollIntoView({ block: 'nearest' });
     else pane.current!.scrollTop = 0;
@@ -40,7 +42,7 @@ export default function FileMaintenanceWindow({ onClose }: ScreenProps) {
     if (!bridge().runFileMaintenance) {
       return setStatus({ text: 'تشغيل الصيانة متاح داخل تطبيق مورفان لسطح المكتب فقط.' });
     }
-    setStatus({ tone: 'running', text: running });
+    setStatus({ tone: 'running', text: 'تبدأ العملية بعد تأكيدك.' });
     setStatus(describeOutcome(operation, await ask('runFileMaintenance', operation.id)));
   };
 

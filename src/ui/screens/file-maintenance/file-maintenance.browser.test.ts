@@ -37,7 +37,7 @@ test('the arrows choose an operation, and say at once how dangerous it is', asyn
 
 test('one operation runs at a time, and the window stays until it has ended', async () => {
   let finish: (answer: never) => void = () => undefined;
-  const { page, requests } = await openPage(
+  const { page, requests, emit } = await openPage(
     'file-maintenance',
     { runFileMaintenance: () => new Promise((done) => (finish = done)) as never },
     size,
@@ -45,6 +45,8 @@ test('one operation runs at a time, and the window stays until it has ended', as
   const option = (name: string) => page.getByRole('option', { name });
   await option('تدقيق أرصدة المواد والأسعار').click();
   await page.getByRole('button', { name: 'تشغيل تدقيق أرصدة المواد والأسعار' }).click();
+  await page.getByText('تبدأ العملية بعد تأكيدك.').waitFor();
+  await emit('onFileMaintenanceStarted', undefined as never);
   await page.getByText('جارٍ تشغيل «تدقيق أرصدة المواد والأسعار». يرجى إبقاء البرنامج مفتوحاً...').waitFor();
   await shoot(page, 'maintenance-running');
   for (const close of await page.getByRole('button', { name: 'إغلاق' }).all()) {
