@@ -43,6 +43,7 @@ export function createDialogs(model: Model, tell: (command: Command) => void, fo
         buttons,
         defaultButton,
         cancelButton,
+        isNews: box.isNews ?? false,
       };
       ask(panel, box.owner ?? null, (answer) => {
         done(answer && 'button' in answer ? answer.button : cancelButton);

@@ -44,6 +44,8 @@ export type Panel =
       buttons: string[];
       defaultButton: number;
       cancelButton: number;
+      /** Only tells something: whoever types on goes on below it. */
+      isNews: boolean;
     }
   | { kind: 'file'; mode: 'save' | 'open'; title: string; path: string }
   | { kind: 'menu'; items: ({ text: string; enabled: boolean } | 'line')[] };

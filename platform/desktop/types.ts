@@ -126,6 +126,8 @@ export interface MessageBox {
   buttons: string[];
   defaultButton?: number;
   cancelButton?: number;
+  /** Only tells something: whoever types on goes on below it. */
+  isNews?: boolean;
   owner?: DesktopWindow | null;
 }
 export interface FileQuestion {

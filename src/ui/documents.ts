@@ -9,16 +9,19 @@ import {
 import { learnDecimals } from '../shared/currencies/decimals.ts';
 import { findDocumentPattern } from '../shared/documents/pattern-settings.ts';
 import { ask, bridge } from './bridge.ts';
+import { noteLookup } from './controls/lookups-under-way.ts';
 import { useChangedRecords } from './kits/followed-read.ts';
 
 /** The company's currencies for a select, the base currency first. Never empty. */
 export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOptions> {
-  const [company, answer] = await Promise.all([
-    bridge()
-      .getActiveDatabase?.()
-      .catch(() => null),
-    ask('listCurrencies'),
-  ]);
+  const [company, answer] = await noteLookup(
+    Promise.all([
+      bridge()
+        .getActiveDatabase?.()
+        .catch(() => null),
+      ask('listCurrencies'),
+    ]),
+  );
   if (answer.ok) learnDecimals(answer.currencies);
   const companyCurrency = normalizeCurrencyCode(company?.currencyName, normalizeCurrencyCode(fallback));
   return currencyOptionsWithBase((answer.ok && answer.currencies) || [], companyCurrency);
@@ -43,7 +46,7 @@ export async function loadDocumentPattern(
   documentType: DocumentPatternType,
   patternId = '',
 ): Promise<LoadedPattern | null | undefined> {
-  const answer = await ask('getDocumentPatterns');
+  const answer = await noteLookup(ask('getDocumentPatterns'));
   if (!answer.ok) return undefined;
   const pattern = findDocumentPattern(answer.settings, documentType, patternId);
   const usual = findDocumentPattern(answer.settings, documentType);

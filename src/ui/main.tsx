@@ -8,6 +8,7 @@ import { bridge } from './bridge.ts';
 import { BrokenPageGuard } from './broken-page.tsx';
 import { tellCutText } from './controls/cut-texts.ts';
 import { typeLatinDigits } from './controls/latin-digits.ts';
+import { WorkMark } from './controls/lookups-under-way.ts';
 import { QuestionHost } from './controls/questions.tsx';
 import { markContentReadyAfterPaint, useReadOnlyMode } from './page-start.ts';
 import { loadScreen, routes } from './routes.ts';
@@ -31,6 +32,7 @@ function AppRouter() {
     <>
       {Screen && <Screen onClose={() => void bridge().close?.()} {...route?.props} />}
       <QuestionHost />
+      <WorkMark />
     </>
   );
 }

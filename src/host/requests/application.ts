@@ -74,6 +74,7 @@ export const windowHandlers: Handlers<typeof windowRequests> = {
       title: 'تم الحفظ',
       message: cleanText(message) || 'تم حفظ المستند بنجاح.',
       buttons: ['موافق'],
+      isNews: true,
       owner: from ?? state.mainWindow,
     });
     return true as const;

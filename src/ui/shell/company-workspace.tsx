@@ -27,13 +27,14 @@ function useToday(): string {
 /** Null until it has been read. */
 function useFileYear(database: string): FileYear | null {
   const [fileYear, setFileYear] = useState<FileYear | null>(null);
-  const read = useFollowedRead(['company-setting'], async () => {
+  const readYear = async () => {
     const answer = await ask('getFileYear');
     if (!answer.ok) return;
     const { previousDatabase } = answer.year;
     if (previousDatabase) inheritShortcuts(localStorage, database, previousDatabase);
     setFileYear(answer.year);
-  });
+  };
+  const read = useFollowedRead(['company-setting'], readYear, { isAside: true });
   useOnFocus(() => void read());
   return fileYear;
 }

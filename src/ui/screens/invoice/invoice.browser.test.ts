@@ -255,8 +255,8 @@ test('a price that comes once another one is typed takes no message away', async
   await type(page, '1', '2', '450');
   await page.keyboard.press('Control+s');
   const refused = 'اختر الزبون/المورد قبل حفظ الفاتورة';
+  answer(); // the save waits for it
   await expect.poll(() => status(page)).toBe(refused);
-  answer();
   await page.waitForTimeout(100);
   expect(await status(page)).toBe(refused);
 });

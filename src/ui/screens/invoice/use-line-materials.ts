@@ -5,6 +5,7 @@ import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { defaultUnitName } from '../../../shared/stock/materials.ts';
 import { ask } from '../../bridge.ts';
+import { noteLookup } from '../../controls/lookups-under-way.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import {
   describeCounted,
@@ -62,7 +63,8 @@ export function useLineMaterials(
     }));
   };
   const priceAgain: LineMaterials['priceAgain'] = (line, unitName) => {
-    if (line.materialId !== '') queueMicrotask(() => void suggestPrice(line, line.materialId, unitName));
+    if (line.materialId !== '')
+      queueMicrotask(() => noteLookup(suggestPrice(line, line.materialId, unitName)));
   };
   const followCurrency = useEffectEvent(() => {
     for (const line of latest().form.lines) {
@@ -72,7 +74,7 @@ export function useLineMaterials(
   useEffect(() => followCurrency(), [form.currencyName]);
 
   const takeMaterial = (line: GridLine, material: FoundMaterial) => {
-    queueMicrotask(() => void suggestPrice(line, String(material.id), defaultUnitName(material)));
+    queueMicrotask(() => noteLookup(suggestPrice(line, String(material.id), defaultUnitName(material))));
     const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
     const counted = countsAgain && describeCounted(latest().form.lines, line, material);
     if (counted) setStatus({ state: 'saved', message: counted });

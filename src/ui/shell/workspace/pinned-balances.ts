@@ -76,7 +76,7 @@ export function usePinnedBalances(
     readCachedShortcutBalances(localStorage, cacheKey, period.toDate),
   );
   const [hasFailed, setFailed] = useState(false);
-  const read = useFollowedRead('all', async () => {
+  const readAll = async () => {
     if (!accounts?.length) return;
     const found = await Promise.all(accounts.map((account) => loadAccountShortcutBalance(account, period)));
     const hasAll = found.every((balance) => balance !== null);
@@ -87,7 +87,8 @@ export function usePinnedBalances(
     );
     setBalances(fresh);
     writeCachedShortcutBalances(localStorage, cacheKey, period.toDate, fresh);
-  });
+  };
+  const read = useFollowedRead('all', readAll, { isAside: true });
   useOnFocus(() => void read(), [period.fromDate, ...(accounts ?? []).map(accountShortcutKey)].join(' '));
   return { balances, hasFailed };
 }
