@@ -15,7 +15,9 @@ await command(async () => {
   });
   const missing = await installBrowser();
   if (missing) throw new Refusal(missing);
-  const { code } = await runPackage('vitest/vitest.mjs', ['run', ...words]);
+  // A second try meets the rows that the first one has left, and tells of another error.
+  const tries = words.length > 0 ? ['--retry=0'] : [];
+  const { code } = await runPackage('vitest/vitest.mjs', ['run', ...tries, ...words]);
   if (code !== 0) failed.push('tests');
   if (failed.length > 0) throw new Refusal(`Failed: ${failed.join(', ')}.`);
 });

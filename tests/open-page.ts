@@ -54,6 +54,8 @@ interface Workshop {
 let workshop: Promise<Workshop> | undefined;
 let opened: Page[] = [];
 let consoleErrors: string[] = [];
+/** What pages have asked and the test has no answer for. */
+let unanswered = new Set<RequestName>();
 
 async function startWorkshop(): Promise<Workshop> {
   const cacheDir = mkdtempSync(join(tmpdir(), 'pages-'));
@@ -87,7 +89,10 @@ export async function openPage(
 
   const asked: OpenedPage['requests'] = [];
   await page.exposeFunction('answerForHost', (name: RequestName, argument: unknown) => {
-    if (!askedByEveryPage.includes(name)) asked.push({ name, argument });
+    if (!askedByEveryPage.includes(name)) {
+      asked.push({ name, argument });
+      if (!(name in answers)) unanswered.add(name);
+    }
     const answer: unknown = answers[name];
     return typeof answer === 'function' ? (answer as (argument: unknown) => unknown)(argument) : answer;
   });
@@ -136,8 +141,12 @@ function installBridge([requestNames, eventNames]: readonly [string[], string[]]
   });
 }
 
-afterEach(async () => {
+afterEach(async ({ task }) => {
   const [pages, errors] = [opened, consoleErrors];
+  if (task.result?.state === 'fail' && unanswered.size > 0) {
+    console.error(`No answer for: ${[...unanswered].join(', ')}`);
+  }
+  unanswered = new Set();
   opened = [];
   consoleErrors = [];
   await Promise.all(pages.map((page) => page.close()));

@@ -48,7 +48,8 @@ const refused = 4003;
 
 export async function openChannel(parts: ChannelParts): Promise<Channel> {
   const { files, mark } = await surfaceFiles();
-  const secret = randomBytes(32).toString('base64url');
+  const [keptPort, keptSecret] = keptAddress();
+  const secret = keptSecret ?? randomBytes(32).toString('base64url');
   const documents = new Map<string, { html: string; script: string }>();
   const pages = createPages(parts.pages, (html) => withHead(html, script('frame')));
   let surface: WebSocket | null = null;
@@ -184,7 +185,7 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
 
   await new Promise<void>((done, fail) => {
     server.once('error', fail);
-    server.listen(0, '127.0.0.1', done);
+    server.listen(keptPort, '127.0.0.1', done);
   });
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   const origin = `http://${host}`;
@@ -231,6 +232,13 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
       await new Promise((done) => server.close(done));
     },
   };
+}
+
+/** During development a page stays open while the host starts again, and looks for it where it was. */
+function keptAddress(): [port: number, secret?: string] {
+  const { MORVANE_PAGES: pages, MORVANE_DEVELOPMENT_ADDRESS: kept } = process.env;
+  const [port, secret] = pages && kept ? kept.split('/') : [];
+  return port && secret ? [Number(port), secret] : [0];
 }
 
 const contentPolicy = (scripts: string) =>

@@ -9,6 +9,7 @@ import {
   companyTables,
   ensureCompleteCompanySchema,
   raiseLanguageLevel,
+  SCHEMA_NUMBER,
 } from './complete.ts';
 import * as costing from './costing.ts';
 import * as currencies from './currencies.ts';
@@ -107,9 +108,9 @@ test('an older program leaves the file of a newer one as it is', async () => {
     clearCompanySchemaState(databaseName);
     return bringCompanyFileUpToDate(databaseName);
   };
-  expect(await open('10.0.0')).toBe(false);
+  expect(await open(String(SCHEMA_NUMBER + 1))).toBe(false);
   expect(await columns()).toEqual([{ column_name: 'newer' }]);
-  expect(await open('0.0.9')).toBe(true);
+  expect(await open('0.1.0')).toBe(true);
   expect((await columns()).length).toBeGreaterThan(1);
 });
 

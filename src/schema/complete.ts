@@ -1,6 +1,5 @@
 /** Every table of a company file, and how a file of any version gets them all. */
 import { createHash } from 'node:crypto';
-import program from '../../package.json' with { type: 'json' };
 import { inTransaction, withCompanyClient } from '../data/clients.ts';
 import { markCompanyFileComplete } from '../data/prepared.ts';
 import { ensureMultiUserDocumentSchema } from '../data/saving/multi-user-tables.ts';
@@ -24,7 +23,7 @@ import { gatherTables, isTable, table, text, timestamp, now, type Table } from '
 import * as inventoryMasters from './inventory-masters.ts';
 import * as invoices from './invoices.ts';
 import * as journal from './journal.ts';
-import { ensureManagedViews } from './managed-views.ts';
+import { ensureManagedViews, MANAGED_VIEWS } from './managed-views.ts';
 import * as manufacturing from './manufacturing.ts';
 import {
   COMPANY_SCHEMA_MIGRATIONS,
@@ -44,7 +43,13 @@ import * as stockDocuments from './stock-documents.ts';
 import * as treasury from './treasury.ts';
 import * as users from './users.ts';
 
-/** Which versions of this list the file has been brought to, each behind the program's own. A restored backup brings its own rows, and so its own answer. */
+/**
+ * Raised with every change of what a company file holds: so an older program knows a newer file, and leaves it alone.
+ * Files from before this number say 0.1.0.
+ */
+export const SCHEMA_NUMBER = 1;
+
+/** Which versions of this list the file has been brought to, each behind its number. A restored backup brings its own rows, and so its own answer. */
 export const fileVersions = table('morvane_file_versions', {
   fingerprint: text(64).primaryKey(),
   reached_at: timestamp().default(now),
@@ -63,8 +68,8 @@ export const companyTables: readonly Table[] = gatherTables(
 
 let known = '';
 
-/** Changes whenever a table, a rule, an upgrade or a migration does. */
-function currentFingerprint(): string {
+/** Changes whenever a table, a view, a rule, an upgrade or a migration does. */
+export function currentFingerprint(): string {
   known ||= createHash('sha256')
     .update(
       JSON.stringify([
@@ -72,6 +77,7 @@ function currentFingerprint(): string {
         COMPANY_SCHEMA_MIGRATIONS,
         nameCardsAnew(companyTables),
         NUMBER_SEQUENCES_SQL,
+        MANAGED_VIEWS,
       ]),
     )
     .digest('base64url');
@@ -90,7 +96,7 @@ async function readFileVersion(client: SqlServerClient): Promise<FileVersion> {
   const reached = rows.map(({ fingerprint }): FileVersion => {
     const [, version = '', tables] = /^([\d.]+) (.*)$/.exec(fingerprint) ?? [];
     if (tables === currentFingerprint()) return 'current';
-    return compareVersions(version, program.version) > 0 ? 'newer' : 'older';
+    return compareVersions(version, String(SCHEMA_NUMBER)) > 0 ? 'newer' : 'older';
   });
   return (['current', 'newer'] as const).find((version) => reached.includes(version)) ?? 'older';
 }
@@ -138,7 +144,7 @@ export async function ensureCompleteCompanySchema(
   if (!current) {
     for (const statement of nameCardsAnew(companyTables)) await client.query(statement);
     await client.query('INSERT INTO dbo.morvane_file_versions (fingerprint) VALUES ($1)', [
-      `${program.version} ${currentFingerprint()}`,
+      `${SCHEMA_NUMBER} ${currentFingerprint()}`,
     ]);
   }
   markCompanyFileComplete(client, databaseName);
