@@ -113,6 +113,8 @@ export interface InvoiceForm extends Partial<InvoiceHeaderDetails> {
   /** The party of all four kinds. */
   supplier: string;
   sourceInvoiceId?: string | number;
+  /** The source as the window has read it: what it shows is what comes back. */
+  sourceUpdatedAt?: string;
   currencyName: string;
   equivalentRate: string | number;
   exchangeRate: string | number;

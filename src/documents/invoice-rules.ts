@@ -8,7 +8,6 @@ import {
   type InvoicePolicyHeader,
   type LeftOfSource,
 } from '../shared/documents/invoice-calculation.ts';
-import { todayIsoDate } from '../shared/dates.ts';
 import { cleanText } from '../shared/values.ts';
 
 /** Invoices of all four kinds carry their customer or supplier in one field. */
@@ -34,10 +33,13 @@ export interface InvoiceFormForCalculation<Line extends InvoiceAmountsLine> exte
   left?: LeftOfSource | undefined;
 }
 
-/** The invoice's amounts under its pattern; fails with the first rule of the pattern that it breaks. */
+/**
+ * The invoice's amounts under its pattern; fails with the first rule of the pattern that it breaks. Goods that have expired
+ * since its `day` were sold in time, and without one nothing expires.
+ */
 export function getInvoicePatternCalculation<Line extends InvoiceAmountsLine>(
   invoice: InvoiceFormForCalculation<Line>,
-  today = todayIsoDate(),
+  day = '',
 ): InvoiceCalculation<Line> {
   const { rows, adjustmentRows, patternId, invoiceProperties, visibleFields, taxRate, decimals, left } =
     invoice;
@@ -48,7 +50,7 @@ export function getInvoicePatternCalculation<Line extends InvoiceAmountsLine>(
     taxRate,
     ...(decimals !== undefined && { decimals }),
     left,
-    today,
+    today: day,
   });
   const [broken] = validateInvoicePolicyDocument(calculation, invoice);
   if (broken) throw new Error(broken);

@@ -19,16 +19,19 @@ const readReturn = async (id: number) =>
 const returnOf = (sourceInvoiceId: number, quantity: number, form: InvoiceOfTest = {}) =>
   saveInvoiceOf('return-sales-invoice', { sourceInvoiceId, rows: [line('شاي', quantity, 1)], ...form });
 
-test('parts come back with their share of price, discount and gifts, and together make the whole', async () => {
+test('parts come back with their share of price and discount, and together make the whole', async () => {
   const sale = await saveInvoiceOf('sales-invoice', {
     rows: [line('شاي', 3, 10, { discountValue: 10, giftQuantity: 1 })],
   });
   const totals: number[] = [];
-  for (const giftQuantity of [0.333333, 0.333333, 0.333334]) {
+  const takeBack = (giftQuantity: number) =>
     // As a window that copies the whole line would send it.
-    const { id, total } = await returnOf(sale.id, 1, {
-      rows: [line('شاي', 1, 99, { discountValue: 10, giftQuantity: 1, unitCost: 50 })],
+    returnOf(sale.id, 1, {
+      rows: [line('شاي', 1, 99, { discountValue: 10, giftQuantity, unitCost: 50 })],
     });
+  await expect(takeBack(2)).rejects.toThrow('هدايا المرتجع للمادة شاي تتجاوز الكمية المتبقية');
+  for (const giftQuantity of [0, 1, 0]) {
+    const { id, total } = await takeBack(giftQuantity);
     totals.push(total);
     expect(await readReturn(id)).toMatchObject({
       sourceInvoiceId: sale.id,
@@ -66,6 +69,42 @@ test('what is left counts, whatever return is changed or deleted', async () => {
   await expect(returnOf(sale.id, 0, twice)).rejects.toThrow('(0)');
   await deleteSqlServerDocument('return-sales-invoice', first.id);
   expect(await returnOf(sale.id, 5.00005)).toMatchObject({ total: 50 });
+});
+
+test('of a carton its bottles come back one by one, to the last', async () => {
+  const carton = { ...line('شاي', 1, 100, { discountValue: 1 }), unit: 'كرتونة' };
+  const sale = await saveInvoiceOf('sales-invoice', { rows: [carton] });
+  const sourceLineId = await company.query('SELECT MAX(id) AS id FROM sales_invoice_lines');
+  const takeBack = (quantity: number) =>
+    returnOf(sale.id, 0, {
+      rows: [line('شاي', quantity, 100, { sourceLineId: Number(sourceLineId[0]!.id) })],
+    });
+  const { id, total } = await takeBack(1);
+  expect(total).toBeCloseTo((100 - 1) / 12, 4);
+  expect(await readReturn(id)).toMatchObject({ rows: [{ unit: 'قطعة', quantity: '1', unitCost: 3 }] });
+  await expect(takeBack(12)).rejects.toThrow('الفاتورة الأصلية (11)');
+  const rest = await takeBack(11);
+  expect(total + rest.total).toBeCloseTo(100 - 1, 3);
+  await expect(takeBack(1)).rejects.toThrow('(0)');
+});
+
+test('a return of a sale that was corrected since is refused: its window shows other amounts', async () => {
+  const sale = await saveInvoiceOf('sales-invoice');
+  const sourceUpdatedAt = sale.updatedAt;
+  await saveInvoiceOf('sales-invoice', { id: sale.id, rows: [line('شاي', 10, 2)] });
+  await expect(returnOf(sale.id, 1, { sourceUpdatedAt })).rejects.toMatchObject({ change: 'changed' });
+  expect(await returnOf(sale.id, 1)).toMatchObject({ total: 2 });
+});
+
+test('expired goods go back, and an invoice is corrected whose goods have expired since', async () => {
+  const strict = { properties: ['preventExpiredLots' as const], invoiceDate: '2026-05-14' };
+  const goods = (expiryDate: string) => ({ ...strict, rows: [line('شاي', 1, 3, { expiryDate })] });
+  const { id } = await saveInvoiceOf('purchase-invoice', { ...goods('2026-05-14'), supplier: 'شركة الغذاء' });
+  await expect(saveInvoiceOf('purchase-invoice', goods('2026-05-13'))).rejects.toThrow('منتهٍ');
+  const back = { ...goods('2026-05-14'), supplier: 'شركة الغذاء', invoiceDate: '2026-06-01' };
+  expect(await saveInvoiceOf('return-purchase-invoice', { ...back, sourceInvoiceId: id })).toMatchObject({
+    total: 3,
+  });
 });
 
 test('a source is found by its number as people type it, and says what has come back of it', async () => {
@@ -129,6 +168,8 @@ const refusals: { name: string; form: InvoiceOfTest; message: string }[] = [
 ];
 
 test('refused: a return that its invoice contradicts', async () => {
+  const offer = await saveInvoiceOf('sales-invoice', { properties: ['showPriceOffer'] });
+  await expect(returnOf(offer.id, 1)).rejects.toThrow('لا مرتجع لعرض سعر أو مسودة');
   const sale = await saveInvoiceOf('sales-invoice');
   for (const { name, form, message } of refusals) {
     await expect(returnOf(sale.id, 1, form), name).rejects.toThrow(message);

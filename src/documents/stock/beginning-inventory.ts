@@ -109,9 +109,9 @@ function prepareEntry(form: BeginningInventoryForm) {
   const rows = form.rows
     .filter(({ item, quantity }) => cleanText(item) && cleanNumber(quantity) > 0)
     .map((row) => ({ ...row, price: getOpeningPrice(row) }));
-  const calculation = getInvoicePatternCalculation({ ...form, rows });
-  if (!calculation.rows.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية');
   const entryDate = getDocumentDateValue(form.entryDate);
+  const calculation = getInvoicePatternCalculation({ ...form, rows }, entryDate);
+  if (!calculation.rows.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية');
   if (calculation.policy.inventoryMode !== 'none' && !cleanText(form.warehouseName)) {
     throw new Error('اختر المستودع من بطاقة مستودع');
   }

@@ -3,7 +3,11 @@
  * and so knows whether something would be lost.
  */
 
-import { INVOICE_OPTIONAL_COLUMNS, JOURNAL_GRID_COLUMNS } from './document-vocabulary.ts';
+import {
+  INVOICE_OPTIONAL_COLUMNS,
+  JOURNAL_GRID_COLUMNS,
+  type OptionalColumnKey,
+} from './document-vocabulary.ts';
 import { cleanText } from '../values.ts';
 
 type Values = Record<string, unknown>;
@@ -21,6 +25,16 @@ function rowTexts(rows: unknown, fields: readonly string[], filledBy: readonly s
 }
 
 const optionalColumnKeys = Object.values(INVOICE_OPTIONAL_COLUMNS).map((column) => column.key);
+
+/** What no material fills by itself: a line that has it was begun. */
+export const typedBesideMaterial = [
+  'giftQuantity',
+  'statement',
+  'discountPercent',
+  'discountValue',
+  'additionPercent',
+  'additionValue',
+] as const satisfies readonly OptionalColumnKey[];
 
 const INVOICE_HEADER = [
   'sourceInvoiceId',
@@ -65,12 +79,12 @@ const ADJUSTMENT_ROW = [
 
 export function invoiceFormSignature(form: object): string {
   const values = form as Values;
-  const filledBy = ['item', 'unit', 'quantity', 'price'];
+  const filledBy = ['item', 'unit', 'quantity', 'price', ...typedBesideMaterial];
   return JSON.stringify({
     ...texts(values, INVOICE_HEADER),
     requireCostCenter: Boolean(values.requireCostCenter),
     documentStatus: cleanText(values.documentStatus) || 'posted',
-    rows: rowTexts(values.rows, ['sourceLineId', ...filledBy, ...optionalColumnKeys], filledBy),
+    rows: rowTexts(values.rows, ['sourceLineId', ...new Set([...filledBy, ...optionalColumnKeys])], filledBy),
     adjustmentRows: rowTexts(values.adjustmentRows, ADJUSTMENT_ROW),
   });
 }

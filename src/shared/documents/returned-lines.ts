@@ -20,12 +20,19 @@ export const NOTHING_RETURNED: ReturnableAmounts = {
 /** Whoever types a quantity with few decimals may still return the whole. */
 export const RETURN_TOLERANCE = 0.0001;
 
+/** The same amounts in another unit, `count` of which make one of theirs. */
+export const countedIn = <Amounts extends ReturnableAmounts>(amounts: Amounts, count: number): Amounts => ({
+  ...amounts,
+  quantity: amounts.quantity * count,
+  giftQuantity: amounts.giftQuantity * count,
+});
+
 export const getReturnableQuantity = (line: ReturnableAmounts, returned = NOTHING_RETURNED): number =>
   round(line.quantity - returned.quantity, QUANTITY_DECIMALS);
 
 /** What the other returns of an invoice have left of it. */
 export interface LeftOfInvoice extends LeftOfSource {
-  /** Of all its lines together. */
+  /** Of all its lines together, each in the unit in which it was sold. */
   quantity: number;
 }
 
@@ -38,7 +45,10 @@ export const leftFor = (
   return left && returned >= left.quantity - RETURN_TOLERANCE ? left : undefined;
 };
 
-/** The last return takes what is left, so that all of them together come to the whole line. */
+/**
+ * The last return takes what is left, so that all of them together come to the whole line. Until then gifts come back whole:
+ * nobody brings a third of one.
+ */
 export function getReturnedShare(
   line: ReturnableAmounts,
   quantity: number,
@@ -47,9 +57,10 @@ export function getReturnedShare(
   const isRest = quantity >= getReturnableQuantity(line, returned) - RETURN_TOLERANCE;
   const share = (key: keyof ReturnableAmounts, decimals = MONEY_DECIMALS) =>
     round(Math.max(isRest ? line[key] - returned[key] : (line[key] * quantity) / line.quantity, 0), decimals);
+  const gifts = share('giftQuantity', QUANTITY_DECIMALS);
   return {
     quantity,
-    giftQuantity: share('giftQuantity', QUANTITY_DECIMALS),
+    giftQuantity: isRest ? gifts : Math.floor(gifts),
     discountValue: share('discountValue'),
     additionValue: share('additionValue'),
   };

@@ -43,7 +43,8 @@ interface RatedDocument extends TellingDocument {
 
 interface StoredRates extends Record<keyof RatePair, string | number> {
   currencyName: string;
-  day: string;
+  /** Null: they hold on any day. */
+  day: string | null;
 }
 
 export interface DayRates {
@@ -67,7 +68,8 @@ export function useDayRates(document: RatedDocument, dayOf: () => string): DayRa
     const rateDate = dayOf();
     if (!currencyName || !rateDate) return;
     const kept = stored.current;
-    if (kept && kept.day === rateDate && normalizeKey(kept.currencyName) === normalizeKey(currencyName)) {
+    const isKept = kept?.day === null || kept?.day === rateDate;
+    if (kept && isKept && normalizeKey(kept.currencyName) === normalizeKey(currencyName)) {
       fill(rateTexts(kept));
       return tellMissing();
     }
@@ -99,6 +101,7 @@ export function useDayRates(document: RatedDocument, dayOf: () => string): DayRa
     readOpen: () => noteLookup(readOpen()),
     show: async (record) => {
       stored.current = record;
+      asked.current += 1; // what is still on its way is meant for another currency or day
       if (!record) await read();
     },
   };

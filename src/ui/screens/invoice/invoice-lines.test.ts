@@ -49,7 +49,7 @@ test.each([
   );
 });
 
-test('a part of a returned line brings back its part of gifts, discount and addition', () => {
+test('a part of a returned line brings back its part of discount and addition, and whole gifts', () => {
   const sold = {
     item: 'شاي',
     quantity: '4',
@@ -59,15 +59,16 @@ test('a part of a returned line brings back its part of gifts, discount and addi
     additionValue: 0,
   };
   const [line] = returnedLines([sold as InvoiceLine]);
-  const part = { giftQuantity: '0.5', discountValue: '2.5', additionValue: '' };
+  const part = { giftQuantity: '', discountValue: '2.5', additionValue: '' };
   expect(withQuantity(line!, '1', undefined)).toEqual({ quantity: '1', ...part });
+  expect(withQuantity(line!, '2', undefined)).toMatchObject({ giftQuantity: '1' });
   expect(withQuantity({ ...line!, ...part }, '4', undefined)).toMatchObject({
     giftQuantity: '2',
     discountValue: '10',
   });
 });
 
-test('of a returned line only the quantity is typed: all else is as it was sold', () => {
+test('of a returned line only what comes back is typed: all else is as it was sold', () => {
   const visibleFields = [
     'item',
     'unit',
@@ -82,6 +83,6 @@ test('of a returned line only the quantity is typed: all else is as it was sold'
   const typedOf = (line: GridLine) =>
     columns.filter(({ isReadOnly }) => !isReadOnly?.(line)).map(({ id }) => id);
   const [returned] = returnedLines([{ item: 'شاي', quantity: '4', price: '10' } as InvoiceLine]);
-  expect(typedOf(returned!)).toEqual(['item', 'quantity', 'statement']);
+  expect(typedOf(returned!)).toEqual(['item', 'unit', 'quantity', 'giftQuantity', 'statement']);
   expect(typedOf(blankLine(1))).toHaveLength(visibleFields.length);
 });

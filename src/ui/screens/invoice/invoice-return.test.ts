@@ -7,9 +7,11 @@ import type { InvoicePropertyId } from '../../../shared/documents/invoice-proper
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { round } from '../../../shared/values.ts';
 import { followSubtotal } from './invoice-account-lines.ts';
-import { isComplete, totalsOf, type InvoiceState } from './invoice-form.ts';
+import { materialCard } from '../../testing.ts';
+import { blankLine, isComplete, totalsOf, type GridLine, type InvoiceState } from './invoice-form.ts';
 import { withQuantity } from './invoice-lines.ts';
-import { returnOf } from './invoice-return.ts';
+import { patternOfOffer, patternOfReturn } from './invoice-patterns.ts';
+import { linesLeft, returnOf, takeTyped } from './invoice-return.ts';
 
 const [sales, returns] = ['sales', 'salesReturn'].map((type) =>
   systemDocumentPatterns().find(({ documentType }) => documentType === type)!,
@@ -67,8 +69,11 @@ test.each(cases)('what was sold with $name comes back as it was paid, whole and 
   });
   // Where only returns had a tax, or another one.
   const own = { ...returns!, taxRate: 20, invoiceProperties: ['useVat'] as never };
-  const take = (returned: ReturnedOfLine[]) => returnOf(source, returned, own, true, []);
-  expect(take([])).toMatchObject({ sourceNumber: 'SI-0005', paymentType: 'آجل' });
+  const take = (returned: ReturnedOfLine[]) => {
+    const left = linesLeft(source, returned, []);
+    return left.length > 0 ? returnOf(source, returned, left, own, true) : null;
+  };
+  expect(take([])).toMatchObject({ sourceNumber: 'SI-0005', paymentType: 'آجل', documentStatus: 'posted' });
   expect(amountsOf(take([])!)).toEqual({
     total: sold.total,
     taxTotal: sold.taxTotal,
@@ -112,4 +117,104 @@ test.each(cases)('what was sold with $name comes back as it was paid, whole and 
   expect(round(sums.discountTotal)).toBe(sold.generalDiscount);
   expect(round(sums.total)).toBe(sold.total);
   expect(round(sums.taxTotal)).toBe(sold.taxTotal);
+});
+
+const tea = materialCard(1, 'شاي', { unitName: 'علبة', unit2Name: 'كرتونة', unit2Factor: '12' });
+const soap = materialCard(2, 'صابون', { unitName: 'قطعة' });
+const soldRows = [
+  { id: 1, sourceLineId: 11, item: 'شاي', unit: 'كرتونة', quantity: '2', price: '120', giftQuantity: 1 },
+  { id: 2, sourceLineId: 12, item: 'صابون', unit: 'قطعة', quantity: '5', price: '3' },
+  { id: 3, sourceLineId: 13, item: 'صابون', unit: 'قطعة', quantity: '4', price: '2' },
+];
+
+test.each([
+  { typed: [['صابون', 'قطعة', '3']], back: ['12: 3.00 قطعة × 3.00'] },
+  { typed: [['صابون', 'قطعة', '7']], back: ['12: 5.00 قطعة × 3.00', '13: 2.00 قطعة × 2.00'] },
+  { typed: [['شاي', 'علبة', '1']], back: ['11: 1.00 علبة × 10.00'] }, // 120 / 12
+  {
+    typed: [
+      ['شاي', 'كرتونة', '1.5'],
+      ['صابون', 'قطعة', '5'],
+    ],
+    back: ['11: 1.50 كرتونة × 120.00', '12: 5.00 قطعة × 3.00'],
+  },
+  { typed: [['شاي', 'علبة', '25']], back: { left: 24 } },
+  { typed: [['أرز', 'كغ', '1']], back: { left: 0 } },
+])('typed before the invoice is named, $typed comes back as it was sold', ({ typed, back }) => {
+  const lines = typed.map(([item, unit, quantity], index) => ({
+    ...blankLine(index + 1),
+    ...{ item: item!, unit: unit!, quantity: quantity!, price: '99' },
+  }));
+  const materials = [tea, soap];
+  const taken = takeTyped(linesLeft({ rows: soldRows as never }, [], materials), lines, materials);
+  if ('line' in taken) return expect(taken).toMatchObject(back);
+  const shown = taken.map(
+    ({ sourceLineId, quantity, unit, price }) => `${sourceLineId}: ${quantity} ${unit} × ${price}`,
+  );
+  expect(shown).toEqual(back);
+});
+
+test('one bottle at a time, a carton comes back to the last one, and its gift with that', () => {
+  const returned = { sourceLineId: 11, quantity: 0, giftQuantity: 0, discountValue: 0, additionValue: 0 };
+  const [bottles] = takeTyped(
+    linesLeft({ rows: soldRows as never }, [{ ...returned, quantity: 23 / 12 }], [tea]),
+    [{ ...blankLine(1), item: 'شاي', unit: 'علبة', quantity: '1' }],
+    [tea],
+  ) as GridLine[];
+  expect(bottles).toMatchObject({ quantity: '1.00', unit: 'علبة', giftQuantity: '12' });
+});
+
+test('a return is booked, moved and named as its sale was, and keeps to its own warehouse', () => {
+  const source = {
+    ...saleOf({ properties: ['useVat', 'preventExpiredLots'], taxRate: 11 }),
+    ...{ journalMode: 'none', inventoryMode: 'automatic', partyAccountId: '' },
+    ...{ equivalentRate: '0.0001', exchangeRate: '10000' },
+  } as InvoiceRecord;
+  const properties = ['autoJournalEntry', 'noWarehouseTransfer', 'preventExpiredLots', 'printReceipt'];
+  const own = { ...returns!, defaultWarehouse: '2 - اللاذقية', invoiceProperties: properties as never };
+  expect(patternOfReturn(own, source).invoiceProperties).toEqual([
+    ...['printReceipt', 'useVat', 'noJournalEntry', 'autoWarehouseTransfer', 'hideCustomerAccount'],
+  ]);
+  const left = linesLeft(source, [], []).map((line) => ({ ...line, warehouse: 'حلب' }));
+  const take = (more: string[]) =>
+    returnOf(source, [], left, { ...own, invoiceProperties: [...properties, ...more] as never }, true);
+  expect(take([])).toMatchObject({ warehouseName: 'الرئيسي', exchangeRate: '10000.0000000000' });
+  expect(take([]).pattern?.visibleFields).toContain('warehouse');
+  const { warehouseName, lines } = take(['lockWarehouse']);
+  expect([warehouseName, lines![0]!.warehouse]).toEqual(['2 - اللاذقية', '']);
+});
+
+test.each([
+  {
+    name: 'its tax',
+    offer: { id: 'o', taxRate: 11, invoiceProperties: ['useVat'] },
+    taken: 'taxed',
+    taxRate: 11,
+  },
+  {
+    name: 'the tax of invoices where offers have none',
+    offer: {},
+    of: ['taxed'],
+    taken: 'taxed',
+    taxRate: 11,
+  },
+  { name: 'its branch', offer: {}, warehouseId: '2', taken: 'branch', taxRate: 0 },
+  {
+    name: 'work that leaves no warehouse',
+    offer: { invoiceProperties: ['noWarehouseTransfer'] },
+    taken: 'work',
+    taxRate: 0,
+  },
+])('an offer is sold with $name', ({ offer, of, warehouseId = '', taken, taxRate }) => {
+  const plain = { ...sales!, invoiceProperties: [], defaultWarehouseId: '', isActive: true };
+  const patterns = [
+    { ...plain, id: 'stopped', taxRate: 11, invoiceProperties: ['useVat'], isActive: false },
+    plain,
+    { ...plain, id: 'taxed', taxRate: 11, invoiceProperties: ['useVat', 'autoJournalEntry'] },
+    { ...plain, id: 'branch', defaultWarehouseId: '2' },
+    { ...plain, id: 'work', invoiceProperties: ['noWarehouseTransfer'] },
+  ] as (typeof plain)[];
+  const among = patterns.filter(({ id }) => !of || of.includes(id));
+  const pattern = patternOfOffer(among, { ...plain, ...offer } as typeof plain, warehouseId);
+  expect(pattern).toMatchObject({ id: taken, taxRate });
 });
