@@ -90,15 +90,11 @@ export function useDayRates(document: RatedDocument, dayOf: () => string): DayRa
     else tellMissing(answer.missing);
   };
 
-  const read = async () => {
-    const reading = readNow();
-    noteLookup(reading);
-    await reading;
-  };
+  const read = () => noteLookup(readNow());
 
   return {
     read,
-    readOpen: () => noteLookup(readOpen()),
+    readOpen: () => void noteLookup(readOpen()),
     show: async (record) => {
       stored.current = record;
       asked.current += 1; // what is still on its way is meant for another currency or day
