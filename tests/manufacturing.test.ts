@@ -105,9 +105,9 @@ test('three stages are typed by keyboard, corrected, printed and deleted', async
 
   await program.ask('openManufacturingOperationWindow', { documentNumber: 'MF-0002' });
   await expect.poll(() => status.textContent()).toBe('MF-0002');
+  const paper = program.surface.waitForEvent('frameattached');
   await operation.page.getByRole('button', { name: 'طباعة' }).click();
-  const printing = program.surface.locator('[data-dialog="save"]');
-  await printing.getByRole('button', { name: 'إلغاء' }).click();
+  await paper;
 
   const remove = async () => {
     await operation.page.getByRole('button', { name: 'حذف', exact: true }).click();

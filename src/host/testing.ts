@@ -46,6 +46,7 @@ export function startTestDesktop(options: Partial<Desktop> = {}): TestDesktop {
   const desktop: Desktop = {
     likeWindows: true,
     packaged: false,
+    shown: true,
     folders: { userData: '', documents: '', downloads: '' },
     get windows() {
       return model.windows;
