@@ -1,9 +1,9 @@
 /** Saves transfers that read a number, wait and write it back raised: two at once would lose one. */
 import { setTimeout as wait } from 'node:timers/promises';
-import { withActiveCompanyClient } from '../src/data/clients.ts';
+import { withCompanyTransaction } from '../src/data/clients.ts';
 import { replaceDocumentService } from '../src/data/saving/document-services.ts';
 import { saveSqlServerDocument } from '../src/data/saving/save-path.ts';
-import { session } from '../src/data/session.ts';
+import { requireActiveDatabaseName, session } from '../src/data/session.ts';
 import type { DocumentKind } from '../src/shared/documents/document-kinds.ts';
 import { connectSecondDesktop } from './company.ts';
 
@@ -17,8 +17,7 @@ const { TEST_PORT, TEST_DATABASE = '' } = process.env;
 export function registerCountingTransfer(halfWay: () => Promise<unknown> = () => wait(5)): void {
   replaceDocumentService('transfer-operation', {
     save: () =>
-      withActiveCompanyClient(async (client) => {
-        await client.query('BEGIN');
+      withCompanyTransaction(requireActiveDatabaseName(), async (client) => {
         const { rows } = await client.query(
           'SELECT COALESCE(MAX(amount), 0) AS amount FROM transfer_operations',
         );
@@ -28,7 +27,6 @@ export function registerCountingTransfer(halfWay: () => Promise<unknown> = () =>
           [amount],
         );
         await halfWay();
-        await client.query('COMMIT');
         return { id: Number(saved.rows[0]?.id), amount };
       }),
   });

@@ -2,7 +2,7 @@
  * Entries hold the number and name of their accounts, and settlements ask which accounts are parties. Where a card keeps these,
  * everything derived stays known to be right.
  */
-import { setCardTransactionEnds } from '../data/saving/stock-safety.ts';
+import { saveSlots } from '../data/saving/slots.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { MANUFACTURING_ACCOUNTS } from '../shared/accounts/stock-in-accounts.ts';
@@ -67,11 +67,11 @@ async function endCard(client: SqlServerClient, context: MutationContext): Promi
 
 /** For the start of the program. */
 export function followAccountCards(): void {
-  setCardTransactionEnds('account-card', {
+  saveSlots.cards['account-card'] = {
     async begin(client, context) {
       await holdTableVersions(client);
       beginnings.set(context, { card: await readCard(client, context), lastId: await readLastId(client) });
     },
     end: endCard,
-  });
+  };
 }

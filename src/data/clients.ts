@@ -1,6 +1,7 @@
 /** How services reach a database: one client for one piece of work. */
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { keepOthersChanges } from './saving/record-stamps.ts';
+import { getMutationContext } from './saving/mutation-context.ts';
+import { saveInTransaction } from './saving/transaction.ts';
 import { getCompanyPool, getDatabasePool } from './server/runtime.ts';
 import type { SqlServerClient, SqlServerPool } from './server/client.ts';
 import { requireActiveDatabaseName, session } from './session.ts';
@@ -40,17 +41,27 @@ export const withCatalogClient = <Result>(work: Work<Result>): Promise<Result> =
 
 /** All that `work` writes is committed together, or nothing of it. */
 export const withCompanyTransaction = <Result>(databaseName: string, work: Work<Result>): Promise<Result> =>
-  withCompanyClient(databaseName, (client) =>
-    inTransaction(client, () => keepOthersChanges(client, () => work(client))),
-  );
+  withCompanyClient(databaseName, (client) => inTransaction(client, () => work(client)));
 
 /** Joins the client's transaction when one is open. */
 export async function inTransaction<Result>(
   client: SqlServerClient,
   work: () => Promise<Result>,
-  begin: () => Promise<unknown> = () => client.query('BEGIN'),
 ): Promise<Result> {
   if (client.inTransaction) return work();
+  const context = getMutationContext();
+  return commit(
+    client,
+    () => client.query('BEGIN'),
+    () => (context ? saveInTransaction(client, context, work) : work()),
+  );
+}
+
+async function commit<Result>(
+  client: SqlServerClient,
+  begin: () => Promise<unknown>,
+  work: () => Promise<Result>,
+): Promise<Result> {
   try {
     await begin();
     const result = await work();
@@ -100,9 +111,10 @@ export async function readOneMoment<Result>(
   client: SqlServerClient,
   read: () => Promise<Result>,
 ): Promise<Result | null> {
+  if (client.inTransaction) return read();
   const readAndLeave = () => read().finally(() => leaveSnapshots(client));
   try {
-    return await inTransaction(client, readAndLeave, () => client.beginSnapshot());
+    return await commit(client, () => client.beginSnapshot(), readAndLeave);
   } catch (error) {
     if (isRefusal(error)) return null;
     throw error;

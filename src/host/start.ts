@@ -9,12 +9,7 @@ import program from '../../package.json' with { type: 'json' };
 import { setForeignChangesFollower } from '../data/change-listener.ts';
 import { scheduleOfflineSync } from '../data/offline/flush.ts';
 import { registerDocumentServices } from '../data/saving/document-services.ts';
-import {
-  setAccountingEngineRefresh,
-  setFileYearConfirmation,
-  setSignInConfirmation,
-  setWayBackIn,
-} from '../data/saving/save-path.ts';
+import { saveSlots } from '../data/saving/slots.ts';
 import { startDataAccess, stopDataAccess } from '../data/start.ts';
 import { getDatabaseRuntimeUrl } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
@@ -38,7 +33,7 @@ import { fitAllWindowsToDisplays } from './windows/display.ts';
 import { setDocumentPatternReader } from './windows/initial-pattern.ts';
 import { ensureMenuOverlayWindow } from './windows/menu-overlay.ts';
 import { openWindow } from './windows/open.ts';
-import { confirmFileYear, tellYearEnd } from './year-end.ts';
+import { confirmFileYear, isYearQuestionable, tellYearEnd } from './year-end.ts';
 import { focusChildWindow, waitForChildWindowReady } from './windows/showing.ts';
 
 const SESSION_BEAT = 45_000;
@@ -68,9 +63,12 @@ export async function startProgram(programs: string): Promise<void> {
     logFailedStatements: Boolean(developmentPages),
   });
 
-  setSignInConfirmation(confirmSignIn);
-  setWayBackIn(leadBackIn);
-  setFileYearConfirmation(confirmFileYear);
+  Object.assign(saveSlots, {
+    confirmSignIn,
+    leadBackIn,
+    fileYear: { isQuestionable: isYearQuestionable, confirm: confirmFileYear },
+    refreshEngine: scheduleAccountingEngineRefresh,
+  } satisfies Partial<typeof saveSlots>);
   setForeignChangesFollower((databaseName, tables) => {
     tellYearEnd(databaseName, tables).catch((error: unknown) =>
       console.warn('Could not look whether the year was ended:', error),
@@ -83,7 +81,6 @@ export async function startProgram(programs: string): Promise<void> {
   followManufacturingCosts();
   followStockCards();
   followAccountCards();
-  setAccountingEngineRefresh(scheduleAccountingEngineRefresh);
 
   desktop.on('displaysChanged', fitAllWindowsToDisplays);
   desktop.on('beforeQuit', stopProgram);

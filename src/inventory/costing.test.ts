@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { holdTableVersions } from '../data/proven-parts.ts';
 import { inTransaction, withActiveCompanyClient } from '../data/clients.ts';
-import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
+import { saveSlots } from '../data/saving/slots.ts';
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { createRandom, type Random } from '../shared/testing/random.ts';
 import { rebuildInventoryCosting } from './costing.ts';
@@ -26,8 +26,7 @@ beforeAll(async () => {
   startStockChecks();
 });
 afterAll(async () => {
-  setStockCommitValidator(null);
-  setStockTransactionEnds(null);
+  saveSlots.stock = null;
   await company.close();
 });
 

@@ -5,7 +5,7 @@
  */
 import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
-import { setCardTransactionEnds } from '../data/saving/stock-safety.ts';
+import { saveSlots } from '../data/saving/slots.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getActiveDatabaseName, getBaseCurrencyName } from '../data/session.ts';
 import { wholeNumber } from '../shared/numbers.ts';
@@ -64,9 +64,6 @@ async function endWarehouse(client: SqlServerClient): Promise<void> {
 
 /** For the start of the program. */
 export function followStockCards(): void {
-  setCardTransactionEnds('material-card', { begin, end });
-  setCardTransactionEnds('warehouse-card', {
-    begin: async (client) => void (await holdTableVersions(client)),
-    end: endWarehouse,
-  });
+  saveSlots.cards['material-card'] = { begin, end };
+  saveSlots.cards['warehouse-card'] = { begin: holdTableVersions, end: endWarehouse };
 }

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { withActiveCompanyClient } from '../data/clients.ts';
-import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
+import { saveSlots } from '../data/saving/slots.ts';
 import type { DocumentKind } from '../shared/documents/document-kinds.ts';
 import { rebuildInventoryCosting } from './costing.ts';
 import { NEGATIVE_STOCK, setManufacturingCosts, startStockChecks } from './stock-check.ts';
@@ -28,8 +28,7 @@ beforeEach(() =>
 );
 afterEach(() => vi.restoreAllMocks());
 afterAll(async () => {
-  setStockCommitValidator(null);
-  setStockTransactionEnds(null);
+  saveSlots.stock = null;
   await company.close();
 });
 
@@ -89,7 +88,7 @@ test('of two that sell the last piece at once one is told what is missing, and w
 });
 
 test('a shortage of former times refuses whatever touches its material, but no other', async () => {
-  setStockCommitValidator(null);
+  saveSlots.stock = null;
   await save('sales-invoice', 1, 3);
   startStockChecks();
   await withActiveCompanyClient((client) => rebuildInventoryCosting(client, { baseCurrencyName: 'USD' }));

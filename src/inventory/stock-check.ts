@@ -6,7 +6,7 @@
 import type { StockShortage } from '../contract/forms.ts';
 import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 import type { MutationContext } from '../data/saving/mutation-context.ts';
-import { setStockCommitValidator, setStockTransactionEnds } from '../data/saving/stock-safety.ts';
+import { saveSlots } from '../data/saving/slots.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getActiveDatabaseName, session } from '../data/session.ts';
 import { listed } from '../schema/engine/json-rows.ts';
@@ -233,6 +233,5 @@ export function refuseShortage(what: string, row: SqlRow | undefined): void {
 
 /** For the start of the program: from then on every stock document is checked. */
 export function startStockChecks(): void {
-  setStockTransactionEnds({ begin, end });
-  setStockCommitValidator(validate);
+  saveSlots.stock = { begin, end, check: validate };
 }

@@ -14,6 +14,7 @@ import type {
 import type { CompanyFile } from '../../contract/records.ts';
 import { readReport, withCompanyClient, withCompanyTransaction } from '../../data/clients.ts';
 import { quoteSqlServerIdentifier as quote } from '../../data/dialect/text.ts';
+import { takeFileTurn } from '../../data/saving/file-turn.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { runWithSqlServerDeadlockRetry } from '../../data/server/deadlock-retry.ts';
@@ -119,6 +120,7 @@ async function fillFile<Result>(
 
 /** Whoever saves in the old file waits from here on. False: somebody has saved a card in the last moment. */
 async function holdBooks(client: SqlServerClient): Promise<boolean> {
+  await takeFileTurn(client, 'Exclusive');
   await client.query(STOCK_MUTATION_LOCK_SQL);
   const proven = await holdTableVersions(client);
   await holdRolloverTables(client);

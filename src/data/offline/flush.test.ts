@@ -5,7 +5,7 @@ import { getEmptyOfflineOutbox } from '../../local/outbox-records.ts';
 import { syncSettings } from '../../local/sync-settings.ts';
 import { stopAccountingDocumentChangeListener } from '../change-listener.ts';
 import { replaceDocumentService } from '../saving/document-services.ts';
-import { setSignInConfirmation } from '../saving/save-path.ts';
+import { saveSlots } from '../saving/slots.ts';
 import { session } from '../session.ts';
 import { flushOfflineOutbox, scheduleOfflineSync } from './flush.ts';
 import { queueOfflineDocumentSave } from './optimistic-documents.ts';
@@ -32,7 +32,7 @@ afterEach(() => {
   vi.useRealTimers();
   Object.assign(syncSettings, { CLOUD_SYNC_ENABLED: false, SQL_SERVER_DIRECT_WRITES: true });
   session.localReadOnlyMode = false;
-  setSignInConfirmation(() => Promise.resolve());
+  saveSlots.confirmSignIn = () => Promise.resolve();
   writeOfflineOutbox(getEmptyOfflineOutbox());
 });
 
@@ -85,11 +85,11 @@ test('another company may be opened meanwhile: nothing of this one is lost or re
 
 test('after a sign-in without the server the user is checked before anything of his is sent', async () => {
   session.localReadOnlyMode = true;
-  setSignInConfirmation(() => Promise.reject(new Error('disabled')));
+  saveSlots.confirmSignIn = () => Promise.reject(new Error('disabled'));
   await flushOfflineOutbox();
   expect(save).not.toHaveBeenCalled();
   expect(getOfflineSyncStatus()).toMatchObject({ state: 'offline', localMode: true });
-  setSignInConfirmation(() => Promise.resolve());
+  saveSlots.confirmSignIn = () => Promise.resolve();
   await flushOfflineOutbox();
   expect(session.localReadOnlyMode).toBe(false);
   expect(waiting()).toEqual([]);

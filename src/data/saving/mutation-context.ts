@@ -12,6 +12,12 @@ export interface StampedRecord {
   updatedAt?: string;
 }
 
+/** Empty where the day doesn't matter. An opening may lie before the year of its file. */
+export interface DocumentDay {
+  day: string;
+  isOpening: boolean;
+}
+
 export interface MutationContext {
   operationId: string;
   documentType: DocumentKind;
@@ -19,6 +25,8 @@ export interface MutationContext {
   documentKey: string;
   userName: string;
   deviceId: string;
+  /** Of a document that is typed now. */
+  day?: DocumentDay;
   /** Of the current attempt, in the order in which they were resolved. */
   affectedMaterialIds: number[];
   /** Of a save, unless the last one wins, and of a deletion that names what was read. */

@@ -5,17 +5,14 @@ import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { registerCountingTransfer } from '../../../tests/counting-desktop.ts';
 import { startSecondDesktop } from '../../../tests/second-desktop.ts';
 import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
-import { withActiveCompanyClient, withCompanyTransaction } from '../clients.ts';
+import { withCompanyTransaction } from '../clients.ts';
 import { loadDriver } from '../server/driver.ts';
 import { session } from '../session.ts';
 import { replaceDocumentService, type DocumentRecord } from './document-services.ts';
 import { getMutationContext } from './mutation-context.ts';
 import * as savePath from './save-path.ts';
-import {
-  recordStockMutationMaterials,
-  setStockCommitValidator,
-  validateCurrentStockMutation,
-} from './stock-safety.ts';
+import { saveSlots, type StockChecks } from './slots.ts';
+import { checkStockOnce, recordStockMutationMaterials } from './stock-safety.ts';
 
 // The road is the same for all kinds, also for those that no window saves yet.
 type AnyRecord = (kind: DocumentKind, record: unknown, more?: object) => Promise<DocumentRecord>;
@@ -35,8 +32,8 @@ beforeEach(async () => {
   await company.query('DELETE FROM transfer_operations');
 });
 afterEach(() => {
-  setStockCommitValidator(null);
-  savePath.setAccountingEngineRefresh(() => undefined);
+  saveSlots.stock = null;
+  saveSlots.refreshEngine = () => undefined;
   vi.restoreAllMocks();
 });
 
@@ -127,7 +124,7 @@ describe('one save', () => {
     const save = vi.fn((_record: DocumentRecord) => Promise.resolve(answer));
     const refresh = vi.fn();
     replaceDocumentService(kind, { save });
-    savePath.setAccountingEngineRefresh(refresh);
+    saveSlots.refreshEngine = refresh;
     expect(await saveSqlServerDocument(kind, record)).toEqual({ ...result, queued: false, offline: false });
     expect(save.mock.calls[0]?.[0]).toEqual(reachesService);
     expect(company.events).toEqual([
@@ -264,28 +261,29 @@ describe('the connection is lost before the server has answered the COMMIT', () 
 
 describe('stock documents', () => {
   const saveTransfer = () => saveSqlServerDocument('transfer-operation', {});
+  const checkStockBy = (check: StockChecks['check']) => {
+    const nothing = () => Promise.resolve();
+    saveSlots.stock = { begin: nothing, end: nothing, check };
+  };
   const countTransfers = () =>
     company.query('SELECT COUNT(*)::int AS count, MAX(amount) AS amount FROM transfer_operations');
 
   test('the check runs once, before COMMIT, on the materials of the attempt', async () => {
     const seen: unknown[] = [];
-    setStockCommitValidator((_client, context) => {
+    checkStockBy((_client, context) => {
       seen.push(context.affectedMaterialIds);
       return Promise.resolve('checked');
     });
     replaceDocumentService('transfer-operation', {
       save: () =>
-        withActiveCompanyClient(async (client) => {
-          await client.query('BEGIN');
+        withCompanyTransaction(company.databaseName, async (client) => {
           recordStockMutationMaterials([
             { materialId: 7 },
             { material_id: '8' },
             { materialId: 7 },
             { materialId: 'x' },
           ]);
-          const result = await validateCurrentStockMutation(client);
-          await client.query('COMMIT');
-          return { result };
+          return { id: 0, result: await checkStockOnce(client) };
         }),
     });
     expect(await saveTransfer()).toMatchObject({ result: 'checked' });
@@ -294,7 +292,7 @@ describe('stock documents', () => {
   });
 
   test('a refused check leaves nothing behind', async () => {
-    setStockCommitValidator(() => Promise.reject(new Error('سالب')));
+    checkStockBy(() => Promise.reject(new Error('سالب')));
     registerCountingTransfer();
     await expect(saveTransfer()).rejects.toThrow('سالب');
     expect(await countTransfers()).toEqual([{ count: 0, amount: null }]);

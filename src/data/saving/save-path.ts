@@ -21,13 +21,7 @@ import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
 import { withCompanyClient } from '../clients.ts';
 import { broadcastAccountingDocumentChange } from '../notices.ts';
-import {
-  getActiveDatabaseName,
-  requireActiveDatabaseName,
-  session,
-  SessionEndedError,
-  type SessionHandle,
-} from '../session.ts';
+import { getActiveDatabaseName, requireActiveDatabaseName, session, SessionEndedError } from '../session.ts';
 import { runWithSqlServerDeadlockRetry } from '../server/deadlock-retry.ts';
 import {
   applyMutationRevision,
@@ -44,36 +38,12 @@ import { ensureMultiUserDocumentSchema, recordFallbackMutationReceipt } from './
 import {
   resetStockMutationAttempt,
   runWithMutationContext,
+  type DocumentDay,
   type MutationContext,
 } from './mutation-context.ts';
 import { runQueuedMutationOnce } from './queued-mutations.ts';
-
-let scheduleAccountingEngineRefresh: (kind: DocumentKind) => void = () => undefined;
-
-/** The accounting engine brings its figures up to date after a save. */
-export function setAccountingEngineRefresh(schedule: typeof scheduleAccountingEngineRefresh): void {
-  scheduleAccountingEngineRefresh = schedule;
-}
-
-let confirmSignIn: () => Promise<void> = () => Promise.resolve();
-
-/** Who was let in without the server is checked before anything of his reaches it: he may have been disabled. */
-export function setSignInConfirmation(confirm: typeof confirmSignIn): void {
-  confirmSignIn = confirm;
-}
-
-/** Empty where the day doesn't matter. An opening may lie before the year of its file. */
-export interface DocumentDay {
-  day: string;
-  isOpening: boolean;
-}
-
-let confirmFileYear: (databaseName: string, document: DocumentDay) => Promise<void> = () => Promise.resolve();
-
-/** What is saved in an ended year, or outside that of the file, doesn't reach the next year's file. */
-export function setFileYearConfirmation(confirm: typeof confirmFileYear): void {
-  confirmFileYear = confirm;
-}
+import { saveSlots } from './slots.ts';
+import { QuestionableYearError } from './transaction.ts';
 
 const OPENINGS: readonly DocumentKind[] = ['opening-entry', 'beginning-inventory'];
 
@@ -83,27 +53,20 @@ function dayOf({ kind, documentType, payload }: DocumentOperation): DocumentDay 
   return { day: kind === 'delete' ? '' : day, isOpening: OPENINGS.includes(documentType) };
 }
 
-let leadBackIn: (ended: SessionHandle | null) => void = () => undefined;
-
-/** For whoever is refused because his session was ended: he signs in again and saves once more. */
-export function setWayBackIn(lead: typeof leadBackIn): void {
-  leadBackIn = lead;
-}
-
 /** Around what the user has asked for, and not around what windows read by themselves. */
 export async function orLeadBackIn<Result>(work: () => Promise<Result>): Promise<Result> {
   const { handle } = session;
   try {
     return await work();
   } catch (error) {
-    if (error instanceof SessionEndedError) leadBackIn(handle);
+    if (error instanceof SessionEndedError) saveSlots.leadBackIn(handle);
     throw error;
   }
 }
 
 /** Ends the work offline. Fails while the server can't be reached, and when it refuses him. */
 export async function endLocalMode(): Promise<void> {
-  await confirmSignIn();
+  await saveSlots.confirmSignIn();
   session.localReadOnlyMode = false;
 }
 
@@ -184,7 +147,7 @@ export function announceMutation(operation: DocumentOperation, execution: Docume
           action: isNew ? 'create' : 'update',
         }),
   });
-  scheduleAccountingEngineRefresh(documentType);
+  saveSlots.refreshEngine(documentType);
 }
 
 const runSave = (operation: DocumentOperation): Promise<DocumentExecution> =>
@@ -212,12 +175,11 @@ async function runMutation(
 ): Promise<DocumentExecution> {
   const { databaseName, documentType } = operation;
   getDocumentDescriptor(documentType); // Refuses a kind that nobody knows.
-  if (session.localReadOnlyMode) await confirmSignIn();
+  if (session.localReadOnlyMode) await saveSlots.confirmSignIn();
   const hadTable = await withCompanyClient(databaseName, (client) =>
     ensureMultiUserDocumentSchema(client, databaseName, documentType),
   );
   const isQueued = operation.queuedAtRevision !== undefined;
-  if (!isQueued && namesOf(documentType).dateColumn) await confirmFileYear(databaseName, dayOf(operation));
   // What has waited on this desktop is compared by its revision.
   const { known, isNew = false } = operation;
   const isDeletion = operation.kind === 'delete';
@@ -229,21 +191,22 @@ async function runMutation(
       cleanText(operation.payload.id) || cleanText(operation.targetId) || cleanText(operation.localId),
     userName: session.activeUserName,
     deviceId: getDeviceIdIfKnown(),
+    ...(!isQueued && namesOf(documentType).dateColumn && { day: dayOf(operation) }),
     affectedMaterialIds: [],
     stockValidationComplete: false,
     ...(isStamped && { stampedRecord: { isNew, known, ...(isDeletion && { isDeleted: true }) } }),
   };
-  const execution = await runWithSqlServerDeadlockRetry(
-    () => {
-      // Services save into the open company, and another one may have been opened while this save waited.
-      if (getActiveDatabaseName() !== databaseName) {
-        throw new Error('تغيّر ملف الشركة المفتوح قبل اكتمال العملية، فلم يُحفظ شيء.');
-      }
-      return runWithMutationContext(resetStockMutationAttempt(context), () =>
-        isQueued ? runQueuedMutationOnce(operation, context, work) : work(),
-      );
-    },
-    {
+  const save = (): Promise<DocumentExecution> => {
+    // Services save into the open company, and another one may have been opened while this save waited.
+    if (getActiveDatabaseName() !== databaseName) {
+      throw new Error('تغيّر ملف الشركة المفتوح قبل اكتمال العملية، فلم يُحفظ شيء.');
+    }
+    return runWithMutationContext(resetStockMutationAttempt(context), () =>
+      isQueued ? runQueuedMutationOnce(operation, context, work) : work(),
+    );
+  };
+  const execution = await askedFirst(context, databaseName, () =>
+    runWithSqlServerDeadlockRetry(save, {
       onRetry: (error, retry, delay) =>
         console.warn('Retrying SQL Server mutation after deadlock', {
           operationId: context.operationId,
@@ -252,11 +215,27 @@ async function runMutation(
           delay,
           message: (error as Error).message,
         }),
-    },
+    }),
   );
   if (isQueued) return execution;
   const receipt = await writeReceipt(databaseName, context, execution, hadTable);
   return withStamp(applyMutationRevision(execution, receipt), context.stampedRecord?.updatedAt);
+}
+
+/** The year may end while a save waits: only its transaction knows whether the user has to be asked. */
+async function askedFirst<Result>(
+  { day }: MutationContext,
+  databaseName: string,
+  save: () => Promise<Result>,
+): Promise<Result> {
+  for (;;) {
+    try {
+      return await save();
+    } catch (error) {
+      if (!day || !(error instanceof QuestionableYearError)) throw error;
+      await saveSlots.fileYear?.confirm(databaseName, day);
+    }
+  }
 }
 
 /** The id only informs, so a desktop whose own store is damaged saves all the same. */

@@ -3,7 +3,6 @@ import type { SqlServerSettings, SqlServerStatus } from '../../contract/sql-serv
 import { getLocalPlace } from '../../local/protected-storage.ts';
 import { isCompanyDatabaseName } from '../../shared/company-files.ts';
 import { clearAllSchemaState } from '../prepared.ts';
-import { instrumentSqlServerPool } from '../saving/stock-safety.ts';
 import { SqlServerPool } from './client.ts';
 import { withSqlServerDatabase } from './connection-url.ts';
 import { loadDriver } from './driver.ts';
@@ -194,7 +193,7 @@ export function getCompanyPool(databaseName: string): SqlServerPool {
       idleTimeoutMillis: 30_000,
       connectionTimeoutMillis: 8000,
     });
-    companyPools.set(name, attachDatabasePoolErrorHandler(instrumentSqlServerPool(pool), name));
+    companyPools.set(name, attachDatabasePoolErrorHandler(pool, name));
   }
   return pool;
 }

@@ -7,7 +7,7 @@ import type {
 } from '../../contract/manufacturing-records.ts';
 import { withCompanyTransaction } from '../../data/clients.ts';
 import { notifyJournalEntriesChanged, notifyManufacturingMovementsChanged } from '../../data/notices.ts';
-import { validateCurrentStockMutation } from '../../data/saving/stock-safety.ts';
+import { checkStockOnce } from '../../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import type { StockValidationResult } from '../../inventory/stock-check.ts';
@@ -149,7 +149,7 @@ export async function saveManufacturingOperation(
 
 /** The check of stock costs whatever the operation moves, and writes its entry. Answers the number of that. */
 async function costOperation(client: SqlServerClient, id: number): Promise<string> {
-  const checked = (await validateCurrentStockMutation(client)) as StockValidationResult | undefined;
+  const checked = (await checkStockOnce(client)) as StockValidationResult | undefined;
   const costs = checked?.manufacturing.operationResults.get(id);
   if (!costs) throw new Error('تعذر احتساب متوسط التكلفة التاريخي لعملية التصنيع');
   return costs.journalEntryNumber;

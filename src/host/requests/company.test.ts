@@ -12,7 +12,7 @@ import { getOfflineLoginIdentity } from '../../company/offline-sign-in.ts';
 import type { CompanyFile } from '../../contract/records.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import { registerDocumentServices } from '../../data/saving/document-services.ts';
-import { setSignInConfirmation } from '../../data/saving/save-path.ts';
+import { saveSlots } from '../../data/saving/slots.ts';
 import { session } from '../../data/session.ts';
 import { services } from '../services.ts';
 import { confirmSignIn } from '../signing-out.ts';
@@ -118,7 +118,7 @@ test('who was signed out elsewhere gets in again through the server alone; a del
 });
 
 test('whoever was let in without the server is checked before his first save reaches it', async () => {
-  setSignInConfirmation(confirmSignIn);
+  saveSlots.confirmSignIn = confirmSignIn;
   registerDocumentServices(services);
   const { company } = (await ask('createCompany', newCompany())) as { company: CompanyFile };
   const typed = { username: 'مدير', password: 'secret-1' };

@@ -1,0 +1,36 @@
+/** What each save does between BEGIN and COMMIT, in this order on all desktops: another one, and two would wait for each other. */
+import { isStockDocument } from '../../shared/documents/document-kinds.ts';
+import type { SqlServerClient } from '../server/client.ts';
+import { joinCompanyFile } from './file-turn.ts';
+import type { MutationContext } from './mutation-context.ts';
+import { keepOthersChanges } from './record-stamps.ts';
+import { saveSlots } from './slots.ts';
+import { checkStockOnce, STOCK_MUTATION_LOCK_SQL } from './stock-safety.ts';
+
+/** The user has to be asked first. Meanwhile nobody shall wait for his locks. */
+export class QuestionableYearError extends Error {}
+
+async function refuseQuestionableYear(client: SqlServerClient, { day }: MutationContext): Promise<void> {
+  if (day && (await saveSlots.fileYear?.isQuestionable(client, day))) throw new QuestionableYearError();
+}
+
+export async function saveInTransaction<Result>(
+  client: SqlServerClient,
+  context: MutationContext,
+  write: () => Promise<Result>,
+): Promise<Result> {
+  const { documentType } = context;
+  const isStock = isStockDocument(documentType);
+  const ends = isStock ? saveSlots.stock : saveSlots.cards[documentType];
+
+  await joinCompanyFile(client);
+  await refuseQuestionableYear(client, context);
+  if (isStock || documentType === 'material-card') await client.query(STOCK_MUTATION_LOCK_SQL);
+  await ends?.begin(client, context);
+
+  const saved = await keepOthersChanges(client, write);
+
+  await checkStockOnce(client);
+  await ends?.end(client, context);
+  return saved;
+}
