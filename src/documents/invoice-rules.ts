@@ -53,6 +53,6 @@ export function getInvoicePatternCalculation<Line extends InvoiceAmountsLine>(
     today: day,
   });
   const [broken] = validateInvoicePolicyDocument(calculation, invoice);
-  if (broken) throw new Error(broken);
+  if (broken) throw new Error(broken.message);
   return calculation;
 }

@@ -11,10 +11,15 @@ import {
 } from '../../shared/currencies/currency-rates.ts';
 import { decimalsOf } from '../../shared/currencies/decimals.ts';
 import { getDocumentDateValue } from '../../shared/dates.ts';
-import type { InvoiceCalculation, LeftOfSource } from '../../shared/documents/invoice-calculation.ts';
+import {
+  DISCOUNT_ABOVE_GOODS,
+  isDiscountAboveGoods,
+  type InvoiceCalculation,
+  type LeftOfSource,
+} from '../../shared/documents/invoice-calculation.ts';
 import { movesStock } from '../../shared/documents/posting-rules.ts';
 import { parseRate, wholeNumber } from '../../shared/numbers.ts';
-import { cleanText, round } from '../../shared/values.ts';
+import { cleanText } from '../../shared/values.ts';
 import { getInvoiceAccountTotals, prepareInvoiceAccountLines } from '../invoice-account-lines.ts';
 import { getInvoicePatternCalculation, requireInvoiceParty } from '../invoice-rules.ts';
 import { resolveInvoiceAccounts } from './invoice-accounts.ts';
@@ -42,9 +47,7 @@ function workOut<Line extends InvoiceLineForm>(
   if (!calculation.rows.length) throw new Error('أدخل مادة واحدة على الأقل مع الكمية والسعر');
   const accountLines = prepareInvoiceAccountLines(form, calculation.generalBases);
   const { discount, addition } = getInvoiceAccountTotals(accountLines);
-  if (round(discount - addition - calculation.subtotal) > 0) {
-    throw new Error('إجمالي الحسم لا يمكن أن يتجاوز قيمة الفاتورة مع الإضافات');
-  }
+  if (isDiscountAboveGoods(calculation)) throw new Error(DISCOUNT_ABOVE_GOODS);
   return { calculation, accountLines, totals: { discount_total: discount, charge_total: addition } };
 }
 

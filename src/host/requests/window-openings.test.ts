@@ -239,7 +239,7 @@ test('an invoice opens without its pattern when the settings cannot be read', as
 
 /** What an open window hears of the next request: an event, a new address, or nothing. Null: there are two windows. */
 const repeated: [RequestName, first: unknown, second: unknown, heard: object | null][] = [
-  ['openSalesInvoiceWindow', {}, {}, {}],
+  ['openSalesInvoiceWindow', { invoiceId: 3 }, {}, { onInvoiceOpenRequested: {} }],
   ['openSalesInvoiceWindow', {}, { invoiceId: 3 }, { onInvoiceOpenRequested: { invoiceId: '3' } }],
   [
     'openTransferOperationWindow',

@@ -4,6 +4,7 @@ import {
   computeInvoiceTotals,
   normalizeInvoicePatternSnapshot,
   resolveInvoicePatternPolicy,
+  isDiscountAboveGoods,
   validateInvoicePolicyDocument,
   type InvoiceAdjustmentAmounts,
   type InvoiceAmountsLine,
@@ -276,7 +277,7 @@ test('the rules of a pattern answer in their order', () => {
         },
       }),
       header,
-    );
+    ).map(({ message }) => message);
   expect(check('2000-01-01', { documentStatus: ' closed ' })).toEqual([
     'مركز الكلفة مطلوب حسب نمط الفاتورة',
     'تاريخ صلاحية المادة شاي منتهٍ',
@@ -284,4 +285,16 @@ test('the rules of a pattern answer in their order', () => {
     'لا يسمح هذا النمط بإضافة فاتورة مغلقة مسبقاً',
   ]);
   expect(check(today, { costCenterId: 4, customerRenewalValid: true })).toEqual([]);
+});
+
+test.each([
+  { goods: 0.1, discount: '0.8', addition: '0.7', isAbove: false }, // 0.1 + 0.7 is 0.7999999999999999
+  { goods: 0.1, discount: '0.81', addition: '0.7', isAbove: true },
+])('a discount of $discount on goods of $goods', ({ goods, discount, addition, isAbove }) => {
+  const calculation = calculateInvoiceDocument({
+    rows: [line(1, goods)],
+    adjustmentRows: [{ discount }, { addition }],
+    today,
+  });
+  expect(isDiscountAboveGoods(calculation)).toBe(isAbove);
 });

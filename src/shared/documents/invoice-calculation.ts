@@ -468,25 +468,42 @@ export interface InvoicePolicyHeader {
   documentStatus?: unknown;
 }
 
-/** The messages of the broken rules, in their order; a save shows the first. */
+/** Discounts of the whole invoice above what its goods and additions come to. */
+export const isDiscountAboveGoods = ({
+  subtotal,
+  generalDiscount,
+  generalAddition,
+}: Pick<InvoiceCalculation, 'subtotal' | 'generalDiscount' | 'generalAddition'>): boolean =>
+  round(generalDiscount - generalAddition - subtotal) > 0;
+
+export const DISCOUNT_ABOVE_GOODS = 'إجمالي الحسم لا يمكن أن يتجاوز قيمة الفاتورة مع الإضافات';
+
+export interface BrokenRule {
+  /** What of the invoice breaks it. */
+  field: 'costCenter' | 'expiryDate' | 'supplier' | 'documentStatus';
+  message: string;
+}
+
+/** The broken rules, in their order; a save tells the first. */
 export function validateInvoicePolicyDocument(
   calculation: InvoiceCalculation,
   header: InvoicePolicyHeader,
-): string[] {
+): BrokenRule[] {
   const { has } = calculation.policy;
   const expired = calculation.rows.find((row) => row.expired);
-  const messages: string[] = [];
+  const broken: BrokenRule[] = [];
   if (has('requireCostCenter') && !cleanText(header.costCenterId) && !cleanText(header.costCenter)) {
-    messages.push('مركز الكلفة مطلوب حسب نمط الفاتورة');
+    broken.push({ field: 'costCenter', message: 'مركز الكلفة مطلوب حسب نمط الفاتورة' });
   }
-  if (has('preventExpiredLots') && expired) messages.push(`تاريخ صلاحية المادة ${expired.item} منتهٍ`);
+  if (has('preventExpiredLots') && expired)
+    broken.push({ field: 'expiryDate', message: `تاريخ صلاحية المادة ${expired.item} منتهٍ` });
   if (has('forceCustomerRenewal') && header.customerRenewalValid !== true) {
-    messages.push('يجب تجديد العميل قبل حفظ الفاتورة');
+    broken.push({ field: 'supplier', message: 'يجب تجديد العميل قبل حفظ الفاتورة' });
   }
   if (has('preventPreclosedInvoice') && cleanText(header.documentStatus) === 'closed') {
-    messages.push('لا يسمح هذا النمط بإضافة فاتورة مغلقة مسبقاً');
+    broken.push({ field: 'documentStatus', message: 'لا يسمح هذا النمط بإضافة فاتورة مغلقة مسبقاً' });
   }
-  return messages;
+  return broken;
 }
 
 // ── what a window shows while one types ──────────────────────────────────────────────────────────────────────

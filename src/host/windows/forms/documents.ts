@@ -1,9 +1,13 @@
-/** Windows in which documents are entered. An open one is told which record to show, and asks before it leaves another. */
+/**
+ * Windows in which documents are entered. An open one is told which record to show, and asks before it leaves another. Where
+ * none is named, a new one is wanted: from the menu or by its key.
+ */
 import type { WindowRoute } from '../../../contract/screens.ts';
 import { documentKinds, type DocumentKind } from '../../../shared/documents/document-kinds.ts';
 import { defineWindow, type Size, type WindowForm } from '../form.ts';
 import { readInitialPattern } from '../initial-pattern.ts';
-import { readFields, sendRecordRequest, withoutEmpty } from './parts.ts';
+import { sendOpenRequest } from '../messages.ts';
+import { readFields, withoutEmpty } from './parts.ts';
 
 export const documentForms = {
   'purchase-invoice': invoice('purchase-invoice'),
@@ -49,7 +53,7 @@ function invoice(kind: Extract<DocumentKind, `${string}-invoice`>): WindowForm {
       ...request,
       initialPattern: await readInitialPattern(patterns[0], request.patternId),
     }),
-    again: (window, request) => sendRecordRequest(window, 'onInvoiceOpenRequested', request),
+    again: (window, request) => sendOpenRequest(window, 'onInvoiceOpenRequested', request),
   });
 }
 
@@ -66,7 +70,7 @@ function entry(title: string, size: Size, minimum: Size): WindowForm {
     minimum,
     backdrop: '#eef3f5',
     cascades: true,
-    again: (window, request) => sendRecordRequest(window, 'onEntryOpenRequested', request),
+    again: (window, request) => sendOpenRequest(window, 'onEntryOpenRequested', request),
   });
 }
 
@@ -79,6 +83,6 @@ function stockDocument(title: string, size: Size, minimum: Size): WindowForm {
     minimum,
     backdrop: '#eef3f5',
     cascades: true,
-    again: (window, request) => sendRecordRequest(window, 'onDocumentOpenRequested', request),
+    again: (window, request) => sendOpenRequest(window, 'onDocumentOpenRequested', request),
   });
 }

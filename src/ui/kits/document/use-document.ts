@@ -130,6 +130,8 @@ export interface OpenDocument<Form> extends DocumentState<Form> {
   goTo: (position: string | number) => Promise<void>;
   /** `prepare` runs once nothing typed is in the way. False when the user wants to go on with what he has typed. */
   startNew: (prepare?: () => Promise<void>) => Promise<boolean>;
+  /** The menu or a key wants a new one: where something is typed, it stays as it is. */
+  startAsked: (prepare?: () => Promise<void>) => Promise<void>;
   /** Shows a record that something else names. When it is gone, says so over a new one. */
   open: (target: DocumentTarget) => Promise<void>;
   /** Keeps the form and makes a new record of it: a copy, a converted quotation. */
@@ -491,6 +493,9 @@ export function useDocument<Item, Form extends object>(
     mayLeave,
     goTo: (wanted) => keysWaitFor(goTo(wanted)),
     startNew: (prepare) => keysWaitFor(startNew(prepare)),
+    startAsked: async (prepare) => {
+      if (!isChanged()) await keysWaitFor(startNew(prepare));
+    },
     open: (wanted) => keysWaitFor(leaveFor(wanted)),
     detach,
     isReadable,

@@ -54,20 +54,24 @@ export function useOwnPattern({
   };
 }
 
+interface FollowedPattern {
+  /** With each blank document that is shown. */
+  follow: () => Promise<void>;
+  /** Before a save: the server may have been away when the window was opened. */
+  readMissing: () => Promise<void>;
+  /** As other windows ask for it: under this pattern, or the ordinary one. */
+  startNew: (patternId?: string) => Promise<void>;
+}
+
 /**
  * A new document in which nothing is typed follows what an administrator changes in its pattern. `complete` fills in what the
- * pattern says now, and leaves alone what is typed. Answers what a save asks for when the server was away before.
+ * pattern says now, and leaves alone what is typed.
  */
 export function useFollowedPattern<Form>(
   own: OwnPattern,
-  {
-    latest,
-    isChanged,
-    forShown,
-    setStatus,
-  }: Pick<OpenDocument<Form>, 'latest' | 'isChanged' | 'forShown' | 'setStatus'>,
+  { latest, isChanged, forShown, startNew, startAsked, setStatus }: OpenDocument<Form>,
   complete: () => void,
-): { follow: () => Promise<void>; readMissing: () => Promise<void> } {
+): FollowedPattern {
   const readAgain = async () => {
     const before = JSON.stringify(own.latest());
     await forShown(own.read());
@@ -82,5 +86,12 @@ export function useFollowedPattern<Form>(
     if (latest().id === null && !isChanged()) await readAgain();
   };
   useChangedRecords(['company-setting'], () => void (own.isRead() ? follow() : readMissing()));
-  return { follow, readMissing };
+  return {
+    follow,
+    readMissing,
+    startNew: async (patternId = '') => {
+      const prepare = () => own.read(patternId);
+      await (patternId ? startNew(prepare) : startAsked(prepare));
+    },
+  };
 }

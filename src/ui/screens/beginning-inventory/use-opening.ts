@@ -150,11 +150,7 @@ export function useOpening(): OpeningWork {
 
   useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {
     const names = Object.values(wanted).some(Boolean);
-    const open = async () => {
-      if (patternId) await ownPattern.read(patternId);
-      await shown.open(toDocumentTarget(wanted));
-    };
-    void (names ? open() : shown.startNew(() => ownPattern.read(patternId)));
+    void (names ? shown.open(toDocumentTarget(wanted)) : pattern.startNew(patternId));
   });
 
   // ── materials ──────────────────────────────────────────────────────────────────────────────────────────────

@@ -325,18 +325,22 @@ const asSold = ({ sourceLineId, whole, quantity, price }: GridLine) => ({
   quantity: whole ? (cleanNumber(quantity) * cleanNumber(price)) / cleanNumber(whole.price) : quantity,
 });
 
-export const totalsOf = ({
-  lines,
-  accountLines,
-  pattern,
-  currencyName,
-  left,
-}: Pick<InvoiceState, 'lines' | 'accountLines' | 'pattern' | 'currencyName'> &
-  Partial<Pick<InvoiceState, 'left'>>): InvoiceTotals<GridLine> =>
-  computeInvoiceTotals(lines, accountLinesToSend(accountLines), pattern ?? undefined, {
-    decimals: decimalsOf(currencyName),
-    left: left && leftFor(lines.map(asSold), left),
-  });
+type Amounts = Pick<InvoiceState, 'lines' | 'accountLines' | 'pattern' | 'currencyName'> &
+  Partial<Pick<InvoiceState, 'left'>>;
+
+/** How its amounts are rounded. */
+export const moneyOf = ({ lines, currencyName, left }: Omit<Amounts, 'accountLines' | 'pattern'>) => ({
+  decimals: decimalsOf(currencyName),
+  left: left && leftFor(lines.map(asSold), left),
+});
+
+export const totalsOf = (form: Amounts): InvoiceTotals<GridLine> =>
+  computeInvoiceTotals(
+    form.lines,
+    accountLinesToSend(form.accountLines),
+    form.pattern ?? undefined,
+    moneyOf(form),
+  );
 
 const numberIn = (label: string): string => label.split('-')[0]!.trim();
 

@@ -250,11 +250,8 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   );
   useHostEvent('onInvoiceOpenRequested', (wanted) => {
     if (traits.orders && wanted[traits.orders.request]) return void orders.open(wanted);
-    if (wanted.patternId) {
-      return void shown.startNew(() => ownPattern.read(wanted.patternId));
-    }
-    const { invoiceId: id, invoiceNumber: number, invoicePosition } = wanted;
-    if (!id && !number && !invoicePosition) return;
+    const { invoiceId: id, invoiceNumber: number, invoicePosition, patternId } = wanted;
+    if (patternId || !(id || number || invoicePosition)) return void pattern.startNew(patternId);
     void shown.open({ id, number, position: Number(invoicePosition) || undefined });
   });
 

@@ -148,14 +148,13 @@ export function useOperation(): OperationWork {
   // ── patterns and currency ──────────────────────────────────────────────────────────────────────────────────
 
   /** The given pattern stands for its own side alone; the other one keeps the pattern that it has. */
-  const takePatterns = async (patternId = '') => {
+  const takePatterns = async (patternId = '', { input, output } = ownPatterns.current) => {
     const answer = await ask('getDocumentPatterns');
     if (!answer.ok) return;
     const { patterns } = answer.settings;
     const given = patterns.find(({ id }) => patternId !== '' && id === patternId);
     const find = (type: DocumentPatternType, known: DocumentPattern | null) =>
       patternOf(patterns, type, given?.documentType === type ? patternId : known?.isSystem ? '' : known?.id);
-    const { input, output } = ownPatterns.current;
     ownPatterns.current = { input: find('rawMaterialsOut', input), output: find('readyProductIn', output) };
     setPatterns(patterns);
   };
@@ -176,8 +175,9 @@ export function useOperation(): OperationWork {
 
   useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {
     const names = Object.values(wanted).some(Boolean);
-    const prepare = async () => void (patternId && (await takePatterns(patternId)));
-    void (names ? prepare().then(() => shown.open(toDocumentTarget(wanted))) : shown.startNew(prepare));
+    const prepare = () => takePatterns(patternId, patternId ? undefined : { input: null, output: null });
+    if (names) void shown.open(toDocumentTarget(wanted));
+    else void (patternId ? shown.startNew(prepare) : shown.startAsked(prepare));
   });
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────

@@ -119,7 +119,10 @@ export function useTransfer(): TransferWork {
   useEffect(() => void start(), []);
   useChangedCurrencies(takeCurrencies);
 
-  useHostEvent('onDocumentOpenRequested', (wanted) => void shown.open(toDocumentTarget(wanted)));
+  useHostEvent('onDocumentOpenRequested', (wanted) => {
+    const names = Object.values(wanted).some(Boolean);
+    void (names ? shown.open(toDocumentTarget(wanted)) : shown.startAsked());
+  });
 
   // ── materials ──────────────────────────────────────────────────────────────────────────────────────────────
 

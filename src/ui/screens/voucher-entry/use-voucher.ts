@@ -328,9 +328,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   // ── other windows ──────────────────────────────────────────────────────────────────────────────────────────
 
   useHostEvent('onEntryOpenRequested', ({ entryId: id, entryNumber: number, patternId }) => {
-    const prepare = async () => void (patternId && (await ownPattern.read(patternId)));
-    if (id || number) void prepare().then(() => shown.open({ id, number }));
-    else void shown.startNew(prepare);
+    if (id || number) void shown.open({ id, number });
+    else void pattern.startNew(patternId);
   });
   useHostEvent('onJournalEntriesChanged', ({ action, sourceType, sourceId }) => {
     if (kind !== 'journal' || latest().working) return;
