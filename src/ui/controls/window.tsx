@@ -5,6 +5,7 @@ import { bridge } from '../bridge.ts';
 import { BrandMark } from './brand-mark.tsx';
 import { Icon, type IconName } from './icon.tsx';
 import { pressByKey } from './press-by-key.ts';
+import { FailureText } from './status.tsx';
 
 interface WindowControlsProps {
   /** Instead of closing the window. */
@@ -97,6 +98,8 @@ function useWindowKeys() {
 
 export interface WindowProps extends WindowControlsProps {
   title: string;
+  /** Which record it shows. */
+  subject?: string;
   icon?: IconName;
   /** The program's name stands before the title. */
   isBranded?: boolean;
@@ -111,7 +114,17 @@ export interface WindowProps extends WindowControlsProps {
 }
 
 export function Window(props: WindowProps) {
-  const { title, icon, isBranded, backdrop = 'dialog', end, isLeaving, children, ...controls } = props;
+  const {
+    title,
+    subject,
+    icon,
+    isBranded,
+    backdrop = 'dialog',
+    end,
+    isLeaving,
+    children,
+    ...controls
+  } = props;
   const isActive = useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
   const frame = useWindowKeys();
   return (
@@ -133,6 +146,12 @@ export function Window(props: WindowProps) {
             </>
           )}
           {title}
+          {subject && (
+            <>
+              {' '}
+              <span className="quiet">|</span> <FailureText text={subject} />
+            </>
+          )}
         </h1>
         <div className="titlebar__end" onMouseDown={(event) => event.preventDefault()}>
           {end}

@@ -15,7 +15,7 @@ import {
 const blank = { party: '', rate: '1', notes: '' };
 type Form = typeof blank;
 const record = (party: string, updatedAt = '1', id = '3') => ({
-  identity: { id, number: `SI-${id}`, updatedAt },
+  identity: { id, number: `SI-${id}`, updatedAt, name: `SI-${id}` },
   form: { ...blank, party },
   position: 2,
   count: 5,
@@ -53,7 +53,8 @@ test('a field that says the same again has not been typed into', () => {
 
 const follow = (state: DocumentState<Form>, found: ReturnType<typeof record> | null, isChanged = false) =>
   followed(state, found ?? { identity: null, form: blank, position: 5, count: 4 }, {
-    ...{ isChanged, signature: (form: Form) => JSON.stringify(form), name: found?.identity.number ?? '' },
+    isChanged,
+    signature: (form: Form) => JSON.stringify(form),
   });
 
 test.each<[string, DocumentState<Form>, Partial<DocumentState<Form>>]>([

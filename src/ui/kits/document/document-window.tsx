@@ -109,6 +109,18 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
     });
   }, [isNew, showing]);
 
+  // After its correction, and in the place of a deleted one, a document has the cursor nowhere: what is typed on without a look
+  // would land in it. Enter begins a new one. Passive, for the button that has ended its work gives the cursor back first.
+  const { done } = shown;
+  const waitAtNew = useEffectEvent(() => {
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLInputElement && !body.current?.contains(activeElement)) return;
+    body.current?.parentElement?.querySelector<HTMLElement>('[aria-keyshortcuts="Control+N"]')?.focus();
+  });
+  useEffect(() => {
+    if (done) waitAtNew();
+  }, [done]);
+
   // A record on its way takes no keys: they would be typed into the one that goes.
   const isBusy = working !== null;
   const refuse = (event: SyntheticEvent) => {
@@ -118,7 +130,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   };
   return (
     <>
-      <Window title={title} backdrop="document" onClose={onClose}>
+      <Window title={title} subject={shown.name} backdrop="document" onClose={onClose}>
         <div className="commandbar commandbar--document" {...wayToLines}>
           <div className="commandbar__group">
             <Button

@@ -88,6 +88,7 @@ export function useOpening(): OpeningWork {
       toForm: (entry) => openingState(entry, ownPattern.latest(), baseCurrency.current),
       signature: signatureOf,
       dayOf: ({ entryDate }) => entryDate,
+      isFor: ({ warehouseName }) => warehouseName,
       follows: ['beginning-inventory'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),

@@ -122,6 +122,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
         invoiceState(invoice, ownPattern.latest(), traits.isCustomerSide, cashOfCompany.current),
       signature: signatureOf,
       dayOf: ({ invoiceDate }) => invoiceDate,
+      isFor: ({ supplier }) => supplier,
       follows: [traits.notice],
       confirmLeave: async () => (await bridge().confirmUnsavedInvoiceLeave?.())?.action === 'discard',
       settle: async () => {

@@ -79,6 +79,7 @@ export function useModel(): ModelWork {
       blank: blankModel,
       toForm: modelState,
       signature: signatureOf,
+      isFor: ({ bomName }) => bomName,
       follows: ['manufacturing-bom'],
       confirmLeave: askToLeave,
       settle: async () => {

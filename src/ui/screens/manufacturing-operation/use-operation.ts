@@ -97,6 +97,7 @@ export function useOperation(): OperationWork {
       toForm: operationState,
       signature: signatureOf,
       dayOf: ({ operationDate }) => operationDate,
+      isFor: ({ produced }) => produced.find(isFilled)?.item ?? '',
       follows: ['manufacturing-operation'],
       confirmLeave: askToLeave,
       settle: async () => {

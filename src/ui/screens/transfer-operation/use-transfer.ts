@@ -75,6 +75,7 @@ export function useTransfer(): TransferWork {
       toForm: (transfer) => transferState(transfer, baseCurrency.current),
       signature: signatureOf,
       dayOf: ({ operationDate }) => operationDate,
+      isFor: ({ toWarehouseName }) => toWarehouseName,
       follows: ['transfer-operation'],
       confirmLeave: askToLeave,
       settle: async () => grid.current?.settle(),

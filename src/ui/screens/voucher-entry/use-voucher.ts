@@ -107,6 +107,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       toForm: (record) => voucherState(record, ownPattern.latest(), cash),
       signature: signatureOf,
       dayOf: ({ entryDate }) => entryDate,
+      isFor: ({ lines }) => lines.find((line) => isComplete(line, cash?.side))?.account ?? '',
       follows: followed[kind] ?? ['journal-entry'],
       confirmLeave: askToLeave,
       settle: async () => {
