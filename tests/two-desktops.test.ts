@@ -197,7 +197,7 @@ test('a document that the other desktop has deleted is kept as a new one', async
   const { id, page, field } = await showSaved(sale);
   await field.fill('كتبته أنا');
   expect(await one!.ask('deleteSalesInvoice', id)).toMatchObject({ ok: true });
-  await page.getByRole('status').getByText('حذف مستخدم آخر هذا المستند').waitFor({ timeout: 15_000 });
+  await page.getByRole('status').getByText('حذف مستخدم آخر SI-').waitFor({ timeout: 15_000 });
   await pressSave(page);
   await shot('deleted');
   await page.getByRole('alertdialog').getByRole('button', { name: 'نسخة جديدة' }).click();

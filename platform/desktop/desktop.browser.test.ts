@@ -164,6 +164,24 @@ async function open2(route: string, options = {}) {
   return { window, frame: await pageOf(surface, window) };
 }
 
+it('tells a page that a field was left when another one gets the keyboard, not when another window does', async () => {
+  const { frame } = await open2('one');
+  await frame.evaluate(() => {
+    addEventListener('focusout', ({ target }) => ((target as HTMLInputElement).value += ' left'));
+  });
+  const first = frame.locator('input').first();
+  await first.focus();
+  await surface.keyboard.type('25');
+  const other = await open2('other');
+  await surface.keyboard.type('x');
+  other.window.close();
+  await shortly();
+  await surface.keyboard.type('000');
+  expect(await first.inputValue()).toBe('25000');
+  await frame.locator('#second').click();
+  expect(await first.inputValue()).toBe('25000 left');
+});
+
 it('returns to the same field and caret, also where the page selects on focus', async () => {
   const { window, frame } = await open2('one');
   await frame.evaluate(() =>

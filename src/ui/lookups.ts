@@ -13,10 +13,14 @@ import { readSearchParam } from './window-params.ts';
 /** What a picker or directory searches: at first its address says so, then whoever calls the open window again. */
 export function useLookupSearch(
   windowName: LookupRoute,
+  /** Another window looks for something, wherever this one stands. */
+  onAsked?: () => void,
 ): [search: string, setSearch: (search: string) => void] {
   const [search, setSearch] = useState(readSearchParam);
   useHostEvent('onLookupSearchRequested', (request) => {
-    if (request.window === windowName) setSearch(String(request.search ?? ''));
+    if (request.window !== windowName) return;
+    setSearch(String(request.search ?? ''));
+    if (request.search) onAsked?.();
   });
   return [search, setSearch];
 }

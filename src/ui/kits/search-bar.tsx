@@ -13,6 +13,8 @@ interface SearchInputProps {
   onDown?: () => boolean;
   /** A button and Escape empty it. */
   canClear?: boolean;
+  /** The window is there to find something: letters typed on its results begin another search, and who has added a card there goes on with it. */
+  isAlways?: boolean;
 }
 
 export const SearchBar = ({ children, ...search }: SearchInputProps & { children?: ReactNode }) => (
@@ -23,7 +25,15 @@ export const SearchBar = ({ children, ...search }: SearchInputProps & { children
 );
 
 export function SearchInput(props: SearchInputProps) {
-  const { search, onSearch, placeholder = 'بحث', onEnter, onDown, canClear = false } = props;
+  const {
+    search,
+    onSearch,
+    placeholder = 'بحث',
+    onEnter,
+    onDown,
+    canClear = false,
+    isAlways = false,
+  } = props;
   const input = useRef<HTMLInputElement>(null);
   /** Another text has been given by a window that asks for something: typing replaces it. */
   const typed = useRef<string | null>(null);
@@ -33,6 +43,26 @@ export function SearchInput(props: SearchInputProps) {
     input.current?.focus();
     input.current?.select();
   }, [search]);
+  useEffect(() => {
+    if (!isAlways) return undefined;
+    const start = () => {
+      input.current?.focus();
+      input.current?.select();
+    };
+    const takeLetter = ({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent) => {
+      const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
+      if (isLetter && target instanceof Element && target.matches('table, [role="tree"], body')) start();
+    };
+    const comeBack = () => {
+      if (document.activeElement?.matches('.commandbar [aria-keyshortcuts="Control+N"]')) start();
+    };
+    addEventListener('keydown', takeLetter);
+    addEventListener('focus', comeBack);
+    return () => {
+      removeEventListener('keydown', takeLetter);
+      removeEventListener('focus', comeBack);
+    };
+  }, [isAlways]);
   const isGoingDown = useRef(false);
   const goDown = () => {
     isGoingDown.current = onDown?.() === false;

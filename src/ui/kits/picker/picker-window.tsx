@@ -42,11 +42,16 @@ export function PickerWindow<Item extends { id: number | string }>(props: Picker
     <Window title={title} onClose={onClose}>
       <SearchBar
         search={text}
-        onSearch={setText}
+        onSearch={(typed) => {
+          setText(typed);
+          setSelectedId(null); // marked among what another text has found
+        }}
+        isAlways
         placeholder={placeholder}
         onEnter={() => {
-          const isChosen = selected && findInList(list.items, text, searched).includes(selected);
-          const meant = isChosen ? selected : findMeantInList(list.items, text, searched);
+          const found = findInList(list.items, text, searched);
+          const listed = selected && found.includes(selected) ? selected : found.length === 1 && found[0];
+          const meant = listed || findMeantInList(list.items, text, searched);
           if (meant) onTake(meant);
         }}
         onDown={() => {

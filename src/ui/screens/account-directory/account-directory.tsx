@@ -36,8 +36,8 @@ export function AccountDirectory({ onClose }: ScreenProps) {
   const { list, nodes } = useAccounts();
   const [expanded, toggle, closeAll] = useExpanded();
   const { partyType, title: givenTitle } = useRequestedParties((partyType) => partyType && closeAll());
-  const search = useLookupSearch('account-directory');
   const [folderId, setFolderId] = useState('');
+  const search = useLookupSearch('account-directory', () => setFolderId(''));
   const [selectedId, setSelectedId] = useState('');
   const [menu, setMenu] = useState<{ node: AccountNode; at: Point } | null>(null);
   const [isDeleting, setDeleting] = useState(false);

@@ -1,4 +1,4 @@
-/** Hands an account back to the window that asked. A search that only one account meets chooses it by itself. */
+/** Hands an account back to the window that asked. The text that it was opened with chooses the only account that it meets. */
 
 import { useCallback, useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { accountLabel, accountNameNumberLabel, matchesPartyType } from '../../../shared/accounts/accounts.ts';
@@ -23,7 +23,7 @@ const titles: Record<string, string> = {
   customer: 'اختيار عميل',
 };
 
-/** Leaves time to type on, or to see what is being chosen. */
+/** Leaves time to see what is being chosen. */
 const CHOICE_DELAY_MS = 120;
 
 function choose({ account, code, label }: AccountNode): void {
@@ -52,8 +52,11 @@ function Balance({ amount, currencyName }: BalanceProps) {
 export function AccountPicker({ onClose }: ScreenProps) {
   const { list, nodes } = useAccounts();
   const [selectedId, setSelectedId] = useState('');
+  /** He has typed here, or seen several: letters may still come, and a colleague may leave one of two. */
+  const isLeftToClerk = useRef(false);
   // Whoever asks next must not be given what was marked for another window, nor a chart that was read long before.
   const { partyType, newPartyType } = useRequestedParties(() => {
+    isLeftToClerk.current = false;
     setSelectedId('');
     list.read();
   });
@@ -109,20 +112,29 @@ export function AccountPicker({ onClose }: ScreenProps) {
   };
   const chooseFound = useEffectEvent(chooseOnce);
   useEffect(() => {
-    if (!onlyFound) return;
+    if (found.length > 1 && wanted !== '' && !list.isLoading) isLeftToClerk.current = true;
+    if (!onlyFound || isLeftToClerk.current) return;
     const timer = setTimeout(() => chooseFound(wanted, onlyFound), CHOICE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [onlyFound, wanted]);
+  }, [onlyFound, wanted, found, list.isLoading]);
 
   const title = titles[partyType] ?? 'اختيار حساب';
   return (
     <Window title={title} onClose={onClose}>
       <SearchBar
         search={search}
-        onSearch={setSearch}
+        onSearch={(typed) => {
+          isLeftToClerk.current = true;
+          setSearch(typed);
+          setSelectedId(''); // marked among what another text has found
+        }}
+        isAlways
         onEnter={() => {
           if (isFound(selected)) return choose(selected);
-          const meant = findSingleLookupMatch(candidates, search, [({ code }) => code, ({ label }) => label]);
+          const listed = query.trim() === '' ? [] : findNow();
+          const [only] = listed.length === 1 ? listed : [];
+          const meant =
+            only ?? findSingleLookupMatch(candidates, search, [({ code }) => code, ({ label }) => label]);
           if (meant) chooseOnce(search.trim(), meant);
         }}
         onDown={() => {

@@ -61,6 +61,7 @@ async function openEntries(entries: BeginningInventoryEntry[], address = '') {
 }
 
 const status = (page: Page) => page.getByRole('status').first().textContent();
+const title = (page: Page) => page.getByRole('heading', { level: 1 }).textContent();
 const cell = (page: Page, name: string, row = 0) =>
   page.getByRole('region', { name: 'مواد أول المدة' }).getByRole('textbox', { name, exact: true }).nth(row);
 const type = async (page: Page, ...texts: string[]) => {
@@ -97,7 +98,7 @@ test('opening stock is typed by keyboard, by cost or by total', async () => {
 
 test('a refused save puts the cursor where something is missing, and typed lines are not left unasked', async () => {
   const { page } = await openEntries([stored(1, 2), stored(2, 1)], '&documentId=1');
-  await expect.poll(() => status(page)).toBe('BI-0001');
+  await expect.poll(() => title(page)).toContain('BI-0001');
   await cell(page, 'المادة', 2).click();
   await type(page, '1', '3');
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
@@ -118,7 +119,7 @@ test('on paper each word of many columns can be found, and the second copy says 
   const more = ['unit', 'gift', 'discountPercent', 'expiryDate', 'itemTaxNet'];
   entry.patternSnapshot.visibleFields.push(...(more as never[]));
   const { page, requests } = await openEntries([entry], '&documentId=1');
-  await expect.poll(() => status(page)).toBe('BI-0001');
+  await expect.poll(() => title(page)).toContain('BI-0001');
   await page.evaluate(() => (window.print = () => undefined));
   expect((await printPage(page)).texts.join()).not.toContain('نسخة مكررة');
   await page.getByRole('button', { name: 'طباعة' }).click();

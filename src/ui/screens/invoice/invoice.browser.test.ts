@@ -205,7 +205,7 @@ test('slips of the keyboard do no harm: Enter once too often, a save too early, 
   await expect.poll(() => saved()?.paymentType).toBe('آجل');
 });
 
-test('a corrected invoice keeps its cursor when the clerk comes back to it from another window', async () => {
+test('what is typed on after a correction changes nothing, and Enter begins the next invoice', async () => {
   const { page, saved } = await openInvoices([stored(1, 'بقالة الندى'), stored(2, 'بقالة الندى')]);
   const box = page.getByRole('textbox', { name: 'رقم السجل' });
   await expect.poll(() => box.inputValue()).toBe('3');
@@ -215,17 +215,16 @@ test('a corrected invoice keeps its cursor when the clerk comes back to it from 
   await cell(page, 'الكمية').click();
   await page.keyboard.type('5');
   await page.keyboard.press('Control+s');
-  await page.getByRole('alertdialog').waitFor();
+  await page.getByRole('alertdialog').getByText('SI-0002 · بقالة الندى').waitFor();
   await page.keyboard.press('Enter');
   await expect.poll(() => saved()?.rows[0]?.quantity).toBe('5.00');
   await expect.poll(() => status(page)).toBe('تم التعديل SI-0002');
   // The test's host has stored another quantity: what is read now differs from what was typed.
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
-  expect(await hasCursor(cell(page, 'الكمية'))).toBe(true);
-
-  // And goes on to the next new one.
-  await page.keyboard.press('Control+n');
+  expect(await hasCursor(page.getByRole('button', { name: 'جديد' }))).toBe(true);
+  await page.keyboard.type('11');
+  await page.keyboard.press('Enter');
   await expect.poll(() => box.inputValue()).toBe('3');
   expect(await hasCursor(page.getByRole('textbox', { name: 'العميل' }))).toBe(true);
   await type(page, 'ندى', '1', '2');
@@ -952,4 +951,41 @@ test('an invoice in which nothing is typed follows its pattern, and one that is 
   await setTax(15);
   await confirm(page);
   await expect.poll(() => saved()?.taxRate).toBe(10);
+});
+
+test('in the place of a deleted invoice stands another one, which says so and takes no keys', async () => {
+  const invoices = [stored(1, 'أ'), stored(2, 'ب'), stored(3, 'ج')];
+  const { page, emit } = await openInvoices(invoices, '&invoiceId=1', 1000, {
+    deleteSalesInvoice: () => {
+      invoices.shift();
+      return { ok: true, invoice: { invoiceNumber: 'SI-0001', count: 2 } } as never;
+    },
+  });
+  const title = () => page.getByRole('heading', { level: 1 }).textContent();
+  const isAtNew = () => hasCursor(page.getByRole('button', { name: 'جديد' }));
+  await expect.poll(title).toContain('SI-0001');
+  await page.getByRole('button', { name: 'حذف', exact: true }).click();
+  await page.getByRole('alertdialog').getByText('SI-0001 · أ').waitFor();
+  await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
+  await expect.poll(title).toContain('SI-0002');
+  expect(await status(page)).toBe('تم حذف SI-0001');
+  await expect.poll(isAtNew).toBe(true);
+
+  await cell(page, 'الكمية').click();
+  invoices.shift();
+  await emit('onAccountingDocumentsChanged', {
+    ...{ documentType: 'sales-invoice', database: 'MorDb001', documentId: 2, action: 'delete' },
+  });
+  await expect.poll(title).toContain('SI-0003');
+  expect(await status(page)).toBe('حذف مستخدم آخر SI-0002');
+  await expect.poll(isAtNew).toBe(true);
+
+  await cell(page, 'الكمية').click();
+  await emit('onInvoiceOpenRequested', {});
+  await expect.poll(title).not.toContain('SI-');
+  await cell(page, 'المادة').click();
+  await type(page, '11', '2');
+  await emit('onInvoiceOpenRequested', {});
+  await page.waitForTimeout(100);
+  expect(await cell(page, 'الكمية').inputValue()).toBe('2.00');
 });

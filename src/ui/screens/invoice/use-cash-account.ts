@@ -53,7 +53,7 @@ export function useCashAccount(
     return true;
   };
   const completeName = useEffectEvent(() => {
-    if (latest().form.cashAccount) noteLookup(resolve());
+    if (latest().form.cashAccount) void noteLookup(resolve());
   });
   const { shown } = latest();
   useEffect(() => completeName(), [shown, form.pattern]);

@@ -134,7 +134,8 @@ test('a model is typed by keyboard, and stays in its card', async () => {
 
 test('the card finds models by number, name and product, and deletes the shown one', async () => {
   const { page, requests, emit } = await openCard('&bomId=8');
-  await expect.poll(() => status(page).textContent()).toBe('BOM-8');
+  const title = page.getByRole('heading', { level: 1 });
+  await expect.poll(() => title.textContent()).toContain('BOM-8');
   if (process.env.SHOTS) {
     await page.screenshot({ path: `${process.env.SHOTS}/bom-card.png` });
     await page.setViewportSize({ width: 1366, height: 768 });

@@ -88,6 +88,7 @@ async function openOperations(address = '', stored: ManufacturingOperation[] = [
 }
 
 const status = (page: Page) => page.getByRole('status').first().textContent();
+const title = (page: Page) => page.getByRole('heading', { level: 1 }).textContent();
 const cell = (page: Page, grid: string, name: string, row = 0) =>
   page.getByRole('region', { name: grid }).getByRole('textbox', { name, exact: true }).nth(row);
 const type = async (page: Page, ...texts: string[]) => {
@@ -190,7 +191,7 @@ test('a stored operation shows what it cost, and all its words on paper', async 
     ...{ bomId: 8, plannedCost: '200' },
   });
   const { page, saved } = await openOperations('&documentId=27', [stored]);
-  await expect.poll(() => status(page)).toBe('MF-0027');
+  await expect.poll(() => title(page)).toContain('MF-0027');
   const summary = page.getByRole('region', { name: 'ملخص عملية التصنيع' });
   await expect.poll(() => summary.textContent()).toContain('انحراف التكلفة 21.35');
   await expect

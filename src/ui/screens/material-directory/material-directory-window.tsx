@@ -90,8 +90,8 @@ async function removeNode(node: MaterialNode): Promise<boolean> {
 export default function MaterialDirectoryWindow({ onClose }: ScreenProps) {
   const { tree, list } = useMaterialTree();
   const [expanded, toggle] = useExpanded();
-  const search = useLookupSearch('material-directory');
   const [folderKey, setFolderKey] = useState('');
+  const search = useLookupSearch('material-directory', () => setFolderKey(''));
   const [selectedKey, setSelectedKey] = useState('');
   const [menu, setMenu] = useState<{ node: MaterialNode; at: Point } | null>(null);
   const [isDeleting, setDeleting] = useState(false);

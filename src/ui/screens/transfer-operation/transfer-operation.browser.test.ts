@@ -67,6 +67,7 @@ async function openTransfers(address = '') {
 }
 
 const status = (page: Page) => page.getByRole('status').first().textContent();
+const title = (page: Page) => page.getByRole('heading', { level: 1 }).textContent();
 const cell = (page: Page, name: string, row = 0) =>
   page.getByRole('region', { name: 'مواد المناقلة' }).getByRole('textbox', { name, exact: true }).nth(row);
 
@@ -104,7 +105,7 @@ test('a transfer is typed by keyboard, and the next one follows', async () => {
 
 test('a stored transfer keeps its rates, and stays after it was changed and printed', async () => {
   const { page, saved, requests } = await openTransfers('&documentId=7');
-  await expect.poll(() => status(page)).toBe('TR-0007');
+  await expect.poll(() => title(page)).toContain('TR-0007');
   const { texts } = await printPage(page);
   for (const text of [
     'عملية مناقلة',
@@ -144,7 +145,7 @@ test('a picker that one record has asked for leaves the next one alone', async (
   await from.press('Enter');
   await expect.poll(() => requests.at(-1)?.name).toBe('openWarehousePickerWindow');
   await emit('onDocumentOpenRequested', { documentId: '7' });
-  await expect.poll(() => status(page)).toBe('TR-0007');
+  await expect.poll(() => title(page)).toContain('TR-0007');
   await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });
   await page.getByRole('textbox', { name: 'إلى المستودع' }).click();
   expect(await from.inputValue()).toBe(stored.fromWarehouseName);

@@ -109,6 +109,7 @@ async function openEntries(
 }
 
 const status = (page: Page) => page.getByRole('status').first().textContent();
+const title = (page: Page) => page.getByRole('heading', { level: 1 }).textContent();
 const cell = (page: Page, name: string, line = 0) =>
   page.getByRole('table').getByRole('textbox', { name, exact: true }).nth(line);
 const type = async (page: Page, ...texts: string[]) => {
@@ -223,13 +224,13 @@ test('no digit of a long amount is cut off, stored or typed', async () => {
 test('the journal begins with the opening entries, which are changed elsewhere', async () => {
   const { page, requests } = await openEntries('journal-entry&entryId=opening:7', [stored(1), stored(2)]);
   const position = page.getByRole('textbox', { name: 'رقم السجل' });
-  await expect.poll(() => status(page)).toBe('قيد افتتاحي JE-0007 — للعرض فقط');
+  await expect.poll(() => title(page)).toContain('قيد افتتاحي JE-0007 — للعرض فقط');
   expect(await position.inputValue()).toBe('1');
   await page.getByRole('button', { name: 'أصل' }).click();
   const argument = { entryId: 7, entryNumber: 'JE-0007' };
   await expect.poll(() => requests.at(-1)).toEqual({ name: 'openOpeningEntryWindow', argument });
   await page.getByRole('button', { name: 'التالي', exact: true }).click();
-  await expect.poll(() => status(page)).toBe('JE-0001');
+  await expect.poll(() => title(page)).toContain('JE-0001');
   expect(await position.inputValue()).toBe('2');
   expect(await findAccessibilityFaults(page)).toEqual([]);
 });
@@ -246,7 +247,7 @@ test('the journal follows what other windows save, unless something is typed', a
     sourceType: 'payment_voucher',
   };
   await emit('onJournalEntriesChanged', notice);
-  await expect.poll(() => status(page)).toBe('سند دفع PV-0002 — للعرض فقط');
+  await expect.poll(() => title(page)).toContain('سند دفع PV-0002 — للعرض فقط');
   expect(await page.getByRole('button', { name: 'حفظ', exact: true }).isDisabled()).toBe(true);
   await page.getByRole('button', { name: 'أصل' }).click();
   await expect
