@@ -5,6 +5,9 @@ import { accountingAutoPostingLines, accountingAutoPostings } from '../schema/ac
 import { accountCards } from '../schema/accounts.ts';
 import { namesParty } from '../schema/card-references.ts';
 import { accountLabel } from '../shared/accounts/accounts.ts';
+import { voucherCashAccountSettingKeys } from '../settings/account-settings.ts';
+import type { PatternAccountSlot } from '../shared/documents/document-patterns.ts';
+import { DOCUMENTS } from '../shared/documents/posting-rules.ts';
 import { ACCOUNT_DELETE_REFERENCE_ERROR } from '../shared/documents/stored-references.ts';
 import { storedNumber } from '../shared/numbers.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
@@ -93,11 +96,32 @@ export function settingReferencesAccount(
   );
 }
 
-/** An invoice keeps the accounts of its pattern and its cash account in a text: its entry alone names them by their ids. */
+/** An invoice keeps the accounts of its pattern and its cash account in a text: its entry names them by their ids. */
 const entriesOfInvoices: CardReference = {
   ...{ table: accountingAutoPostingLines.name, id: 'account_id', text: null },
   ...{ documents: accountingAutoPostings.name, holdsBack: true },
 };
+
+/** Entries can be deleted, and are made again: until then the texts of their invoices are all that is known. */
+async function isNamedByUnpostedInvoice(client: SqlServerClient, account: AccountName): Promise<boolean> {
+  const slots = (slot: PatternAccountSlot) =>
+    [String(account.id), accountLabel(account)].map((text) => `"${slot}":${JSON.stringify(text)}`);
+  for (const { tableName, sourceType } of DOCUMENTS) {
+    const { rows } = await client.query(
+      `SELECT TOP (1) 1 AS found FROM ${tableName} AS d
+       WHERE NOT EXISTS (SELECT 1 FROM ${accountingAutoPostings.name} AS p WHERE p.source_type = $1 AND p.source_id = d.id)
+         AND (CHARINDEX($2, d.pattern_snapshot) > 0 OR CHARINDEX($3, d.pattern_snapshot) > 0
+           OR ((CHARINDEX($4, d.pattern_snapshot) > 0 OR CHARINDEX($5, d.pattern_snapshot) > 0)
+             AND (COALESCE(d.payment_type, N'') IN (N'', N'cash') OR d.payment_type LIKE N'%نقد%')))`,
+      [sourceType, ...slots('main'), ...slots('cash')],
+    );
+    if (rows.length) return true;
+  }
+  return false;
+}
+
+/** What a voucher proposes next: the account that was chosen last, whether or not the voucher was saved. */
+const REMEMBERED_CHOICES: readonly string[] = Object.values(voucherCashAccountSettingKeys);
 
 export async function assertAccountCanBeDeleted(
   client: SqlServerClient,
@@ -106,14 +130,20 @@ export async function assertAccountCanBeDeleted(
   const { id } = account;
   const name = cleanText(account.accountName);
   const names = [name, accountLabel(account)];
-  const settings = await readSettings(client);
+  const settings = (await readSettings(client)).filter((setting) =>
+    settingReferencesAccount(setting.setting_value, id, names),
+  );
   const isUsed =
-    settings.some((setting) => settingReferencesAccount(setting.setting_value, id, names)) ||
+    settings.some(({ setting_key }) => !REMEMBERED_CHOICES.includes(setting_key)) ||
     (await findReference(client, partyNames, { id, texts: [name] })) ||
     (await findReference(client, [...accountLabels, entriesOfInvoices], { id, texts: names })) ||
+    (await isNamedByUnpostedInvoice(client, account)) ||
     (await hasChildren(client, name));
   if (isUsed) throw new Error(ACCOUNT_DELETE_REFERENCE_ERROR);
   await assertNoPatternProposes(client, 'الحساب', id, ({ accountIds }) => Object.values(accountIds));
+  await client.query('DELETE FROM app_settings WHERE setting_key = ANY($1::text[])', [
+    settings.map(({ setting_key }) => setting_key),
+  ]);
 }
 
 async function hasChildren(client: SqlServerClient, accountName: string): Promise<boolean> {

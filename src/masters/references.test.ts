@@ -178,6 +178,33 @@ test('a new name that differs in the case of letters alone is written too', asyn
   expect(await company.query(invoices, [account.id])).toEqual([{ customer_name: 'ACME' }]);
 });
 
+test('an account that was only chosen for the next receipt may go, and the choice with it', async () => {
+  const { id, accountNumber } = await saveAccount({ accountNumber: '13107', accountName: 'صندوق الوردية' });
+  const setting = {
+    setting_key: 'receipt_voucher_cash_account',
+    setting_value: JSON.stringify({ accountId: id }),
+  };
+  await insert('app_settings', setting);
+  expect(await deleteAccountCard(id)).toEqual({ accountNumber });
+  expect(await company.query('SELECT * FROM app_settings')).toEqual([]);
+});
+
+test.each([
+  ['the cash account of a cash sale', { accounts: { cash: '13108 - صندوق' } }, 'نقدي', true],
+  ['by its id', { accountIds: { cash: 'id' } }, 'نقدي', true],
+  ['the cash account of a sale on credit', { accountIds: { cash: 'id' } }, 'آجل', false],
+  ['the account of the sale', { accountIds: { main: 'id' } }, 'آجل', true],
+])('an account whose entry was deleted, %s', async (_name, snapshot, payment_type, stays) => {
+  const account = await saveAccount({ accountNumber: '13108', accountName: 'صندوق' });
+  const pattern_snapshot = JSON.stringify(snapshot).replace('"id"', `"${account.id}"`);
+  await insert('sales_invoices', { pattern_snapshot, payment_type });
+  const deleting = deleteAccountCard(account.id);
+  if (stays) await expect(deleting).rejects.toThrow(ACCOUNT_DELETE_REFERENCE_ERROR);
+  else await deleting;
+  await company.query('DELETE FROM sales_invoices WHERE pattern_snapshot = $1', [pattern_snapshot]);
+  if (stays) await deleteAccountCard(account.id);
+});
+
 test('an account that a setting names stays', async () => {
   const { id, accountNumber } = await saveAccount({ accountNumber: '121999', accountName: 'حساب مستخدم' });
   for (const setting of [{ accountId: id }, { accountName: `${accountNumber} - حساب مستخدم` }]) {

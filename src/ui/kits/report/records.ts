@@ -6,10 +6,12 @@ import type {
   MaterialPickerSelection,
 } from '../../../contract/application.ts';
 import { accountLabel, accountNameNumberLabel, matchesPartyType } from '../../../shared/accounts/accounts.ts';
+import { normalizeKey } from '../../../shared/lookup.ts';
 import { materialLabel } from '../../../shared/stock/materials.ts';
+import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
 import { pick } from '../../pick.ts';
-import { replyOf } from '../replies.ts';
+import { replyOf, type Reply } from '../replies.ts';
 import type { CriterionForm } from './criterion.tsx';
 
 type Account = AccountPickerSelection;
@@ -77,8 +79,28 @@ type Group = MaterialGroupPickerSelection;
 const groupLabel = ({ groupNumber, groupName }: Group) =>
   [groupNumber, groupName].filter(Boolean).join(' - ');
 
+/** Those of the cards, and what materials name besides: a group may be typed on a material without having a card. */
+async function listGroups(): Promise<Reply<readonly Group[]>> {
+  const [groups, materials] = await Promise.all([
+    replyOf(ask('listMaterialGroups'), 'groups'),
+    replyOf(ask('listMaterialCards'), 'materials'),
+  ]);
+  const known = new Set(groups.value?.map(({ groupName }) => normalizeKey(groupName)));
+  const named = new Map(
+    materials.value?.map(({ groupName }) => [normalizeKey(groupName), cleanText(groupName)]),
+  );
+  const others = [...named].filter(([key]) => key !== '' && !known.has(key));
+  return {
+    ...groups,
+    value: [
+      ...(groups.value ?? []),
+      ...others.map(([, groupName]) => ({ id: 0, groupNumber: '', groupName })),
+    ],
+  };
+}
+
 export const groupCriterion: CriterionForm<Group> = {
-  list: () => replyOf(ask('listMaterialGroups'), 'groups'),
+  list: listGroups,
   pick: (search) => pick('material-group-picker', { search }),
   label: groupLabel,
   names: ({ groupName, groupNumber }) => [groupName, groupNumber],

@@ -122,7 +122,14 @@ export function CurrencyList({ onClose }: ScreenProps) {
     if (!isSaving) void load();
   });
 
-  /** The first refusal stops: what was saved before it stays, and is sent again unchanged. */
+  /** Sent again after a refusal, a new one would be refused as being there already. */
+  const takeSaved = (rowId: number, saved: Currency) => {
+    read.current = [...read.current.filter(({ id }) => id !== saved.id), saved];
+    latest.current = latest.current.map((row) => (row.id === rowId ? { ...row, ...saved } : row));
+    setRows(latest.current);
+  };
+
+  /** The first refusal stops: what was saved before it stays. */
   const save = async () => {
     await grid.current?.settle();
     const mistyped = findMistyped(latest.current);
@@ -138,8 +145,13 @@ export function CurrencyList({ onClose }: ScreenProps) {
     setStatus({ state: 'saving' });
     for (const { id, ...row } of changed) {
       const answer = await ask('saveCurrency', { ...row, id: id < 0 ? null : id });
-      if (answer.ok) continue;
-      return setStatus({ state: 'error', message: describeFailure(answer.error, 'تعذر حفظ أسعار العملات') });
+      if (!answer.ok) {
+        return setStatus({
+          state: 'error',
+          message: describeFailure(answer.error, 'تعذر حفظ أسعار العملات'),
+        });
+      }
+      takeSaved(id, answer.currency);
     }
     onClose();
   };

@@ -54,6 +54,38 @@ test('a new row takes its currency from the picker, and needs a name', async () 
   expect(await page.getByLabel('العملة 3', { exact: true }).inputValue()).toBe('EUR');
 });
 
+test('a new currency that was saved before another one was refused is changed the next time, not added again', async () => {
+  const { page, requests, emit } = await openPage('currency-rates', {
+    listCurrencies: list,
+    saveCurrency: (row) =>
+      row.exchangeRate === ''
+        ? { ok: false, error: 'السعر مطلوب', queued: false, offline: false }
+        : {
+            ...saved,
+            currency: { ...currency(9, row.currencyName, row.rate), exchangeRate: row.exchangeRate ?? '' },
+          },
+  });
+  const addCurrency = async (position: number, name: string, rate: string) => {
+    await page.getByLabel(`العملة ${position}`, { exact: true }).fill(name);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => requests.at(-1)?.name).toBe('openCurrencyPickerWindow');
+    const { rowKey } = requests.at(-1)!.argument as { rowKey: string };
+    await emit('onCurrencySelected', { rowKey, currency: { ...currency(0, name, '1'), englishName: name } });
+    if (rate) await page.getByLabel(`المكافئ ${position}`).fill(rate);
+  };
+  await addCurrency(3, 'EUR', '0.9');
+  await addCurrency(4, 'SAR', '');
+  await page.getByRole('button', { name: 'موافق' }).click();
+  await expect.poll(() => page.getByRole('status').textContent()).toContain('السعر مطلوب');
+  await page.getByLabel('المكافئ 4').fill('3.75');
+  await page.getByRole('button', { name: 'موافق' }).click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  const names = requests.flatMap(({ name, argument }) =>
+    name === 'saveCurrency' ? [(argument as Currency).currencyName] : [],
+  );
+  expect(names).toEqual(['EUR', 'SAR', 'SAR']);
+});
+
 test('a bulletin stores what was typed for its day, with Arabic digits and new currencies', async () => {
   const { page, requests } = await openPage('currency-bulletin', {
     listCurrencies: list,
