@@ -147,6 +147,9 @@ test('a group is renamed with its materials and subgroups, and stays while somet
   await expect(saveMaterialGroup({ ...fine, parentGroupName: fine.groupName })).rejects.toThrow(
     'تابعة لنفسها',
   );
+  await expect(saveMaterialGroup({ ...oils, parentGroupName: 'زيوت فاخرة' })).rejects.toThrow(
+    'لا يمكن إنشاء حلقة داخل دليل المواد',
+  );
   await saveMaterialGroup({ ...oils, groupName: 'دهون' });
 
   expect((await readAll()).map(({ groupName }) => groupName)).toEqual(['دهون', 'عام']);
