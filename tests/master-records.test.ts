@@ -1,6 +1,7 @@
 /** Accounts and warehouses through the whole program: cards, directories and pickers against a real company file. */
 import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AccountCard, CostCenter } from '../src/contract/records.ts';
 import { newCompany } from './desktop.ts';
 import { startProgram, type TestProgram } from './program.ts';
 
@@ -86,4 +87,39 @@ test('an account is entered under another, moved with the picker, and the parent
   await directory.getByRole('button', { name: 'تأكيد الحذف' }).click();
   await directory.getByRole('heading', { name: 'تعذر حذف الحساب' }).waitFor();
   await shot('program-refused');
+});
+
+test('cards typed in a row without a look at the screen are stored as they were meant', async () => {
+  const { keyboard } = program.surface;
+  const names = ['شركة بردى', 'مؤسسة الزهراء', 'معمل القدس', 'سوق 12', 'شركة بردى الحديثة', '7-Star'];
+  await program.ask('openAccountCardWindow', { action: 'new', parentAccountName: 'الموردون' });
+  const findCard = () =>
+    program.surface.frames().find((frame) => decodeURIComponent(frame.url()).includes('=الموردون'));
+  await expect.poll(findCard).toBeDefined();
+  await findCard()!.waitForFunction(() => document.hasFocus());
+  for (const name of names) {
+    await keyboard.type(name, { delay: 40 });
+    for (const key of ['Control+s', 'Enter', 'Control+n']) await keyboard.press(key, { delay: 20 });
+  }
+  const stored = async () => {
+    const { accounts } = (await program.ask('listAccountCards')) as { accounts: AccountCard[] };
+    return accounts.filter(({ partyType }) => partyType === 'supplier').map(({ accountName }) => accountName);
+  };
+  await expect.poll(stored, { timeout: 20_000 }).toEqual(names);
+
+  const centers = ['دمشق', 'حلب', 'حمص', 'درعا'];
+  await program.ask('openCostCenterDirectoryWindow');
+  const directory = await program.window('cost-center-directory');
+  await directory.waitForFunction(() => document.hasFocus());
+  for (const [index, name] of centers.entries()) {
+    await keyboard.type(String(index + 1));
+    await keyboard.press('Tab');
+    await keyboard.type(name, { delay: 40 });
+    await keyboard.press('Control+s');
+  }
+  const storedCenters = async () => {
+    const answer = (await program.ask('listCostCenters')) as { costCenters: CostCenter[] };
+    return answer.costCenters.map(({ centerName }) => centerName);
+  };
+  await expect.poll(storedCenters, { timeout: 20_000 }).toEqual(centers);
 });

@@ -11,10 +11,14 @@ export interface CardNames {
 
 /** The line that stretches a word, and what only tells its direction: nobody sees them, and the server ignores them. */
 const UNSEEN = /[\p{Cf}\u0640]/gu;
+/** Most texts have none of what is left out, and a chart has 20,000. */
+const UNUSUAL = /[\p{Cf}\u0640٠-٩۰-۹٫٬]|\s\s|[^\S ]/u;
 
 /** Two cards of one key can't be told apart by those who read them. Hamza and ta marbuta do tell names apart. */
-export const cardKey = (text: unknown): string =>
-  normalizeKeyText(toLatinDigits(String(text ?? '').replace(UNSEEN, '')));
+export function cardKey(value: unknown): string {
+  const text = normalizeKey(value);
+  return UNUSUAL.test(text) ? normalizeKeyText(toLatinDigits(text.replace(UNSEEN, ''))) : text;
+}
 
 /** Every text that means the card, the surest first. */
 const textsOf = ({ number, name }: CardNames): string[] => [number, cardLabel(number, name), name];

@@ -1,7 +1,15 @@
 /** The window of a record card: command bar with navigator, and the fields that the screen gives. */
 
 import './record-card.css';
-import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
@@ -9,6 +17,7 @@ import { NumberInput, TextInput } from '../../controls/inputs.tsx';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
+import type { Shown } from './records.ts';
 import type { RecordCard } from './use-record-card.ts';
 
 interface RecordCardWindowProps<Item, Form> {
@@ -18,8 +27,8 @@ interface RecordCardWindowProps<Item, Form> {
   hideMinimizeAndMaximize?: boolean;
   /** For kinds whose changes have a button of their own: whether there are any, and what the button says of it. */
   edit?: { isChanged: boolean; hint: string };
-  /** The place that "جديد" leads to, if not a blank card. */
-  newPlace?: () => Partial<Form>;
+  /** What "جديد" takes over from the card shown, if anything. */
+  newPlace?: (shown: Shown<Item, Form>) => Partial<Form>;
   /** Above the fields: tabs. */
   head?: ReactNode;
   children: ReactNode;
@@ -32,7 +41,17 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
   const focusField = useEffectEvent((selector: string) =>
     fields.current?.querySelector<HTMLElement>(selector)?.focus(),
   );
-  const focusStart = () => fields.current?.querySelector<HTMLElement>('[data-start]')?.focus();
+  const focusFirstMissing = useEffectEvent(() => {
+    const required = fields.current?.querySelectorAll<HTMLInputElement>('input[aria-required]') ?? [];
+    const missing = [...required].find((input) => input.value === '');
+    if (missing) missing.focus();
+    else focusField('[data-start]');
+  });
+  // Drawn by then: the fields may stand on another tab.
+  const [timesBegun, setTimesBegun] = useState(0);
+  useLayoutEffect(() => {
+    if (timesBegun > 0) focusFirstMissing();
+  }, [timesBegun]);
   useEffect(() => {
     if (problem) focusField('[aria-invalid="true"]');
   }, [problem]);
@@ -40,6 +59,11 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
   useEffect(() => {
     if (working === null && document.activeElement?.matches('body, :disabled')) focusField('[data-start]');
   }, [working]);
+
+  const startNew = async () => {
+    // What was refused has the cursor.
+    if (await card.startNew((shown) => newPlace?.(shown) ?? {})) setTimesBegun((times) => times + 1);
+  };
 
   const canEdit = Boolean(edit?.isChanged) && card.id !== null;
   return (
@@ -66,13 +90,7 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
               {working === 'edit' ? 'جار التعديل' : 'تعديل'}
             </Button>
           )}
-          <Button
-            icon="new"
-            onClick={() => {
-              card.show(newPlace?.() ?? {});
-              focusStart();
-            }}
-          >
+          <Button icon="new" onClick={() => void startNew()}>
             جديد
           </Button>
           <Button
@@ -108,6 +126,14 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
   );
 }
 
+function focusNextField(field: HTMLInputElement): void {
+  const fields = [...(field.closest('.record-card')?.querySelectorAll('input') ?? [])];
+  fields
+    .slice(fields.indexOf(field) + 1)
+    .find((next) => next.matches(':enabled:not([readonly], [type=checkbox], [type=radio])'))
+    ?.focus();
+}
+
 /** Names of the form's fields that hold a text. */
 export type TextField<Form> = { [Name in keyof Form]: Form[Name] extends string ? Name : never }[keyof Form] &
   string;
@@ -119,22 +145,26 @@ interface CardFieldProps<Form> {
   kind?: 'num' | 'code';
   required?: boolean;
   width?: number;
-  /** The name: the card opens on it, and Enter looks for the record that is meant. */
-  finds?: boolean;
+  /** The cursor begins there. */
+  isStart?: boolean;
   /** In place of taking over what is typed. */
   onText?: (text: string) => void;
 }
 
 /** One text of the record. */
 export function CardField<Form>(props: CardFieldProps<Form>) {
-  const { card, field, label, kind, required, width, finds, onText } = props;
+  const { card, field, label, kind, required, width, isStart, onText } = props;
   const attributes = {
     value: card.form[field] as string,
     'aria-invalid': card.problem?.field === field || undefined,
-    'data-start': finds,
+    'data-start': isStart,
     onChange: ({ target }: { target: { value: string } }) =>
       onText ? onText(target.value) : card.set({ [field]: target.value } as unknown as Partial<Form>),
-    onKeyDown: (event: KeyboardEvent) => finds && event.key === 'Enter' && card.findByField(field),
+    onKeyDown: (event: KeyboardEvent<HTMLInputElement>) => {
+      if (event.key !== 'Enter' || event.ctrlKey || event.nativeEvent.isComposing) return;
+      event.preventDefault();
+      if (!card.findByField(field)) focusNextField(event.currentTarget);
+    },
   };
   return (
     <Field label={label} required={required} width={width}>

@@ -2,6 +2,7 @@
 
 import type { Stamped } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
+import { findConfusion } from '../../../shared/meant-cards.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { describeMistyped, readTyped } from '../../controls/typed-texts.ts';
 
@@ -132,13 +133,23 @@ const isContested = <Form extends object>(
 export const isOutdated = ({ items, id, updatedAt }: Shown<Identified, unknown>): boolean =>
   items.some((item) => item.id === id && item.updatedAt !== updatedAt);
 
+/** For the question before a change: whoever has typed a new record over another one sees it. */
+export const describeRenaming = (before: unknown, after: unknown): string => {
+  const [from, to] = [cleanText(before), cleanText(after)];
+  return from === to ? '' : `«${from}» ← «${to}».`;
+};
+
 export interface Problem<Form> {
   field: keyof Form;
   message: string;
 }
 
-/** What keeps a card from being saved. `others` are the records beside the shown one. */
-export type Check<Item, Form> = (form: Form, others: readonly Item[]) => Problem<Form> | undefined;
+/** What keeps a card from being saved. `others` are the records beside the shown one, `before` is that as it was read. */
+export type Check<Item, Form> = (
+  form: Form,
+  others: readonly Item[],
+  before: Form | null,
+) => Problem<Form> | undefined;
 
 export const required =
   <Form>(field: keyof Form, message: string): Check<unknown, Form> =>
@@ -154,15 +165,29 @@ export const numeric =
     return { field, message: describeMistyped({ text, reads: 'amount' }) };
   };
 
-/** `key` makes values comparable: `normalizeKey` where upper and lower case mean the same. */
-export const unique =
-  <Item, Field extends keyof Item & string>(
-    field: Field,
+interface NameFields<Field> {
+  number: Field;
+  name: Field;
+}
+
+/** A number or a name that documents couldn't tell from that of another card. */
+export const distinct =
+  <Item extends Identified, Field extends keyof Item & string>(
+    fields: NameFields<Field>,
+    checked: keyof NameFields<Field>,
     message: (other: Item) => string,
-    key: (value: unknown) => string = cleanText,
   ): Check<Item, Record<Field, unknown>> =>
-  (form, others) => {
-    const wanted = key(form[field]);
-    const other = others.find((item) => key(item[field]) === wanted);
-    return other && { field, message: message(other) };
+  (form, others, before) => {
+    const namesOf = (card: Record<Field, unknown>) => ({
+      number: cleanText(card[fields.number]),
+      name: cleanText(card[fields.name]),
+    });
+    const confusion = findConfusion(
+      { id: null, ...namesOf(form) },
+      before && namesOf(before),
+      others.map((item) => ({ id: item.id, item, ...namesOf(item) })),
+    );
+    return confusion?.field === checked
+      ? { field: fields[checked], message: message(confusion.other.item) }
+      : undefined;
   };

@@ -87,6 +87,6 @@ test.each([
   [undefined, { accountNumber: '510', accountName: 'قرطاسية' }],
 ])('a card is refused with: %s', (message, fields) => {
   const form = { ...accountForm(account(0, '', '')), ...fields };
-  const problems = accountChecks.map((check) => check(form, chart)?.message);
+  const problems = accountChecks.map((check) => check(form, chart, null)?.message);
   expect(problems.find(Boolean)).toBe(message);
 });

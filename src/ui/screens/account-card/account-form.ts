@@ -4,10 +4,18 @@ import type { AccountCardPrefill } from '../../../contract/events.ts';
 import type { AccountCard } from '../../../contract/records.ts';
 import { accountLabel, suggestNextAccountNumber } from '../../../shared/accounts/accounts.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
-import { normalizeKey } from '../../../shared/lookup.ts';
+import { findParentAccountByNumberPrefix } from '../../../shared/accounts/account-tree.ts';
+import { describeKeptNumber, describeNumberInUse } from '../../../shared/accounts/kept-numbers.ts';
 import { FINAL_ACCOUNT_NAMES } from '../../../shared/accounts/trial-balance.ts';
 import { cleanText, isSetFlag } from '../../../shared/values.ts';
-import { fieldsOf, positionOf, required, unique, type Place } from '../../kits/record-card/records.ts';
+import {
+  distinct,
+  fieldsOf,
+  positionOf,
+  required,
+  type Check,
+  type Place,
+} from '../../kits/record-card/records.ts';
 
 /** Party type and renewal date have no field: a save sends them back as they came. */
 export const blankAccount = {
@@ -32,15 +40,57 @@ export const accountForm = (account: AccountCard): AccountForm => ({
   requireCostCenter: isSetFlag(account.requireCostCenter),
 });
 
+const names = { number: 'accountNumber', name: 'accountName' } as const;
 const usedBy = (text: string) => (other: AccountCard) =>
   `${text} مستخدم بالفعل في: ${accountLabel(other) || 'حساب آخر'}`;
 
+/** The books go by some numbers, whatever their accounts are called. */
+const keptNumber: Check<AccountCard, AccountForm> = ({ accountNumber }, _others, before) => {
+  const message = describeKeptNumber(before?.accountNumber, accountNumber);
+  return message ? { field: 'accountNumber', message } : undefined;
+};
+
+/** Below an account that nobody has the new one would stand beside the main accounts. */
+const knownParent: Check<AccountCard, AccountForm> = ({ parentAccountName }, others, before) => {
+  const parent = cleanText(parentAccountName);
+  if (parent === '' || parent === cleanText(before?.parentAccountName)) return undefined;
+  if (others.some(({ accountName }) => cleanText(accountName) === parent)) return undefined;
+  return {
+    field: 'parentAccountName',
+    message: `لا يوجد حساب اسمه «${parent}». اختر الحساب الرئيسي من الدليل.`,
+  };
+};
+
 export const accountChecks = [
   required<AccountForm>('accountNumber', 'رقم الحساب مطلوب'),
-  unique<AccountCard, 'accountNumber'>('accountNumber', usedBy('رقم الحساب')),
+  keptNumber,
+  distinct<AccountCard, 'accountNumber' | 'accountName'>(names, 'number', usedBy('رقم الحساب')),
   required<AccountForm>('accountName', 'اسم الحساب مطلوب'),
-  unique<AccountCard, 'accountName'>('accountName', usedBy('اسم الحساب'), normalizeKey),
+  distinct<AccountCard, 'accountNumber' | 'accountName'>(names, 'name', usedBy('اسم الحساب')),
+  knownParent,
 ];
+
+/** What another number changes beside its own card, for the question before it. */
+export function describeNewNumber(
+  { id, accountNumber }: Pick<AccountForm, 'accountNumber'> & { id: number | null },
+  accounts: readonly AccountCard[],
+): string {
+  const number = cleanText(accountNumber);
+  const others = accounts.filter((account) => account.id !== id);
+  if (cleanText(accounts.find((account) => account.id === id)?.accountNumber) === number) return '';
+  const byNumber = new Map(
+    [...others.map((account) => account.accountNumber), number].map((one) => [one, one]),
+  );
+  const moving = others.filter(
+    (account) => findParentAccountByNumberPrefix(account.accountNumber, byNumber) === number,
+  );
+  return [
+    describeNumberInUse(number),
+    moving.length > 0 && `ستنتقل تحته حسابات عددها ${moving.length}، لأن أرقامها تبدأ بالرقم ${number}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
 
 /** A new account beside or under others, with the next free number. */
 export const newAccount = (

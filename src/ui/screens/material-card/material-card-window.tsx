@@ -18,6 +18,7 @@ import {
   blankMaterial,
   blankUnits,
   carriedOf,
+  describeFactor,
   materialChecks,
   placeOfRequest,
   savedUnitNames,
@@ -57,6 +58,7 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
       return reply;
     },
     warning: async (material) => {
+      if (material.id === null) return '';
       const { units } = await ask('findUnitsToRecount', material);
       if (!units?.length) return '';
       return `تغيّر عامل تحويل ${units.map((unit) => `"${unit}"`).join(' و')}، وستُحسب من جديد كل المستندات التي تستخدمها.`;
@@ -74,7 +76,7 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
     setShownProblem(card.problem);
     if (card.problem) {
       const { field } = card.problem;
-      setSection(units.some(({ factor }) => factor === field) ? 'units' : 'basic');
+      setSection(units.some(({ name, factor }) => name === field || factor === field) ? 'units' : 'basic');
     }
   }
   const unitNames = useMemo(() => savedUnitNames(items), [items]);
@@ -100,9 +102,10 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
       card={card}
       onClose={onClose}
       hideMinimizeAndMaximize
-      newPlace={() => {
+      newPlace={({ form }) => {
         const next = carriedOf(form);
         setCarried(next);
+        setSection('basic');
         return next;
       }}
     >
@@ -117,7 +120,7 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
               width={300}
               required
             />
-            <CardField card={card} field="materialName" label="اسم المادة" required finds />
+            <CardField card={card} field="materialName" label="اسم المادة" required isStart />
             <LookupField
               card={card}
               field="groupName"
@@ -155,6 +158,9 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
                   />
                 </Field>
                 {factor && <CardField card={card} field={factor} label="عامل التحويل" kind="num" />}
+                {factor && describeFactor(form, form[name], form[factor]) && (
+                  <p className="soft">{describeFactor(form, form[name], form[factor])}</p>
+                )}
               </div>
             ))}
           </div>

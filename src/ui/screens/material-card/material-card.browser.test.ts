@@ -4,9 +4,11 @@ import { materialCard } from '../../testing.ts';
 
 const oil = materialCard(1, 'زيت زيتون', { groupName: 'زيوت', unit2Name: 'كرتون', unit2Factor: '12' });
 
+const box = materialCard(8, 'ملح', { unitName: 'صندوق' });
+
 const openCard = (address = '', units: string[] = []) =>
   openPage(`material-card${address}`, {
-    listMaterialCards: { ok: true, count: 1, materials: [oil] },
+    listMaterialCards: { ok: true, count: 2, materials: [oil, box] },
     listMaterialGroups: {
       ok: true,
       count: 1,
@@ -29,9 +31,13 @@ test('materials of one kind are typed in a row: a new card takes over group and 
   expect(await page.getByLabel('المجموعة', { exact: true }).inputValue()).toBe('زيوت');
   await page.getByRole('tab', { name: 'الوحدات' }).click();
   await page.getByLabel('الوحدة 3', { exact: true }).press('ArrowDown');
-  await page.keyboard.press('ArrowDown');
-  await page.keyboard.press('ArrowDown');
+  for (let times = 0; times < 3; times += 1) await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  expect(await page.getByRole('status').textContent()).toBe('اكتب كم قطعة في «صندوق»');
+  await page.getByLabel('عامل التحويل').last().and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('24');
+  await page.getByText('1 صندوق = 24 قطعة').waitFor();
   await page.getByRole('button', { name: 'حفظ' }).click();
   await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
   expect(await page.getByRole('status').textContent()).toBe('تم الحفظ M-2');
@@ -43,8 +49,8 @@ test('materials of one kind are typed in a row: a new card takes over group and 
     unitName: 'قطعة',
     unit2Name: 'كرتون',
     unit2Factor: '12',
-    unit3Name: 'كرتون',
-    unit3Factor: '',
+    unit3Name: 'صندوق',
+    unit3Factor: '24',
     defaultUnit: '1',
   });
 });

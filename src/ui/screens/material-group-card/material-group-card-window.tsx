@@ -71,7 +71,7 @@ export default function MaterialGroupCardWindow({ onClose }: ScreenProps) {
   return (
     <RecordCardWindow title="بطاقة مجموعة" card={card} onClose={onClose} hideMinimizeAndMaximize>
       <CardField card={card} field="groupNumber" label="رقم المجموعة" kind="code" width={300} required />
-      <CardField card={card} field="groupName" label="اسم المجموعة" required finds />
+      <CardField card={card} field="groupName" label="اسم المجموعة" required isStart />
       <LookupField
         card={card}
         field="parentGroupName"

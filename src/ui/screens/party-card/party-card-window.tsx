@@ -3,17 +3,15 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Stamped } from '../../../contract/records.ts';
 import { partyTypeLabel } from '../../../shared/accounts/accounts.ts';
-import { currencyOptionLabel, type CurrencyOptions } from '../../../shared/currencies/currencies.ts';
+import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { TextInput } from '../../controls/inputs.tsx';
 import { askToOpenStored, askUser } from '../../controls/questions.tsx';
-import { InlineSelect } from '../../controls/selects.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
-import { loadCurrencyOptions, useChangedCurrencies } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
 import { useChangedRecords } from '../../kits/followed-read.ts';
 import { fieldsOf, keepTyped } from '../../kits/record-card/records.ts';
@@ -31,6 +29,7 @@ const startForm = {
   phone: '',
   address: '',
   taxNumber: '',
+  /** Documents take it from the account: it is changed there. */
   currencyName: account.currencyName || 'USD',
   notes: account.notes,
 };
@@ -56,10 +55,6 @@ function PartyField() {
 export default function PartyCardWindow({ onClose }: ScreenProps) {
   const accountId = account.accountId.trim();
   const [form, setForm] = useState(startForm);
-  const [currencies, setCurrencies] = useState<CurrencyOptions>({
-    defaultCurrencyName: startForm.currencyName,
-    currencyOptions: [startForm.currencyName],
-  });
   const [status, setStatus] = useState<StatusLineProps>({});
   const isWorking = status.state === 'saving';
   // An answer meets the form as it is then.
@@ -71,8 +66,7 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
 
   /** What was typed while the answer was on its way stays. */
   const take = (details: Partial<typeof form> & Stamped, asked: typeof form) => {
-    const answered = fieldsOf(details, asked);
-    const form = { ...answered, currencyName: answered.currencyName || asked.currencyName };
+    const form = { ...fieldsOf(details, asked), currencyName: startForm.currencyName };
     stored.current = { form, updatedAt: details.updatedAt };
     show(keepTyped(form, asked, latest.current));
   };
@@ -93,11 +87,9 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
   /** Reads once, and again after a failure: a save would erase the stored fields that the card never showed. */
   const hasRead = () => (reading.current ??= readDetails());
   const load = useEffectEvent(() => {
-    void loadCurrencyOptions(startForm.currencyName).then(setCurrencies);
     if (accountId !== '') void hasRead();
   });
   useEffect(() => load(), []);
-  useChangedCurrencies(setCurrencies);
   useChangedRecords(['party-card'], () => {
     const isTyped = JSON.stringify(latest.current) !== JSON.stringify(stored.current.form);
     if (accountId !== '' && !isTyped) void readDetails();
@@ -184,12 +176,7 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
             <TextInput readOnly value={partyTypeLabel(account.partyType)} />
           </Field>
           <Field label="العملة">
-            <InlineSelect
-              value={form.currencyName}
-              options={currencies.currencyOptions}
-              optionLabel={currencyOptionLabel}
-              onChange={(currencyName) => set({ currencyName })}
-            />
+            <TextInput readOnly value={accountId && currencyOptionLabel(startForm.currencyName)} />
           </Field>
           {text('phone', 'الهاتف', 'code')}
           {text('taxNumber', 'الرقم الضريبي', 'code')}

@@ -10,10 +10,13 @@ import { Check } from '../../controls/check.tsx';
 import { ChoiceList } from '../../controls/choice-list.tsx';
 import { Field } from '../../controls/field.tsx';
 import { PasswordInput, TextInput } from '../../controls/inputs.tsx';
+import { keysWaitFor } from '../../controls/lookups-under-way.ts';
 import { Code } from '../../controls/number.tsx';
+import { askUser } from '../../controls/questions.tsx';
 import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
+import { describeRenaming } from '../../kits/record-card/records.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { findPasswordFault, findUserFault, newUserForm, storedFieldsOf, userFormOf } from './user-form.ts';
 
@@ -79,11 +82,21 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     setStatus({});
   };
 
+  const askToChange = () => {
+    const renaming = describeRenaming(selected?.displayName, form.displayName);
+    return askUser({
+      title: 'تأكيد تعديل المستخدم',
+      text: `${renaming} هل تريد تعديل المستخدم ${selected?.username ?? form.username}؟`.trim(),
+      confirm: 'تأكيد التعديل',
+      isExpected: renaming === '',
+    });
+  };
   const save = async () => {
     if (isSaving) return;
     const fault = findUserFault(form);
     if (fault) return refuse(fault);
     setStatus({});
+    if (!isNew && !(await askToChange())) return;
     setSaving(true);
     const answer = await (isNew ? ask('createUser', form) : ask('updateUser', form));
     setSaving(false);
@@ -114,7 +127,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    void (isPasswordOpen ? setPassword() : save());
+    void keysWaitFor(isPasswordOpen ? setPassword() : save());
   };
 
   const text = (name: 'username' | 'displayName' | 'password' | 'passwordConfirmation') => ({

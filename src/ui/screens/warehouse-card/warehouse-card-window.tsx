@@ -1,9 +1,8 @@
 /** The card of one warehouse. */
 
-import { normalizeKey } from '../../../shared/lookup.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { CardField, RecordCardWindow } from '../../kits/record-card/record-card-window.tsx';
-import { required, unique } from '../../kits/record-card/records.ts';
+import { distinct, required } from '../../kits/record-card/records.ts';
 import { useRecordCard } from '../../kits/record-card/use-record-card.ts';
 import { replyOf } from '../../kits/replies.ts';
 import type { ScreenProps } from '../../routes.ts';
@@ -18,6 +17,8 @@ const blank = {
   notes: '',
   isActive: true,
 };
+
+const names = { number: 'warehouseNumber', name: 'warehouseName' } as const;
 
 export default function WarehouseCardWindow({ onClose }: ScreenProps) {
   const card = useRecordCard({
@@ -37,8 +38,8 @@ export default function WarehouseCardWindow({ onClose }: ScreenProps) {
     checks: [
       required('warehouseNumber', 'رقم المستودع مطلوب'),
       required('warehouseName', 'اسم المستودع مطلوب'),
-      unique('warehouseNumber', () => 'رقم المستودع مستخدم بالفعل', normalizeKey),
-      unique('warehouseName', () => 'اسم المستودع مستخدم بالفعل', normalizeKey),
+      distinct(names, 'number', () => 'رقم المستودع مستخدم بالفعل'),
+      distinct(names, 'name', () => 'اسم المستودع مستخدم بالفعل'),
     ],
     searched: ['warehouseName', 'warehouseNumber', 'keeperName', 'address'],
     severalFound: (search) => void bridge().openWarehouseDirectoryWindow?.({ search }),
@@ -46,7 +47,7 @@ export default function WarehouseCardWindow({ onClose }: ScreenProps) {
   return (
     <RecordCardWindow title="بطاقة مستودع" card={card} onClose={onClose}>
       <CardField card={card} field="warehouseNumber" label="رقم المستودع" kind="code" width={300} required />
-      <CardField card={card} field="warehouseName" label="اسم المستودع" required finds />
+      <CardField card={card} field="warehouseName" label="اسم المستودع" required isStart />
       <CardField card={card} field="keeperName" label="أمين المستودع" />
       <CardField card={card} field="address" label="العنوان" />
     </RecordCardWindow>

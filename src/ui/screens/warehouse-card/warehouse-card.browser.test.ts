@@ -53,19 +53,23 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   await name.focus();
   expect(await name.inputValue()).toBe('المعرض الكبير');
 
-  // Finding, but never over what has been typed
+  // Enter leads on. Only a whole name finds its record, and never over what has been typed.
   await name.press('Enter');
-  expect([await status.innerText(), await position.inputValue()]).toEqual([
-    'في البطاقة تعديلات غير محفوظة',
-    '4',
-  ]);
+  await page.getByLabel('أمين المستودع').and(page.locator(':focus')).waitFor();
+  expect([await name.inputValue(), await position.inputValue()]).toEqual(['المعرض الكبير', '4']);
   await button('جديد').click();
   await page.getByLabel('أمين المستودع').fill('ليلى');
-  await name.fill('سامر');
+  await name.fill('الرئيسي');
+  await name.press('Enter');
+  expect([await status.innerText(), await position.inputValue()]).toEqual([
+    'اسم المستودع مستخدم بالفعل',
+    '5',
+  ]);
+  await button('جديد').click();
+  await name.fill('الفرع');
   await name.press('Enter');
   expect(await position.inputValue()).toBe('5');
-  await button('جديد').click();
-  await name.fill('سامر');
+  await name.fill('الرئيسي');
   await name.press('Enter');
   expect(await position.inputValue()).toBe('1');
   await position.fill('فرع');
@@ -164,11 +168,36 @@ test('one can type on while a card is being saved, and go on to another', async 
   expect(await keeper.inputValue()).toBe('ليلى');
 
   await save();
-  await page.getByRole('button', { name: 'جديد' }).click();
-  await keeper.fill('هدى');
+  await page.getByRole('button', { name: 'التالي', exact: true }).click();
   answerSave();
   await page.getByText('تم الحفظ W-1').waitFor();
-  expect([await position.inputValue(), await keeper.inputValue()]).toEqual(['4', 'هدى']);
+  expect([await position.inputValue(), await keeper.inputValue()]).toEqual(['2', '']);
+});
+
+test('a new card waits for the one before: what is refused stays as it was typed', async () => {
+  let answerSave = (_: object) => {};
+  const { page } = await openPage('warehouse-card', {
+    listWarehouseCards: listed,
+    saveWarehouseCard: () => new Promise((done) => (answerSave = done as never)),
+  });
+  const name = page.getByLabel('اسم المستودع', { exact: true });
+  const saveAndGoOn = async () => {
+    await page.keyboard.press('Control+s');
+    await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+    await page.getByRole('button', { name: 'جاري الحفظ' }).waitFor();
+    await page.getByRole('button', { name: 'جديد' }).click();
+  };
+  await page.getByLabel('رقم المستودع').fill('W-20');
+  await name.fill('المعرض');
+  await saveAndGoOn();
+  answerSave({ ok: false, error: 'تعذر الاتصال بالخادم' });
+  await page.getByText('تعذر الاتصال بالخادم').waitFor();
+  expect(await name.inputValue()).toBe('المعرض');
+  await saveAndGoOn();
+  answerSave({ ...saved, warehouse: { ...warehouseCard(20, 'المعرض'), warehouseNumber: 'W-20' } });
+  await expect.poll(() => page.getByLabel('رقم السجل').inputValue()).toBe('5');
+  expect(await name.inputValue()).toBe('');
+  await page.getByLabel('رقم المستودع').and(page.locator(':focus')).waitFor();
 });
 
 test('a save keeps what another desktop has changed meanwhile', async () => {
