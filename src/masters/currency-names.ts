@@ -6,6 +6,7 @@ import { withActiveCompanyClient } from '../data/clients.ts';
 import { getExistingSqlServerTableNames } from '../data/server/probes.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { companyTables } from '../schema/complete.ts';
+import { journalEntries, openingEntries } from '../schema/journal.ts';
 import { isSameCurrency } from '../shared/currencies/currency-rates.ts';
 import { isRecord } from '../shared/values.ts';
 
@@ -53,9 +54,18 @@ export async function renameCurrency(client: SqlServerClient, from: string, to: 
       (column) => `${column} = CASE WHEN ${column} = $1 THEN $2 ELSE ${column} END`,
     );
     await client.query(`UPDATE ${table} SET ${changes.join(', ')} WHERE ${isNamed(columns)}`, [from, to]);
+    if (table === journalEntries.name || table === openingEntries.name)
+      await renameInDayRates(client, table, from, to);
   }
   await renameInSettings(client, from, to);
 }
+
+/** Entries keep what each currency was worth on their day. */
+const renameInDayRates = (client: SqlServerClient, table: string, from: string, to: string) =>
+  client.query(
+    `UPDATE ${table} SET header_details = REPLACE(header_details, $1, $2) WHERE CHARINDEX($1, header_details) > 0`,
+    [from, to].map((name) => `${JSON.stringify(name)}:`),
+  );
 
 const settingFields = new Set(['currencyName', 'defaultCurrency', 'baseCurrencyName']);
 

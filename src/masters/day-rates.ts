@@ -15,6 +15,7 @@ import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { missingDatedRateError } from '../shared/currencies/dated-rates.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { parseRate, storedNumber } from '../shared/numbers.ts';
+import { cleanText } from '../shared/values.ts';
 
 /**
  * To be applied to rows that name a currency and a day. A currency without a card brings no row, one without a rate by that
@@ -92,6 +93,27 @@ export async function readDayRates(
       return rate;
     },
   };
+}
+
+/**
+ * What all currencies are worth on a day, by their names. Who pays pounds on a debt in dollars has paid that, whatever is entered for
+ * the day later.
+ */
+export async function readForeignRates(
+  client: Pick<SqlServerClient, 'query'>,
+  date: string,
+): Promise<Record<string, number>> {
+  const { rows } = await client.query(
+    `SELECT c.currency_name, r.equivalent_rate, r.exchange_rate FROM dbo.currencies AS c
+CROSS APPLY ${rateOfDay('LTRIM(c.currency_name)', '$1')} AS r WHERE c.is_base <> 1 AND r.equivalent_rate IS NOT NULL`,
+    [date],
+  );
+  return Object.fromEntries(
+    rows.map((row) => [
+      cleanText(row.currency_name),
+      rateToBaseFromStored(row.equivalent_rate, row.exchange_rate),
+    ]),
+  );
 }
 
 /** From that day on, until the next pair. */

@@ -10,12 +10,14 @@ import {
   summarizeSettlements,
   toPaidBalance,
   VOUCHERS,
-  type InvoiceSettlement,
   type ObligationBalance,
+} from '../settlements/allocate-payments.ts';
+import {
+  type InvoiceSettlement,
   type SettlementDirection,
   type SettlementObligation,
   type SettlementPayment,
-} from '../settlements/allocate-payments.ts';
+} from '../settlements/settlement-types.ts';
 import { toBalanceRow } from '../settlements/stored-settlements.ts';
 import {
   baseCurrencyOf,

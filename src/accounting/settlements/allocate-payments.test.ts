@@ -7,11 +7,11 @@ import {
   summarizeSettlements,
   toPaidBalance,
   groupVoucherPayments,
-  type SettlementObligation,
-  type SettlementPayment,
   type VoucherPaymentLine,
 } from './allocate-payments.ts';
+import { type SettlementObligation, type SettlementPayment } from './settlement-types.ts';
 import { createRandom } from '../../shared/testing/random.ts';
+import { round } from '../../shared/values.ts';
 
 const invoice = (
   id: number,
@@ -49,6 +49,25 @@ const payment = (
   direction: 'receivable' as const,
   ...more,
 });
+
+const pounds = { currencyName: 'SYP', rate: 1 };
+const givenBack: typeof payment = (sourceId, date, amount, more) =>
+  payment(sourceId, date, amount, {
+    ...more,
+    ...({ sourceType: 'payment_voucher', direction: 'payable' } as const),
+  });
+const returned = (
+  sourceId: number,
+  date: string,
+  amount: number,
+  sourceInvoiceId: number,
+  more: Partial<SettlementPayment> = {},
+) =>
+  payment(sourceId, date, amount, {
+    ...more,
+    sourceType: 'return_sales_invoice',
+    returns: { invoiceType: 'sales_invoice', id: sourceInvoiceId },
+  });
 
 describe('allocateFifo', () => {
   const cases: {
@@ -148,6 +167,106 @@ describe('allocateFifo', () => {
       settlements: [1, 2, 3].map((invoiceId) => ({ invoiceId })),
       balances: [{ status: 'paid' }, { status: 'paid' }, { status: 'paid' }],
     },
+    {
+      name: 'pounds pay dollars at the rate of their day',
+      obligations: [invoice(1, '2026-01-01', 1000, { rate: 10_000 })],
+      payments: [payment(5, '2026-01-02', 920_000, { ...pounds, dayRates: { usd: 11_500 } })],
+      settlements: [{ invoiceForeignAmount: 920_000 / 11_500, realizedFxBase: 80 * (11_500 - 10_000) }],
+      balances: [{ remainingForeign: 1000 - 80 }],
+    },
+    {
+      name: 'what is converted at the rate of the debt has gained nothing, and the last payment takes what is left',
+      obligations: [invoice(1, '2026-01-01', 100, { rate: 14_500 })],
+      payments: [payment(5, '2026-01-02', 333_333, pounds), payment(6, '2026-01-03', 1_116_700, pounds)],
+      settlements: [
+        { invoiceBaseAmount: 333_333, realizedFxBase: 0 },
+        { invoiceBaseAmount: 1_450_000 - 333_333, paymentForeignAmount: 1_116_700, realizedFxBase: 33 },
+      ],
+      balances: [{ status: 'paid', remainingBase: 0 }],
+    },
+    {
+      name: 'an entry over exactly what the books say writes the debt off',
+      obligations: [invoice(1, '2026-01-01', 100, { rate: 10_000 })],
+      payments: [
+        payment(5, '2026-01-02', 1_000_000, { ...pounds, isEntry: true, dayRates: { usd: 12_000 } }),
+      ],
+      settlements: [{ invoiceForeignAmount: 100, realizedFxBase: 0 }],
+      balances: [{ status: 'paid' }],
+    },
+    {
+      name: 'a cheque that bounces opens its invoice again, which is then paid anew',
+      obligations: [invoice(1, '2026-01-01', 100, { rate: 10_500 })],
+      payments: [
+        payment(5, '2026-01-02', 100, { rate: 10_500 }),
+        givenBack(6, '2026-01-05', 100, { rate: 12_250 }),
+        payment(7, '2026-01-08', 100, { rate: 12_250 }),
+      ],
+      settlements: [
+        { paymentSourceId: 5, invoiceForeignAmount: 100, realizedFxBase: 0 },
+        { paymentSourceId: 6, invoiceForeignAmount: -100, realizedFxBase: -100 * (12_250 - 10_500) },
+        { paymentSourceId: 7, invoiceForeignAmount: 100, realizedFxBase: 100 * (12_250 - 10_500) },
+      ],
+      balances: [{ status: 'paid', remainingBase: 0 }],
+    },
+    {
+      name: 'money given back pays what we owe him, then uses up what has paid nothing, then the newest payment',
+      obligations: [
+        invoice(1, '2026-01-01', 50),
+        invoice(2, '2026-01-01', 30, { invoiceType: 'purchase_invoice', direction: 'payable' }),
+      ],
+      payments: [payment(5, '2026-01-02', 60), givenBack(6, '2026-01-03', 30 + 10 + 20)],
+      settlements: [
+        { invoiceId: 1, invoiceForeignAmount: 50 },
+        { invoiceId: 2, invoiceForeignAmount: 30, direction: 'payable' },
+        { invoiceId: 1, paymentSourceId: 6, invoiceForeignAmount: -20, direction: 'receivable' },
+      ],
+      balances: [{ status: 'partial', remainingForeign: 20 }, { status: 'paid' }],
+    },
+    {
+      name: 'change in pounds uses up the dollars that were too many',
+      obligations: [invoice(1, '2026-01-01', 97.5, { rate: 12_000 })],
+      payments: [
+        payment(5, '2026-01-01', 100, { rate: 12_000 }),
+        givenBack(6, '2026-01-01', 2.5 * 12_000, { ...pounds, dayRates: { usd: 12_000 } }),
+      ],
+      settlements: [
+        { paymentSourceId: 5, invoiceForeignAmount: 100, realizedFxBase: 0 },
+        { paymentSourceId: 6, invoiceForeignAmount: -2.5, paymentForeignAmount: -30_000, realizedFxBase: 0 },
+      ],
+      balances: [{ status: 'paid', paidForeign: 97.5 }],
+    },
+    {
+      name: 'a return settles its own source, not the oldest debt',
+      obligations: [invoice(1, '2026-01-01', 100), invoice(2, '2026-01-02', 80)],
+      payments: [returned(5, '2026-01-03', 80, 2)],
+      settlements: [{ invoiceId: 2, invoiceForeignAmount: 80 }],
+      balances: [{ status: 'unpaid' }, { status: 'paid' }],
+    },
+    {
+      name: 'what was paid for goods that came back pays what is owed by then',
+      obligations: [invoice(1, '2026-01-01', 100), invoice(2, '2026-01-03', 70)],
+      payments: [payment(5, '2026-01-02', 100), returned(6, '2026-01-04', 100, 1)],
+      settlements: [
+        { invoiceId: 1, paymentSourceId: 6, invoiceForeignAmount: 100 },
+        { invoiceId: 2, paymentSourceId: 5, invoiceForeignAmount: 70, allocationDate: '2026-01-04' },
+      ],
+      balances: [{ status: 'paid' }, { status: 'paid' }],
+    },
+    {
+      name: 'goods come back and so does their money, in pounds and later: nobody has gained or lost anything but by the rate',
+      obligations: [invoice(1, '2026-01-01', 100, { rate: 10_000 })],
+      payments: [
+        payment(5, '2026-01-02', 100, { rate: 10_000 }),
+        returned(6, '2026-01-04', 100, 1, { rate: 10_000 }),
+        givenBack(7, '2026-01-05', 1_250_000, { ...pounds, dayRates: { usd: 12_500 } }),
+      ],
+      settlements: [
+        { paymentSourceId: 6, invoiceForeignAmount: 100, realizedFxBase: 0 },
+        { paymentSourceId: 5, invoiceForeignAmount: 100, realizedFxBase: 0 },
+        { paymentSourceId: 7, invoiceForeignAmount: -100, realizedFxBase: -250_000 },
+      ],
+      balances: [{ status: 'paid', paidForeign: 100 }],
+    },
   ];
   test.each(cases)('$name', ({ obligations, payments, settlements, balances }) => {
     const result = allocateFifo(obligations, payments);
@@ -178,7 +297,56 @@ describe('allocateFifo', () => {
   });
 });
 
-test('a voucher pays each party once, in the currency in which it was typed', () => {
+test('what is owed, paid, given back and gained comes to what is left, in any mix', () => {
+  const random = createRandom(4);
+  const currencies = { USD: 1, TRY: 1 / 47.8, EUR: 1.1 };
+  const money = () => {
+    const currencyName = random.pick(['USD', 'TRY', 'EUR'] as const);
+    const dayRates = { try: random.between(0.015, 0.03), eur: random.between(1, 1.3) };
+    const rate = currencyName === 'USD' ? 1 : currencies[currencyName] * random.between(0.8, 1.2);
+    return { currencyName, rate, ...(random.chance(0.5) && { dayRates }) };
+  };
+  const day = () => `2026-01-${String(random.whole(1, 29)).padStart(2, '0')}`;
+  for (let run = 0; run < 200; run += 1) {
+    const owed = random.list(random.whole(1, 9), (id) =>
+      invoice(id, day(), round(random.between(1, 900), 2), {
+        ...money(),
+        ...(random.chance(0.3) && { invoiceType: 'purchase_invoice', direction: 'payable' }),
+      }),
+    );
+    // Whoever owes nothing at all has nothing at which exchange differences could stand.
+    owed.push(
+      invoice(20, '2026-01-01', 1),
+      invoice(21, '2026-01-01', 1, { invoiceType: 'purchase_invoice', direction: 'payable' }),
+    );
+    const sales = owed.filter(({ direction }) => direction === 'receivable');
+    const paid = random.list(random.whole(1, 15), (id) => {
+      const amount = round(random.between(1, 900), 2);
+      const sale = random.chance(0.2) && sales.length ? random.pick(sales) : null;
+      if (!sale) return (random.chance(0.3) ? givenBack : payment)(id, day(), amount, money());
+      const { currencyName, rate, id: saleId, totalForeign } = sale;
+      return returned(id, '2026-01-30', Math.min(amount, totalForeign), Number(saleId), {
+        currencyName,
+        rate,
+      });
+    });
+    const { balances, payments, settlements } = allocateFifo(owed, paid);
+    for (const { remainingForeign } of balances) expect(remainingForeign).toBeGreaterThanOrEqual(0);
+    const side = ({ direction }: { direction: string }) => (direction === 'receivable' ? 1 : -1);
+    const sum = <Item>(items: readonly Item[], value: (item: Item) => number) =>
+      items.reduce((total, item) => total + value(item), 0);
+    const booked =
+      sum(owed, (one) => side(one) * one.totalForeign * one.rate) -
+      sum(paid, (one) => side(one) * one.amountForeign * one.rate) +
+      sum(settlements, ({ realizedFxBase }) => realizedFxBase);
+    const left =
+      sum(balances, (one) => side(one) * one.remainingBase) -
+      sum(payments, (one) => side(one) * one.remainingForeign * one.rate);
+    expect(Math.abs(booked - left)).toBeLessThan(0.5);
+  }
+});
+
+test('a voucher pays each party once on each side, in the currency in which it was typed', () => {
   const line = (
     accountId: number,
     credit: number,
@@ -193,8 +361,6 @@ test('a voucher pays each party once, in the currency in which it was typed', ()
     lineCurrency: '',
     accountId,
     accountName: '',
-    accountNumber: '121001',
-    partyType: '',
     debit: 0,
     credit,
     equivalentRate: 1,
@@ -206,13 +372,14 @@ test('a voucher pays each party once, in the currency in which it was typed', ()
       line(80, 4000, { lineCurrency: 'TRY', equivalentRate: 40, exchangeRate: 0.025 }),
       line(81, 5),
       line(80, 10),
-      line(82, 70, { accountNumber: '131' }),
+      line(80, 0, { voucherType: 'payment', debit: 3 }),
     ],
     'USD',
   );
   expect(payments).toMatchObject([
     { partyKey: 'id:80', currencyName: 'USD', amountForeign: 4000 / 40 + 10 },
     { partyKey: 'id:81', currencyName: 'USD', amountForeign: 5 },
+    { partyKey: 'id:80', sourceType: 'payment_voucher', direction: 'payable', amountForeign: 3 },
   ]);
 });
 

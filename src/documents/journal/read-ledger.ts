@@ -9,7 +9,11 @@ import {
   normalizeLedgerReportFilters,
   OPENING_LEDGER_QUERY,
 } from '../../accounting/ledger/ledger-query.ts';
-import { readPaymentShifts, type PaymentShift } from '../../accounting/ledger/payment-currencies.ts';
+import {
+  paymentOf,
+  readPaymentShifts,
+  type PaymentShift,
+} from '../../accounting/ledger/payment-currencies.ts';
 import { sumUpEntries } from '../../accounting/ledger/typed-entries.ts';
 import { withCompanyClient } from '../../data/clients.ts';
 import { comparedText } from '../../data/dialect/text.ts';
@@ -160,9 +164,7 @@ function linesIn(wanted: string, rows: readonly SqlRow[], shifts: readonly Payme
 
 /** As settlements name a payment. */
 const documentOf = (row: SqlRow): string =>
-  row.voucher_type === 'receipt' || row.voucher_type === 'payment'
-    ? `${row.voucher_type}_voucher:${String(row.id)}`
-    : `${String(row.source_type)}:${String(row.source_id)}`;
+  row.voucher_type === null ? `${String(row.source_type)}:${String(row.source_id)}` : paymentOf(row);
 
 /** Names as trees compare them, whichever letters were written for one another. */
 const asInTree = (column: string): string =>

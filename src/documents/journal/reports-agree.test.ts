@@ -150,7 +150,8 @@ test('a payment counts in the currency that it has paid, in every report of one 
 
   const ofYear = { fromDate: '2027-01-01', toDate: '2027-12-31', accountNumber: '121900' };
   const { accounts } = await readAccountCardsFromDatabase(databaseName);
-  const left = { EUR: 100 - 60 - 25 / 1.25 + 30 / 1.25, USD: -30 };
+  // On the day of the second voucher 0.9 euros were worth a dollar.
+  const left = { EUR: 100 - 60 - 25 * 0.9 + 30 / 1.25, USD: -30 };
   for (const [currencyName, balance] of Object.entries(left)) {
     const request = { ...ofYear, currencyName };
     const { rows = [] } = await readLedgerEntriesFromDatabase(databaseName, { ...request, as: 'rows' });

@@ -53,6 +53,8 @@ export interface LedgerAccount {
   accountName: string;
   partyType: string;
   finalAccountName: string;
+  /** Of the card. */
+  currencyName?: string;
 }
 
 export const standAloneAccount = (
