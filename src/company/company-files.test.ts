@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startSecondDesktop } from '../../tests/second-desktop.ts';
 import type { CompanyFile } from '../contract/records.ts';
 import { withCatalogClient, withCompanyClient } from '../data/clients.ts';
+import { SqlServerClient } from '../data/server/client.ts';
 import { resetDatabasePools } from '../data/server/runtime.ts';
 import { session } from '../data/session.ts';
 import * as audit from '../schema/structure-audit.ts';
@@ -155,25 +156,28 @@ test('the copy of a company that a killed desktop has left is cleared away, with
   expect(await listDatabases()).toEqual([]);
 });
 
+const remove = (name: string, password = 'secret-1') => deleteCompanyFile(name, { password });
+
 test('deleting backs up first, and refuses what the catalog does not list', async () => {
   const { company } = await createCompanyFile(newCompany());
   await openCompany(company, { id: 1, username: 'مدير', displayName: '', isAdmin: true, isActive: true });
   for (const name of ['master', 'MorDb01', 'MorDb002']) {
-    await expect(deleteCompanyFile(name)).rejects.toThrow();
+    await expect(remove(name)).rejects.toThrow();
   }
+  await expect(remove('MorDb001', 'secret-2')).rejects.toThrow('كلمة المرور غير صحيحة');
   desktop.protection.available = false;
-  await expect(deleteCompanyFile('MorDb001')).rejects.toThrow('Windows secure storage is unavailable');
+  await expect(remove('MorDb001')).rejects.toThrow('Windows secure storage is unavailable');
   desktop.protection.available = true;
   expect(await listCompanies()).toEqual(['MorDb001']);
 
   const query = (statement: string) => withCompanyClient('MorDb001', (client) => client.query(statement));
   await query(`INSERT INTO user_sessions (user_id, session_token_hash, computer_name, signed_in_at, last_seen_at)
     SELECT MIN(id), N'other', N'PC-2', SYSUTCDATETIME(), SYSUTCDATETIME() FROM app_users`);
-  await expect(deleteCompanyFile('MorDb001')).rejects.toThrow('يعمل في هذا الملف الآن: مدير على PC-2.');
+  await expect(remove('MorDb001')).rejects.toThrow('يعمل في هذا الملف الآن: مدير على PC-2.');
   await query(`UPDATE user_sessions SET last_seen_at = DATEADD(SECOND, -121, SYSUTCDATETIME())
     WHERE session_token_hash = N'other'`);
 
-  expect(await deleteCompanyFile('MorDb001')).toEqual([]);
+  expect(await remove('MorDb001')).toEqual({ companies: [], leavesData: false });
   expect(await listDatabases()).toEqual([]);
   expect(session).toMatchObject({ activeDatabase: null, lastOpenedDatabase: null, activeUser: null });
   expect(readdirSync(join(desktop.userDataFolder, 'before-delete-backups'))).toEqual([
@@ -183,10 +187,29 @@ test('deleting backs up first, and refuses what the catalog does not list', asyn
   expect((await createCompanyFile(newCompany())).company.database).toBe('MorDb002');
 });
 
+test('a damaged company leaves the list without a password, and its data stay', async () => {
+  await createCompanyFile(newCompany());
+  const { executeQuery } = SqlServerClient.prototype;
+  vi.spyOn(SqlServerClient.prototype, 'executeQuery').mockImplementation(function (
+    this: SqlServerClient,
+    statement,
+    values,
+  ) {
+    if (!statement.includes('FROM app_users')) return executeQuery.call(this, statement, values) as never;
+    return Promise.reject(Object.assign(new Error('SQL Server detected a logical error'), { number: 824 }));
+  });
+  expect(await remove('MorDb001', '')).toEqual({ companies: [], leavesData: true });
+  vi.restoreAllMocks();
+  expect(await listCompanies()).toEqual([]);
+  expect(await listDatabases()).toEqual(['MorDb001']);
+});
+
 test('another server that is chosen during a deletion keeps its company of the same name', async () => {
   const { company } = await createCompanyFile(newCompany());
   session.activeDatabase = company;
-  await expect(deleteCompanyFile(company.database, resetDatabasePools)).rejects.toThrow();
+  await expect(
+    deleteCompanyFile(company.database, { password: 'secret-1', close: resetDatabasePools }),
+  ).rejects.toThrow();
   expect(await listDatabases()).toEqual([company.database]);
 });
 
@@ -197,7 +220,7 @@ test('a company whose database is gone can be taken off the list', async () => {
     ),
   );
   expect(await listCompanies()).toEqual(['MorDb055']);
-  expect(await deleteCompanyFile('MorDb055')).toEqual([]);
+  expect(await remove('MorDb055')).toEqual({ companies: [], leavesData: false });
 });
 
 test('a catalog of the first versions keeps its companies', async () => {

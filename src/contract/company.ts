@@ -123,8 +123,11 @@ export const companyRequests = {
   >(),
   /** Answers after the user has dismissed the notice with the administrator's recovery code. */
   createCompany: withArgument<NewCompany, BridgeResult<{ company: CompanyFile }> & FailedStatement>(),
-  /** By database name; answers the companies that are left. */
-  deleteCompany: withArgument<string, BridgeResult<{ companies: CompanyFile[] }>>(),
+  /** With the password of one of its administrators; answers the companies that are left. */
+  deleteCompany: withArgument<
+    { database: string; password: string },
+    BridgeResult<{ companies: CompanyFile[] }>
+  >(),
   /** The company being signed in to, else the open one. */
   getActiveDatabase: withoutArgument<CompanyFile | null>(),
   hasActiveDatabase: withoutArgument<boolean>(),

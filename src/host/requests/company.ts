@@ -60,13 +60,22 @@ export const companyHandlers: Handlers<typeof companyRequests> = {
     const isDevelopment = Boolean(process.env.MORVANE_PAGES);
     return isDevelopment && typeof failedSql === 'string' ? { ...result, debugSql: failedSql } : result;
   },
-  deleteCompany: answer(async (databaseName: string) => {
+  deleteCompany: answer(async ({ database, password }, from) => {
     // What is typed in its windows would go with it.
     const close = () => {
       refuseWhileInUse();
       return closeCompanyWithWindows();
     };
-    return { companies: await deleteCompanyFile(databaseName, close) };
+    const { companies, leavesData } = await deleteCompanyFile(database, { password, close });
+    if (leavesData) {
+      await showNotice(from, {
+        title: 'أُزيل الملف من القائمة',
+        message: `ملف قاعدة البيانات ${database} تالف أو مفقود، فأُزيل من القائمة وحدها.`,
+        detail: 'لا تُؤخذ منه نسخة احتياطية، ولذلك بقيت بياناته على الخادم كما هي.',
+        button: 'موافق',
+      });
+    }
+    return { companies };
   }, 'تعذر حذف ملف الشركة'),
   getActiveDatabase: () => session.pendingLoginDatabase ?? session.activeDatabase,
   hasActiveDatabase: () => session.activeDatabase !== null,

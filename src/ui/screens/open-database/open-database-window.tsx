@@ -6,7 +6,9 @@ import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { ChoiceList } from '../../controls/choice-list.tsx';
 import { useEnterKey } from '../../controls/enter-key.ts';
+import { Field } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
+import { PasswordInput } from '../../controls/inputs.tsx';
 import { Code } from '../../controls/number.tsx';
 import { Dialog } from '../../controls/questions.tsx';
 import { Empty } from '../../controls/status.tsx';
@@ -23,6 +25,9 @@ function explainListError(error: string | undefined): string {
     : error;
 }
 
+const NO_FILES =
+  'لا توجد ملفات محفوظة بعد. لاستعادة نسخة احتياطية على هذا الجهاز أنشئ ملفاً جديداً وسجّل الدخول إليه، ثم اختر «استعادة نسخة احتياطية» من قائمة «ملف».';
+
 export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
   const body = useRef<HTMLDivElement>(null);
   const newFile = useRef<HTMLButtonElement>(null);
@@ -33,6 +38,8 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
   /** What the user has chosen; until then the first row, which is the company used last or just created. */
   const [chosen, setChosen] = useState<string | null>(null);
   const [deletion, setDeletion] = useState<{ company: CompanyFile; isRunning?: boolean; error?: string }>();
+
+  const [password, setPassword] = useState('');
 
   const selected = companies?.find(({ database }) => database === chosen) ?? companies?.[0];
 
@@ -64,7 +71,9 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
   };
   useEnterKey((focused) => {
     if (focused.closest('button:not([role="option"])')) return false;
-    void open();
+    // Two quick keys shall delete nothing, also where the administrator has no password.
+    if (!deletion) void open();
+    else if (password) void deleteChosen();
     return true;
   });
 
@@ -72,7 +81,7 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
     if (!deletion || deletion.isRunning) return;
     const { company } = deletion;
     setDeletion({ company, isRunning: true });
-    const answer = await ask('deleteCompany', company.database);
+    const answer = await ask('deleteCompany', { database: company.database, password });
     if (!answer.ok) {
       const error = describeFailure(answer.error, 'تعذر حذف قاعدة البيانات');
       return setDeletion((shown) => shown && { company, error });
@@ -93,9 +102,7 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
         </div>
         <section className="panel panel--grow">
           {!companies && <Empty loading>جاري تحميل الملفات...</Empty>}
-          {isEmpty && (
-            <Empty icon={listError ? 'error' : 'database'}>{listError || 'لا توجد ملفات محفوظة بعد'}</Empty>
-          )}
+          {isEmpty && <Empty icon={listError ? 'error' : 'database'}>{listError || NO_FILES}</Empty>}
           {companies && companies.length > 0 && (
             <ChoiceList
               label="قواعد البيانات"
@@ -133,7 +140,10 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
         <Button
           kind="danger"
           disabled={!selected || deletion?.isRunning}
-          onClick={() => selected && setDeletion({ company: selected })}
+          onClick={() => {
+            setPassword('');
+            if (selected) setDeletion({ company: selected });
+          }}
         >
           حذف
         </Button>
@@ -147,6 +157,15 @@ export default function OpenDatabaseWindow({ onClose }: ScreenProps) {
           sign="delete"
           confirm="تأكيد الحذف"
           busy={deletion.isRunning}
+          body={
+            <Field label="كلمة مرور أحد مديري الملف">
+              <PasswordInput
+                data-default
+                value={password}
+                onChange={({ target }) => setPassword(target.value)}
+              />
+            </Field>
+          }
           onConfirm={() => void deleteChosen()}
           onCancel={() => setDeletion(undefined)}
         >

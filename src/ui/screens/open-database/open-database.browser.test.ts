@@ -70,10 +70,9 @@ test('a company is deleted only after a question, which also says why it could n
     size,
   );
   await page.getByRole('button', { name: 'حذف' }).click();
-  await page.keyboard.press('Enter'); // the default is to keep it
-  expect(await page.getByRole('alertdialog').count()).toBe(0);
-  await page.getByRole('button', { name: 'حذف' }).click();
-  await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
+  await page.keyboard.press('Enter'); // nothing, before the password of an administrator
+  await page.keyboard.type('secret-1');
+  await page.keyboard.press('Enter');
   await page.getByRole('alert').getByText(refusal).waitFor();
   await page.getByText('/home/salma/.config/Morvane/before-delete-backups').waitFor();
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/deletion.png` });
@@ -84,8 +83,8 @@ test('a company is deleted only after a question, which also says why it could n
   await page.getByText('لا توجد ملفات محفوظة بعد').waitFor();
   expect(await page.getByRole('button', { name: 'موافق' }).isDisabled()).toBe(true);
   expect(requests.filter(({ name }) => name === 'deleteCompany').map(({ argument }) => argument)).toEqual([
-    first.database,
-    first.database,
+    { database: first.database, password: 'secret-1' },
+    { database: first.database, password: 'secret-1' },
   ]);
   await page.keyboard.press('Enter'); // on "new", where the keys wait
   await expect.poll(() => requests.at(-1)?.name).toBe('close');
