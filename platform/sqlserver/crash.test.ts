@@ -293,6 +293,9 @@ it('names a damaged database and serves the others', async () => {
   );
   expect(found).toEqual(['moved | RECOVERY_PENDING', 'sound | ONLINE', 'torn | SUSPECT']);
 
+  await run(await openConnection(server.config()), 'DROP DATABASE torn; CREATE DATABASE torn');
+  expect(readdirSync(folder).filter((name) => name.startsWith('torn.mdf.damaged-'))).toHaveLength(1);
+
   const spoilt = await openConnection(server.config('worn'));
   expect((await spoilt.run('SELECT SUM(LEN(text)) FROM notes')).errors).toMatchObject([{ number: 824 }]);
   expect((await run(spoilt, 'DBCC CHECKDB WITH NO_INFOMSGS, TABLERESULTS')).length).toBeGreaterThan(0);

@@ -223,6 +223,18 @@ test('a company whose database is gone can be taken off the list', async () => {
   expect(await remove('MorDb055')).toEqual({ companies: [], leavesData: false });
 });
 
+test('a list that was lost finds its companies again, and none of another list', async () => {
+  const names = ['الأولى', 'الثانية'];
+  for (const descriptiveName of names) await createCompanyFile(newCompany({ descriptiveName }));
+  await desktop.server.newDatabase('OtherConfig');
+  await desktop.catalog(`SELECT * INTO OtherConfig.dbo.morvane_companies FROM morvane_companies WHERE database_name = 'MorDb002';
+DROP TABLE morvane_users, morvane_currencies, morvane_unfinished_companies, morvane_companies`);
+  expect(await readCompaniesFromDatabase()).toMatchObject([
+    { name: 'الأولى', database: 'MorDb001', currencyName: 'SYP' },
+  ]);
+  await desktop.server.dropDatabase('OtherConfig');
+});
+
 test('a catalog of the first versions keeps its companies', async () => {
   await desktop.catalog('DROP TABLE morvane_currencies');
   await desktop.catalog('DROP TABLE morvane_users');

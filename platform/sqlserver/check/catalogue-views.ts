@@ -285,4 +285,6 @@ export const serverProperties: Record<string, string | null> = {
   machinename: hostname(),
   instancename: null,
   collation: 'SQL_Latin1_General_CP1_CI_AS',
+  // Of this server alone: what can't be opened is set aside when it is dropped, and its files stay.
+  keepsdamagedfiles: '1',
 };

@@ -78,6 +78,8 @@ export function buildBootstrapSql(loginPassword: string, catalog = CATALOG_DATAB
     `IF CAST(SERVERPROPERTY('EngineEdition') AS int) <> 4 PRINT N'Morvane supports SQL Server Express and compatible SQL Server editions.';`,
     `IF ${isAdministrator} AND SUSER_ID(N'${SQL_LOGIN}') IS NULL CREATE LOGIN [${SQL_LOGIN}] WITH PASSWORD = ${password}, CHECK_POLICY = ON, CHECK_EXPIRATION = OFF;`,
     `IF ${isAdministrator} AND ISNULL(IS_SRVROLEMEMBER(N'dbcreator', N'${SQL_LOGIN}'), 0) <> 1 ALTER SERVER ROLE [dbcreator] ADD MEMBER [${SQL_LOGIN}];`,
+    // The list of company files is made anew, and finds them again. Only the local server keeps the files of what is dropped.
+    `IF CAST(SERVERPROPERTY('KeepsDamagedFiles') AS int) = 1 AND EXISTS (SELECT 1 FROM sys.databases WHERE name = N'${catalog}' AND state_desc IN (N'SUSPECT', N'RECOVERY_PENDING')) DROP DATABASE [${catalog}];`,
     `IF DB_ID(N'${catalog}') IS NULL BEGIN ${createDatabaseText(catalog)}`,
     // Anybody else would shut himself out.
     `IF ${isAdministrator} ALTER AUTHORIZATION ON DATABASE::[${catalog}] TO [${SQL_LOGIN}]; END;`,

@@ -6,8 +6,14 @@ import { clearAllSchemaState } from '../prepared.ts';
 import { SqlServerPool } from './client.ts';
 import { withSqlServerDatabase } from './connection-url.ts';
 import { loadDriver } from './driver.ts';
-import { explainServerError } from './failures.ts';
-import { bootstrapLocalSqlServer, buildLocalSqlServerUrl, type SqlCmdExecutor } from './first-run.ts';
+import { explainServerError, isDamagedFileError } from './failures.ts';
+import {
+  bootstrapLocalSqlServer,
+  buildLocalSqlServerUrl,
+  type BootstrapRequest,
+  type SqlCmdExecutor,
+  type SqlServerBootstrapResult,
+} from './first-run.ts';
 import {
   CATALOG_DATABASE,
   normalizeSqlServerSettings,
@@ -100,7 +106,7 @@ async function startRuntime(
       ok: _ok,
       connectionString,
       ...ready
-    } = await bootstrapLocalSqlServer({
+    } = await prepareServer({
       userDataFolder,
       protectedStorage,
       settings,
@@ -108,6 +114,7 @@ async function startRuntime(
       ...(runSqlCmd && { runSqlCmd }),
       check: probe,
     }).catch(async (error: unknown) => {
+      if (isDamagedFileError(error)) throw new Error(describeLostCatalog(settings.database, error));
       throw await explainFailedTool(error, settings, password);
     });
     await beforeSwitch?.();
@@ -131,6 +138,16 @@ async function startRuntime(
   }
   return getLocalSqlServerStatus();
 }
+
+/** A damaged catalog shows when it is opened: the second time the local server sets it aside. */
+const prepareServer = (request: BootstrapRequest): Promise<SqlServerBootstrapResult> =>
+  bootstrapLocalSqlServer(request).catch((error: unknown) => {
+    if (!isDamagedFileError(error)) throw error;
+    return bootstrapLocalSqlServer(request);
+  });
+
+const describeLostCatalog = (catalog: string, error: unknown): string =>
+  `قاعدة البيانات ${catalog} تالفة أو مفقودة، وفيها قائمة ملفات الشركات وحدها. اطلب من مسؤول الخادم أن ينقلها جانباً، ثم أعد المحاولة: ينشئها البرنامج من جديد ويجد فيها ملفات الشركات.\n${(error as Error).message}`;
 
 /** SQL Server 2016. Azure counts its versions by itself. */
 const OLDEST_VERSION = 13;

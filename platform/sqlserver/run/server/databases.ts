@@ -2,7 +2,7 @@
  * The databases of one data folder: `<name>.mdf` is the SQLite file of each, and master knows them all. What a
  * crash left half-made or half-dropped is cleared away at the next start.
  */
-import { existsSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import type Sqlite from 'better-sqlite3';
 import { sameName } from '../../check/catalogue.ts';
@@ -58,6 +58,14 @@ function openSound(path: string, mustExist = true): Sqlite.Database {
 
 function removeDatabaseFiles(path: string): void {
   for (const ending of ['', '-wal', '-shm']) rmSync(path + ending, { force: true });
+}
+
+/** For whoever can mend them. The name is free again. */
+function setAside(path: string): void {
+  const mark = `.damaged-${Date.now()}`;
+  for (const ending of ['', '-wal', '-shm']) {
+    if (existsSync(path + ending)) renameSync(path + ending, path + mark + ending);
+  }
 }
 
 function open(folder: string) {
@@ -220,6 +228,7 @@ function open(folder: string) {
     drop(name: string): void {
       const row = byName.get(name)!;
       self.close(name);
+      if (damaged.has(row.name)) setAside(row.path);
       setState.run('dropping', name);
       removeDatabaseFiles(row.path);
       forget.run(name);
