@@ -43,6 +43,8 @@ export interface InvoiceLineForm extends Partial<InvoiceLineDetails> {
   /** Of returns: the line that comes back. */
   sourceLineId?: string | number;
   materialId?: string | number;
+  /** Proposed, since nobody has paid another one yet, and left as it was: no price of this customer. */
+  isPurchasePrice?: boolean;
   /** Sales alone. */
   unitCost?: number;
   purchaseValue?: number;

@@ -1,6 +1,7 @@
 /** What windows ask about invoices. */
 
 import type { DocumentVariant } from '../shared/documents/document-kinds.ts';
+import type { InvoicePatternPolicy } from '../shared/documents/invoice-calculation.ts';
 import type { DocumentListOptions, DocumentListResult } from './document-lists.ts';
 import { withArgument, type BridgeResult } from './forms.ts';
 import type { InvoiceRecord } from './invoice-records.ts';
@@ -16,9 +17,17 @@ export type PrintedVariant = Exclude<DocumentVariant, 'opening'>;
 export interface SuggestedPrice {
   price: number;
   currencyName: string;
+  /** For a sale: nobody has paid a price yet, so it is what the goods cost. */
+  isPurchasePrice?: boolean;
 }
 
-export interface SuggestedPriceRequest {
+/** Whether a price has its tax inside or gets it on top. */
+export interface PriceTax {
+  taxMode: InvoicePatternPolicy['taxMode'];
+  taxRate: number;
+}
+
+export interface SuggestedPriceRequest extends Partial<PriceTax> {
   materialId: string | number;
   /** "sales" or "purchase" */
   documentType?: string;

@@ -220,7 +220,28 @@ export const invoiceAccountLines = table(
   },
 );
 
-/** Every price that a saved document showed, whatever became of the document. */
+const observe = (type: string, invoiceType: string, values: string, from: string, which: string): string =>
+  `INSERT INTO dbo.invoice_price_observations (observation_type, invoice_type, invoice_id, exchange_rate, material_id,
+  party_account_id, unit_name, unit_price, currency_name, document_date, observed_at)
+SELECT N'${type}', N'${invoiceType}', 0, 1, ${values} FROM dbo.${from} AS p WHERE ${which} AND NOT EXISTS (
+  SELECT 1 FROM dbo.invoice_price_observations AS o WHERE o.observation_type = N'${type}' AND o.material_id =`;
+
+/** A new year's file took over what cards and customers remember, but not where former releases had seen it. */
+const rememberedPrices = [
+  `${observe(
+    ...(['customer_price', 'sales_invoice'] as const),
+    `p.material_id, p.party_account_id, p.unit_name, p.unit_price, p.currency_name, p.source_date, p.updated_at`,
+    ...(['material_customer_prices', '1 = 1'] as const),
+  )} p.material_id AND o.party_account_id = p.party_account_id AND o.unit_name = p.unit_name);`,
+  `${observe(
+    ...(['last_purchase_price', 'purchase_invoice'] as const),
+    `p.id, NULL, N'', p.last_purchase_price, COALESCE(p.last_purchase_currency, N''),
+  COALESCE(p.last_purchase_date, '2000-01-01'), COALESCE(p.last_purchase_date, '2000-01-01')`,
+    ...(['materials', 'p.last_purchase_price IS NOT NULL'] as const),
+  )} p.id);`,
+];
+
+/** The prices that saved documents show. */
 export const invoicePriceObservations = table(
   'invoice_price_observations',
   {
@@ -237,9 +258,20 @@ export const invoicePriceObservations = table(
     document_date: date().required(),
     pattern_id: text(),
     observed_at: timestamp().default(now),
+    /** Whether the price has its tax inside. Empty in rows of former releases. */
+    tax_mode: text(),
+    tax_rate: numeric(18, 6),
   },
   {
     indexes: {
+      invoice_price_observations_document_idx: ['invoice_type', 'invoice_id'],
+      invoice_price_observations_last_idx: [
+        'observation_type',
+        'material_id',
+        'party_account_id',
+        'unit_name',
+        'observed_at DESC',
+      ],
       invoice_price_observations_lookup_idx: [
         'observation_type',
         'material_id',
@@ -248,6 +280,7 @@ export const invoicePriceObservations = table(
         'id DESC',
       ],
     },
+    fill: rememberedPrices,
   },
 );
 

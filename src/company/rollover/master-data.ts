@@ -96,16 +96,17 @@ async function copyRolloverTable(
   }
 }
 
-/** What each material was bought for the last time: its card keeps the price, and only this the unit. */
-const copyLastPurchases = (target: SqlServerClient, sourceDatabaseName: string) => {
-  const columns = `observation_type, invoice_type, invoice_id, material_id, party_account_id, unit_name, unit_price,
-  currency_name, exchange_rate, document_date, pattern_id, observed_at`;
+/** The last price of each material, unit and customer: invoices of the new year begin with them. */
+const copyLastPrices = (target: SqlServerClient, sourceDatabaseName: string) => {
+  const columns = `observation_type, invoice_type, material_id, party_account_id, unit_name, unit_price, currency_name,
+  exchange_rate, document_date, pattern_id, observed_at, tax_mode, tax_rate`;
   const seen = `${quote(sourceDatabaseName)}.dbo.invoice_price_observations`;
-  return target.query(`INSERT INTO dbo.invoice_price_observations (${columns})
-SELECT ${columns} FROM ${seen} WHERE id IN (
-  SELECT MAX(o.id) FROM ${seen} AS o INNER JOIN dbo.materials AS m ON m.id = o.material_id AND m.last_purchase_price = o.unit_price
-  WHERE o.observation_type = N'last_purchase_price' GROUP BY o.material_id
-)`);
+  // Documents of the new year get the same ids, and these prices don't go with them.
+  return target.query(`INSERT INTO dbo.invoice_price_observations (invoice_id, ${columns})
+SELECT 0, ${columns} FROM ${seen} WHERE id IN (
+  SELECT MAX(id) FROM ${seen} WHERE observation_type IN (N'last_purchase_price', N'customer_price') AND material_id IS NOT NULL
+  GROUP BY observation_type, material_id, party_account_id, unit_name
+) ORDER BY id`);
 };
 
 export interface RolloverFiles {
@@ -131,7 +132,7 @@ export async function copyRolloverMasterData({
     const shared = (from.get(table) ?? []).filter(({ name }) => known.has(name));
     copied[table] = await copyRolloverTable(target, sourceDatabaseName, table, shared);
   }
-  await copyLastPurchases(target, sourceDatabaseName);
+  await copyLastPrices(target, sourceDatabaseName);
   await target.query(
     'UPDATE dbo.company_profile SET descriptive_name = $1, database_name = $2 WHERE id = 1',
     [names.targetDescriptiveName, names.targetDatabaseName],

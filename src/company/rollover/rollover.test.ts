@@ -68,7 +68,10 @@ async function fillYear(): Promise<void> {
     ...euros(1.12),
     rows: [line('شاي', 100, 3.37), line('سكر', 31, 1.99)],
   });
-  await saveInvoiceOf('sales-invoice', { ...vat, rows: [line('شاي', 13, 9.99)] });
+  await saveInvoiceOf('sales-invoice', {
+    ...{ ...vat, properties: ['useVat', 'affectsCustomerPrice'] },
+    rows: [line('شاي', 13, 9.99)],
+  });
   await saveInvoiceOf('sales-invoice', { ...lira, rows: [line('سكر', 7, 333.33)] });
   await saveTransfer({ rows: [{ item: 'شاي', unit: 'قطعة', quantity: 17 }] });
   await saveOperation({
@@ -205,6 +208,8 @@ test('the closing balance sheet opens the new year, and the one after it', async
   expect(await getInvoiceSuggestedPrice({ materialId: 1, unitName: 'كرتونة' })).toEqual({
     ...{ price: 40.44, currencyName: 'EUR' }, // 12 * 3.37
   });
+  const withTax = { documentType: 'sales', partyName: 'سامر', taxMode: 'inclusive', taxRate: 10 } as const;
+  expect((await getInvoiceSuggestedPrice({ materialId: 1, ...withTax }))?.price).toBeCloseTo(9.99 * 1.1, 6);
   const warehouseName = 'المعرض';
   await saveInvoiceOf('sales-invoice', {
     invoiceDate: '2027-05-01',

@@ -16,7 +16,7 @@ import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText } from '../../shared/values.ts';
 import { markOrderInvoiceDeleted, updateOrderInboxFromInvoice } from '../orders/invoice-link.ts';
 import { countUpTo } from '../shown-document.ts';
-import { appendInvoicePriceObservations } from './invoice-prices.ts';
+import { forgetInvoicePrices, observeInvoicePrices } from './invoice-prices.ts';
 import { invoiceKinds, returnsOf, type InvoiceKind, type InvoiceKindName } from './invoice-kinds.ts';
 import { prepareInvoice, resolveInvoice, type ResolvedInvoice } from './prepare-invoice.ts';
 import { insertInvoice, replaceInvoice, type InvoiceRows } from './write-invoice.ts';
@@ -28,7 +28,8 @@ export async function saveInvoice(kindName: InvoiceKindName, form: InvoiceForm):
   return withCompanyTransaction(databaseName, async (client) => {
     const invoice = await resolveInvoice(client, kind, form, prepared);
     const { id, invoiceNumber } = await write(client, databaseName, kind, form, invoice.rows);
-    await appendInvoicePriceObservations(client, { invoiceType: kind.posting, invoiceId: id, ...invoice });
+    const observed = { invoiceType: kind.posting, invoiceId: id, ...invoice };
+    await observeInvoicePrices(client, observed, wholeNumber(form.id) > 0);
     await post(client, kind, id);
     announce(client, databaseName, kind, 'save', id, invoiceNumber);
     const { total } = invoice.calculation;
@@ -136,6 +137,7 @@ export async function deleteInvoice(
   const id = wholeNumber(invoiceId);
   if (!id) throw new Error(kind.messages.nothingToDelete);
   return withCompanyTransaction(databaseName, async (client) => {
+    await forgetInvoicePrices(client, { invoiceType: kind.posting, invoiceId: id });
     await client.query('DELETE FROM invoice_account_lines WHERE document_type = $1 AND document_id = $2', [
       kind.posting,
       id,

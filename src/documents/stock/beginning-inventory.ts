@@ -14,7 +14,7 @@ import { readDayRates } from '../../masters/day-rates.ts';
 import { resolveMaterialRows } from '../../masters/resolve-references.ts';
 import { beginningInventoryEntries, beginningInventoryLines } from '../../schema/stock-documents.ts';
 import { formatDatabaseDate, getDocumentDateValue, toIsoTimestamp } from '../../shared/dates.ts';
-import { cleanNumber, storedNumber } from '../../shared/numbers.ts';
+import { cleanNumber, storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { getOpeningPrice } from '../../shared/stock/opening-price.ts';
 import { cleanText } from '../../shared/values.ts';
 import { getInvoicePatternCalculation } from '../invoice-rules.ts';
@@ -23,7 +23,7 @@ import {
   resolveInvoicePolicyWarehouse,
   toStoredStockLine,
 } from '../invoices/invoice-lines.ts';
-import { appendInvoicePriceObservations } from '../invoices/invoice-prices.ts';
+import { forgetInvoicePrices, observeInvoicePrices } from '../invoices/invoice-prices.ts';
 import {
   getInvoicePolicyHeaderValues,
   invoiceLineColumns,
@@ -33,7 +33,7 @@ import {
 } from '../invoices/stored-invoices.ts';
 import { cellText, idOrEmpty } from '../stored-cells.ts';
 import { readStockDocuments } from './read-stock-documents.ts';
-import { deleteStockDocument, writeStockDocument, type StockKind } from './stock-kind.ts';
+import { removeStockDocument, requireStoredId, writeStockDocument, type StockKind } from './stock-kind.ts';
 
 // ── reading ──────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -146,22 +146,27 @@ export async function saveBeginningInventory(form: BeginningInventoryForm): Prom
         cost_unit_price: line.costUnitPrice,
       })),
     });
-    await appendInvoicePriceObservations(client, {
-      invoiceType: 'beginning_inventory',
-      invoiceId: saved.id,
-      partyAccountId: null,
-      currencyName,
-      exchangeRate,
-      invoiceDate: entryDate,
-      calculation,
-      lines,
-    });
+    const observed = {
+      ...({ invoiceType: 'beginning_inventory', invoiceId: saved.id, partyAccountId: null } as const),
+      ...{ currencyName, exchangeRate, invoiceDate: entryDate, calculation, lines },
+    };
+    await observeInvoicePrices(client, observed, wholeNumber(form.id) > 0);
     const { number: entryNumber, ...place } = saved;
     return { entryNumber, ...place };
   });
 }
 
 export async function deleteBeginningInventory(id: string | number): Promise<DeletedBeginningInventory> {
-  const { number: entryNumber, count } = await deleteStockDocument(entries, id);
-  return { entryNumber, count };
+  const databaseName = requireActiveDatabaseName();
+  const invoiceId = requireStoredId(entries, id);
+  return withCompanyTransaction(databaseName, async (client) => {
+    await forgetInvoicePrices(client, { invoiceType: 'beginning_inventory', invoiceId });
+    const { number: entryNumber, count } = await removeStockDocument(
+      client,
+      databaseName,
+      entries,
+      invoiceId,
+    );
+    return { entryNumber, count };
+  });
 }

@@ -54,6 +54,8 @@ export interface GridLine extends StockLine {
   price: string;
   /** What the window has put there. Another one follows it when unit, material or currency change. */
   suggestedPrice?: number;
+  /** It is what the goods cost: nobody has paid another price yet. */
+  isPurchasePrice?: boolean;
   sourceLineId: string;
   /** What the line cost when it was sold. Only stored lines know. */
   unitCost?: number;
@@ -474,8 +476,9 @@ function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
   const isCash = isCashPayment(state.paymentType);
   return totalsOf(state)
     .rows.filter(isComplete)
-    .map(({ taxAmount: _, whole: __, suggestedPrice: ___, ...line }) => ({
+    .map(({ taxAmount: _, whole: __, suggestedPrice, isPurchasePrice, ...line }) => ({
       ...line,
+      ...(isPurchasePrice && cleanNumber(line.price) === suggestedPrice && { isPurchasePrice }),
       remainingValue: isCash ? 0 : line.itemTaxNet,
       remainingValuePercent: isCash ? 0 : 100,
     }));

@@ -22,10 +22,13 @@ test('the quantity in other units follows the unit, another material and the sca
   const unit = lineColumns(null, { ...work, materialOf: () => rice }).find(({ id }) => id === 'unit')!;
   expect(unit.leave!(line, 'شوال')).toMatchObject({ secondQuantity: '20.00' });
 
-  const take = (material: typeof rice, countsAgain = false) =>
-    withMaterial({ ...line, id: 2 }, material, [rice, sugar], countsAgain, withQuantity);
-  expect(take(sugar)).toMatchObject({ unit: 'كيس', secondQuantity: '5.00' }); // 20 / 4
-  const scanned = take(rice, true) as (lines: readonly GridLine[]) => GridLine[];
+  const take = (material: typeof rice, more: Partial<GridLine> = {}, countsAgain = false) =>
+    withMaterial({ ...line, id: 2, ...more }, material, [rice, sugar], countsAgain, withQuantity);
+  // Twenty bags stay twenty bags, where the other material comes in bags and a quantity was typed.
+  expect(take(sugar)).toMatchObject({ unit: 'شوال', secondQuantity: '20.00' });
+  expect(take(sugar, { quantity: '' })).toMatchObject({ unit: 'كيس' });
+  expect(take(sugar, { unit: 'كيلة' })).toMatchObject({ unit: 'كيس', secondQuantity: '5.00' }); // 20 / 4
+  const scanned = take(rice, {}, true) as (lines: readonly GridLine[]) => GridLine[];
   expect(scanned([{ ...line, unit: 'كيس', quantity: '9' }])).toMatchObject([
     { quantity: '10.00', secondQuantity: '2.00' }, // (9 + 1) / 5
   ]);

@@ -235,12 +235,14 @@ test('what is typed on after a correction changes nothing, and Enter begins the 
 test('a price typed over the suggested one replaces it, however late that one comes', async () => {
   let answer = () => {};
   const asked = new Promise<void>((done) => (answer = done));
-  const suggestPrice = () => asked.then(() => ({ ok: true, suggestion: { price: 375 } }));
+  const suggestion = { price: 375, currencyName: 'SYP', isPurchasePrice: true };
+  const suggestPrice = () => asked.then(() => ({ ok: true, suggestion }));
   const { page } = await openInvoices([], '', 1000, { getInvoiceSuggestedPrice: suggestPrice as never });
   await cell(page, 'المادة').click();
   await type(page, '1', '2');
   answer();
   await expect.poll(() => cell(page, 'سعر الوحدة').inputValue()).toBe('375.00');
+  expect(await status(page)).toMatch(/^سعر .+ هو آخر سعر شراء$/);
   await type(page, '450');
   expect(await cell(page, 'الإجمالي').inputValue()).toBe('900.00');
 });
@@ -292,7 +294,7 @@ test('a suggested price follows unit, material and currency until somebody types
   await cell(page, 'سعر الوحدة').click();
   await type(page, '7');
   await typeUnit('عبوة');
-  await page.waitForTimeout(100);
+  await expect.poll(() => status(page)).toBe('السعر 7.00 للعبوة');
   expect(await price()).toBe('7.00');
 });
 

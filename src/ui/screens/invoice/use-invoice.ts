@@ -171,6 +171,14 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const cash = useCashAccount(shown, accounts, cashOfCompany);
   const lineMaterials = useLineMaterials(shown, traits, materials);
   const source = useSource(shown, traits, materials, rates);
+  /** Goods are often typed before the customer is named. */
+  const withHisPrices =
+    (find: Party['find']): Party['find'] =>
+    async (text, held) => {
+      const isFound = await find(text, held);
+      if (isFound && latest().form.supplier !== held) lineMaterials.priceAllAgain();
+      return isFound;
+    };
 
   // ── pattern and currencies ─────────────────────────────────────────────────────────────────────────────────
 
@@ -301,7 +309,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     currencyOptions: currencyOptions.includes(current) ? currencyOptions : [current, ...currencyOptions],
     isAtPar: current === currencyOptions[0],
     cash,
-    party,
+    party: { ...party, find: withHisPrices(party.find), pick: withHisPrices(party.pick) },
     setCurrency: (currencyName) => {
       set({ currencyName });
       void rates.read();

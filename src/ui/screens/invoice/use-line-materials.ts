@@ -2,8 +2,10 @@
 
 import { useEffect, useEffectEvent } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
+import { resolveInvoicePatternPolicy } from '../../../shared/documents/invoice-calculation.ts';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
-import { defaultUnitName } from '../../../shared/stock/materials.ts';
+import { cleanNumber } from '../../../shared/numbers.ts';
 import { ask } from '../../bridge.ts';
 import { noteLookup } from '../../controls/lookups-under-way.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
@@ -11,6 +13,7 @@ import {
   describeCounted,
   findLineMaterial,
   stockPlace,
+  unitFor,
   withMaterial,
   type FoundMaterial,
 } from '../../kits/stock-lines/line-materials.ts';
@@ -23,6 +26,15 @@ export interface LineMaterials {
   findMaterial: Parameters<typeof lineColumns>[1]['findMaterial'];
   /** The price of a line whose unit has changed. */
   priceAgain: (line: GridLine, unitName: string) => void;
+  /** Of all lines in which nobody has typed one: another customer pays other prices. */
+  priceAllAgain: () => void;
+}
+
+/** "السعر 10,000.00 للكيس": nobody knows for which unit it was meant. */
+export function describePrice({ price }: Pick<GridLine, 'price'>, unitName: string): string {
+  const unit = unitName.trim().replace(/^ال/, '');
+  const forUnit = /^\p{Script=Arabic}/u.test(unit) ? `لل${unit.replace(/^ل/, '')}` : `للوحدة ${unit}`;
+  return `السعر ${formatAmountFixed2(price)} ${unit ? forUnit : ''}`.trim();
 }
 
 export function useLineMaterials(
@@ -43,38 +55,51 @@ export function useLineMaterials(
         documentType: isCustomerSide ? 'sales' : 'purchase',
         currencyName: form.currencyName,
         invoiceDate: form.invoiceDate,
+        taxMode: resolveInvoicePatternPolicy(form.pattern).taxMode,
+        taxRate: cleanNumber(form.pattern?.taxRate),
       }),
     );
     if (!answer || latest().form.currencyName !== form.currencyName) return;
-    const price = answer.ok ? (answer.suggestion?.price ?? 0) : 0;
+    const suggestion = answer.ok ? answer.suggestion : null;
+    const price = suggestion?.price ?? 0;
+    const suggested = {
+      price: price > 0 ? String(price) : '',
+      suggestedPrice: price > 0 ? price : undefined,
+      isPurchasePrice: suggestion?.isPurchasePrice,
+    };
     const isMeant = (row: GridLine) =>
       row.id === line.id &&
       row.materialId === materialId &&
       normalizeKey(row.unit) === normalizeKey(unitName || row.unit) &&
       isPriceOpen(row);
     // Where the price was typed meanwhile nothing changes, not even what the window says.
-    if (!latest().form.lines.some(isMeant)) return;
-    set(({ lines }) => ({
-      lines: lines.map((row) =>
-        isMeant(row)
-          ? { ...row, price: price > 0 ? String(price) : '', suggestedPrice: price > 0 ? price : undefined }
-          : row,
-      ),
-    }));
+    const meant = latest().form.lines.find(isMeant);
+    if (!meant) return;
+    set(({ lines }) => ({ lines: lines.map((row) => (isMeant(row) ? { ...row, ...suggested } : row)) }));
+    if (suggestion?.isPurchasePrice) {
+      setStatus({ message: `سعر ${meant.item} هو آخر سعر شراء` });
+    }
+  };
+  /** A typed price stays, whatever becomes of its unit or material. */
+  const tellPrice = (line: GridLine, unitName: string) => {
+    if (!isPriceOpen(line)) setStatus({ message: describePrice(line, unitName) });
   };
   const priceAgain: LineMaterials['priceAgain'] = (line, unitName) => {
     if (line.materialId !== '')
       queueMicrotask(() => noteLookup(suggestPrice(line, line.materialId, unitName)));
+    tellPrice(line, unitName);
   };
-  const followCurrency = useEffectEvent(() => {
+  const priceAllAgain = () => {
     for (const line of latest().form.lines) {
-      if (line.suggestedPrice !== undefined) priceAgain(line, line.unit);
+      if (line.suggestedPrice !== undefined && isPriceOpen(line)) priceAgain(line, line.unit);
     }
-  });
+  };
+  const followCurrency = useEffectEvent(priceAllAgain);
   useEffect(() => followCurrency(), [form.currencyName]);
 
   const takeMaterial = (line: GridLine, material: FoundMaterial) => {
-    queueMicrotask(() => noteLookup(suggestPrice(line, String(material.id), defaultUnitName(material))));
+    queueMicrotask(() => noteLookup(suggestPrice(line, String(material.id), unitFor(material, line))));
+    tellPrice(line, unitFor(material, line));
     const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
     const counted = countsAgain && describeCounted(latest().form.lines, line, material);
     if (counted) setStatus({ state: 'saved', message: counted });
@@ -82,6 +107,7 @@ export function useLineMaterials(
   };
   return {
     priceAgain,
+    priceAllAgain,
     findMaterial: (line, text) => {
       const { id, form } = latest();
       const place = stockPlace(kind, id, line.warehouse.trim() || form.warehouseName);
