@@ -94,7 +94,7 @@ describe('stock is counted once, and what was there at the start is no profit', 
       profit: 200 - 140,
       worth: -140,
     },
-    ...['1241', '12401', '71'].map((account) => ({
+    ...['1241', '124', '1242', '12401', '71'].map((account) => ({
       name: `an opening entry that holds the stock in ${account}`,
       lines: [
         [account, 200, opening],
@@ -103,6 +103,48 @@ describe('stock is counted once, and what was there at the start is no profit', 
       stock: { beginning: 200, closing: 200 },
       profit: 0,
       worth: 200,
+    })),
+    {
+      name: 'a trial balance from the middle of a year, whose purchases have paid for a part of the stock',
+      lines: [
+        ...([
+          ['71', 60, opening],
+          ['31', 100, opening],
+          ['501', 15, opening],
+          ['131', 35, opening],
+          ['121', 20, opening],
+        ] as Line[]),
+        ...([
+          ['41', -130, opening],
+          ['221', -25, opening],
+          ['211', -75, opening],
+        ] as Line[]),
+      ],
+      stock: { beginning: 80, closing: 80 },
+      profit: 130 - 15 - (60 + 100 - 80),
+      worth: 80,
+    },
+    ...[170, 230].map((worth) => ({
+      name: `opening stock that was corrected to ${worth} after its opening entry`,
+      lines: [
+        ['1241', 200, opening],
+        ['211', -200, opening],
+      ] as Line[],
+      stock: { beginning: worth, closing: worth },
+      profit: 0,
+      worth,
+    })),
+    ...[80, 70].map((beginning) => ({
+      name: `broken goods that an entry has taken out of a stock of ${beginning}`,
+      lines: [
+        ['1241', 80, opening],
+        ['211', -80, opening],
+        ['501', 5],
+        ['1241', -5],
+      ] as Line[],
+      stock: { beginning, closing: beginning - 5 },
+      profit: -5,
+      worth: beginning - 5,
     })),
     {
       name: 'books without any stock document',
