@@ -17,6 +17,10 @@ export const NO_RATES: RatePair = { equivalentRate: '', exchangeRate: '' };
 export const isRateOpen = (rates: RatePair): boolean =>
   isPlaceholderRatePair(rates) || !(parseRate(rates.equivalentRate) > 0 || parseRate(rates.exchangeRate) > 0);
 
+/** Rates are read in both directions: the answer to this question belongs into "التعادل". */
+export const askForRate = ({ currencyName }: { currencyName: string }, baseCurrency: string): string =>
+  `كم ${baseCurrency} يساوي 1 ${currencyName}؟`;
+
 /** What to say where the rate of the day has taken the place of a typed 1. */
 export const tellDayRate = (left: RatePair, currencyName: string, found: RatePair): string | undefined =>
   isPlaceholderRatePair(left) && !isRateOpen(found)

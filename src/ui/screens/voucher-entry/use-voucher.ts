@@ -3,7 +3,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { JournalEntry } from '../../../contract/journal-records.ts';
 import type { AccountCard } from '../../../contract/records.ts';
-import { accountLabel, hasAccountRef, toAccountRef } from '../../../shared/accounts/accounts.ts';
+import {
+  accountLabel,
+  hasAccountRef,
+  matchesPartyType,
+  toAccountRef,
+} from '../../../shared/accounts/accounts.ts';
 import { canCarryMovements } from '../../../shared/accounts/cost-centers.ts';
 import { currencyOptionsWithBase, normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { learnDecimals } from '../../../shared/currencies/decimals.ts';
@@ -214,8 +219,13 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   const takeAccount = async (account: ChosenAccount): Promise<Partial<VoucherLine> | null> => {
     await ready.current;
     const { pattern, currencyName } = latest().form;
-    const own = normalizeCurrencyCode(account.currencyName, currencyName);
     const card = (await accounts.read()).find(({ id }) => String(id) === String(account.id));
+    // Who owes pounds and dollars is opened in both, each in an entry of its currency.
+    const owesBoth =
+      kind === 'opening' &&
+      currencyName !== company.current.baseCurrency &&
+      matchesPartyType(card ?? account, 'party-card');
+    const own = owesBoth ? currencyName : normalizeCurrencyCode(account.currencyName, currencyName);
     const center = card?.defaultCostCenterId ? card : pattern;
     return {
       account: accountLabel(account),
@@ -314,7 +324,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   const check = async (): Promise<DocumentProblem | undefined> => {
     await pattern.readMissing();
     await readCashCurrency();
-    return checkVoucher(latest().form, traits);
+    return checkVoucher(latest().form, traits, company.current.baseCurrency);
   };
 
   /** Where the host misses a cost centre. */

@@ -296,7 +296,8 @@ test('a line counts at the rate of the day of its entry, until somebody types an
   await chooseDay('31122025');
   await expect.poll(() => rate()).toBe('');
   await page.keyboard.press('Control+s');
-  await expect.poll(() => status(page)).toBe('أدخل سعر العملة TRY');
+  await expect.poll(() => status(page)).toBe('كم USD يساوي 1 TRY؟');
+  expect(await cell(page, 'تعادل العملة').evaluate((input) => input === document.activeElement)).toBe(true);
 });
 
 test('a chosen currency stays when somebody saves rates meanwhile', async () => {

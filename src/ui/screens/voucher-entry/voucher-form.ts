@@ -13,6 +13,7 @@ import {
 } from '../../../shared/documents/pattern-snapshots.ts';
 import { formatInverseRate10 } from '../../../shared/formats.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { askForRate } from '../../kits/document/rate-texts.ts';
 import type { DocumentProblem } from '../../kits/document/use-document.ts';
 import { currencyOf, factorOf, hasRate, ratedCurrency, type RatedCurrency } from './voucher-rates.ts';
 import { readCashLines, rowsToSave, storedCurrency } from './voucher-rows.ts';
@@ -176,12 +177,11 @@ export function voucherToSave(
   };
 }
 
-const MISSING_RATE = 'أدخل سعر العملة';
-
 /** In the order in which faults are told. */
 export function checkVoucher(
   state: VoucherState,
   { cash, ...traits }: Pick<VoucherTraits, 'cash' | 'tooFewLines' | 'unbalanced'>,
+  baseCurrency = '',
 ): DocumentProblem | undefined {
   const side = cash?.side;
   const inLine = (message: string, line: VoucherLine | undefined, columnId: string): DocumentProblem => ({
@@ -189,7 +189,7 @@ export function checkVoucher(
     grid: 'lines',
     ...(line && { cell: { rowId: line.id, columnId } }),
   });
-  if (!hasRate(state)) return { message: MISSING_RATE, field: 'equivalentRate' };
+  if (!hasRate(state)) return { message: askForRate(state, baseCurrency), field: 'exchangeRate' };
   if (cash && state.cashAccountName.trim() === '') return { message: cash.missing, field: 'cashAccountName' };
   const half = state.lines.find((line) => isBegun(line, side) && !isComplete(line, side));
   if (half) {
@@ -205,7 +205,7 @@ export function checkVoucher(
     );
   }
   const unrated = state.lines.find((line) => isComplete(line, side) && !hasRate(currencyOf(line, state)));
-  if (unrated) return inLine(`${MISSING_RATE} ${unrated.currencyName}`, unrated, 'currency');
+  if (unrated) return inLine(askForRate(unrated, baseCurrency), unrated, 'exchangeRate');
   if (state.cashCurrency && !hasRate(state.cashCurrency)) {
     const { currencyName } = state.cashCurrency;
     return {
