@@ -89,7 +89,7 @@ export function lineColumns(
     itemColumn(findMaterial, typeItem),
     unitColumn<OpeningLine>((line) => inOtherUnits(line, line.quantity, materialOf(line))),
     // Without a column of its own the unit stands beside the quantity.
-    visible.includes('unit') ? quantity : { ...quantity, width: 128, unit: ({ unit }: OpeningLine) => unit },
+    visible.includes('unit') ? quantity : { ...quantity, width: 148, unit: ({ unit }: OpeningLine) => unit },
     cost,
   ];
   return visibleColumns(visible, usual, total, netsOf);

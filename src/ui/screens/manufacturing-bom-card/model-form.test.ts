@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { withShares } from '../../kits/stock-lines/product-lines.ts';
-import { materialCard, productionModel } from '../../testing.ts';
-import { checkModel, modelState, modelToSave, type ModelState } from './model-form.ts';
+import { productionModel } from '../../testing.ts';
+import { checkModel, modelState, type ModelState } from './model-form.ts';
 
 const stored = modelState(productionModel(7, 'خلطة'));
 const product = (index: number, quantity: string, share: string): ModelState['outputs'][number] => ({
@@ -23,20 +22,6 @@ test.each([
   ['a second product without a quantity', making(product(0, '1', ''), product(1, '', '')), 'quantity'],
 ])('%s', (_name, form, columnId) => {
   expect(checkModel(form)?.cell?.columnId).toBe(columnId);
-});
-
-test.each([
-  ['the only product bears all', [product(0, '3', '40')], [100]],
-  ['without shares the quantities decide', [product(0, '3', ''), product(1, '1', '')], [75, 25]],
-  [
-    'a ton and 250 kilograms are 1,250 kilograms',
-    [{ ...product(0, '1', ''), unit: 'طن' }, product(1, '250', '')],
-    [80, 20],
-  ],
-])('%s', (_name, outputs, shares) => {
-  const flour = materialCard(1, 'منتج 0', { unitName: 'كغ', unit2Name: 'طن', unit2Factor: '1,000' });
-  const sent = modelToSave(making(...withShares(outputs, [flour])));
-  expect(sent.outputs?.map(({ allocationPercent }) => allocationPercent)).toEqual(shares);
 });
 
 test('a model of an older file makes one piece of what its header names', () => {

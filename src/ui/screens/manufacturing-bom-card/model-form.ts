@@ -18,6 +18,7 @@ import {
 import {
   blankProduct,
   doSharesAddUp,
+  sentShare,
   shareText,
   type ProductLine,
 } from '../../kits/stock-lines/product-lines.ts';
@@ -182,7 +183,7 @@ export function modelToSave(form: ModelState): ManufacturingBomForm {
     outputs: products.map((row) => ({
       ...material(row),
       quantity: cleanNumber(row.quantity),
-      allocationPercent: cleanNumber(row.share),
+      allocationPercent: cleanNumber(sentShare(row, products)),
     })),
     lines: inputs.filter(isFilled).map((row) => ({
       ...material(row),

@@ -129,7 +129,7 @@ test('an operation is typed by keyboard alone, from the warehouse to its wages',
       { item: 'سماق', materialId: '2', unit: 'كغ', quantity: '4.00' },
       { item: 'سمسم محمص', quantity: '6.00' },
     ],
-    producedItems: [{ item: materials[0]!.materialName, quantity: '9.00', allocationPercent: '100.00' }],
+    producedItems: [{ item: materials[0]!.materialName, quantity: '9.00', allocationPercent: '' }],
     extraCosts: [
       { account: '512 - أجور عمال الإنتاج', description: 'وردية الأربعاء', currencyName: 'USD' },
       { account: '524 - كهرباء وماء', currencyName: 'SYP', equivalentRate: '10000.0000000000' },

@@ -29,6 +29,7 @@ import {
 import {
   blankProduct,
   doSharesAddUp,
+  sentShare,
   shareText,
   type ProductLine,
 } from '../../kits/stock-lines/product-lines.ts';
@@ -281,12 +282,14 @@ export function operationToSave(form: OperationState): ManufacturingOperationFor
     unit,
     quantity,
   });
+  const products = produced.filter(isFilled);
   return {
     ...header,
     consumedItems: consumed.filter(isFilled).map(material),
-    producedItems: produced
-      .filter(isFilled)
-      .map((line) => ({ ...material(line), allocationPercent: line.share })),
+    producedItems: products.map((line) => ({
+      ...material(line),
+      allocationPercent: sentShare(line, products),
+    })),
     extraCosts: costs.filter(isCostBegun).map(({ id: _, accountId: __, ...cost }) => cost),
   };
 }

@@ -17,7 +17,7 @@ import { toDocumentTarget } from '../../kits/document/places.ts';
 import { useChangedRecords } from '../../kits/followed-read.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
-import { withShares } from '../../kits/stock-lines/product-lines.ts';
+import { needsShares, SHARES_NEEDED, withoutWorkedOutShares } from '../../kits/stock-lines/product-lines.ts';
 import { isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
@@ -94,7 +94,7 @@ export function useOperation(): OperationWork {
         updatedAt,
       }),
       blank: () => blankOperation(ownPatterns.current),
-      toForm: operationState,
+      toForm: (operation) => withOpenShares(operationState(operation)),
       signature: signatureOf,
       dayOf: ({ operationDate }) => operationDate,
       isFor: ({ produced }) => produced.find(isFilled)?.item ?? '',
@@ -105,9 +105,7 @@ export function useOperation(): OperationWork {
         await extraCosts.settle();
       },
       check: (form) => {
-        const problem = checkOperation(form) ?? checkMaterials(form);
-        if (!problem) set({ produced: withShares(form.produced, materials) });
-        return problem;
+        return checkOperation(form) ?? checkMaterials(form);
       },
       save: async (form, identity) => {
         const names = identity && {
@@ -140,9 +138,18 @@ export function useOperation(): OperationWork {
     },
     toDocumentTarget(request),
   );
-  const { set, setStatus, latest } = shown;
+  const { setStatus, latest } = shown;
   const materials = useMaterials((message) => setStatus({ state: 'error', message }));
-  const plans = usePlans(shown);
+  const plans = usePlans(shown, materials);
+  const withOpenShares = <Form extends Pick<OperationState, 'produced'>>(form: Form): Form => ({
+    ...form,
+    produced: withoutWorkedOutShares(form.produced, materials),
+  });
+  const openShares = useEffectEvent(() => {
+    if (latest().id !== null) shown.fill(({ produced }) => withOpenShares({ produced }));
+  });
+  const isKnown = materials.length > 0;
+  useEffect(() => openShares(), [isKnown]);
   const company = useRef<Promise<string>>(null);
   const extraCosts = useExtraCosts(shown, () => company.current!);
 
@@ -191,7 +198,10 @@ export function useOperation(): OperationWork {
       // The unit comes with the material: there is no other cell to mend it in.
       return { message: fault.message, grid, cell: { rowId: fault.line.id, columnId: 'item' } };
     }
-    return undefined;
+    const products = form.produced.filter(isFilled);
+    return needsShares(products, materials)
+      ? { message: SHARES_NEEDED, grid: 'produced', cell: { rowId: products[0]!.id, columnId: 'share' } }
+      : undefined;
   };
 
   const nameOf = (patternId: string) => patterns.find(({ id }) => id === patternId)?.nameAr;

@@ -3,10 +3,13 @@
 import { useRef, useState } from 'react';
 import type { ManufacturingBom } from '../../../contract/manufacturing-records.ts';
 import type { ManufacturingOrder } from '../../../contract/production-records.ts';
+import type { MaterialCard } from '../../../contract/records.ts';
+import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
 import { askUser } from '../../controls/questions.tsx';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import { useFollowedRead } from '../../kits/followed-read.ts';
+import { withoutWorkedOutShares } from '../../kits/stock-lines/product-lines.ts';
 import { isMaterialBegun } from '../../kits/stock-lines/stock-line.ts';
 import { windowIsShown } from '../../page-start.ts';
 import { materialGrids, type OperationState } from './operation-form.ts';
@@ -20,7 +23,18 @@ export interface Plans {
   chooseOrder: (id: string) => void;
 }
 
-export function usePlans({ set, setStatus, latest, forShown }: OpenDocument<OperationState>): Plans {
+/** A model only notes its wages: what they really were is typed in the operation. */
+const describeCosts = (model: ManufacturingBom | undefined): string =>
+  model?.extraCosts.length
+    ? `تكاليف يذكرها النموذج ولا تُنقل إلى العملية: ${model.extraCosts
+        .map(({ account, description, amount }) => `${description || account} ${formatAmountFixed2(amount)}`)
+        .join('، ')}`
+    : '';
+
+export function usePlans(
+  { set, setStatus, latest, forShown }: OpenDocument<OperationState>,
+  materials: readonly MaterialCard[],
+): Plans {
   const [models, setModels] = useState<readonly ManufacturingBom[]>([]);
   const [orders, setOrders] = useState<readonly ManufacturingOrder[]>([]);
   // What an order has left changes with each operation.
@@ -48,11 +62,13 @@ export function usePlans({ set, setStatus, latest, forShown }: OpenDocument<Oper
       }),
     );
   };
-  const take = async (plan: Partial<OperationState>) => {
+  const take = async (filled: Partial<OperationState>, model: ManufacturingBom | undefined) => {
+    const { produced } = filled;
+    const plan = { ...filled, ...(produced && { produced: withoutWorkedOutShares(produced, materials) }) };
     if (!(await mayReplace(plan))) return;
     planned.current = plan;
     set(plan);
-    setStatus({});
+    setStatus({ message: describeCosts(model) });
   };
 
   const findModel = (id: number | string) => models.find((model) => String(model.id) === String(id));
@@ -62,12 +78,13 @@ export function usePlans({ set, setStatus, latest, forShown }: OpenDocument<Oper
     orders,
     chooseModel: (id) => {
       const model = findModel(id);
-      if (model) void take(applyManufacturingBom(model, findOrder(latest().form.productionOrderId)));
+      if (model) void take(applyManufacturingBom(model, findOrder(latest().form.productionOrderId)), model);
       else set({ bomId: '' });
     },
     chooseOrder: (id) => {
       const order = findOrder(id);
-      if (order) void take(applyProductionOrder(order, findModel(order.bomId)));
+      const model = order && findModel(order.bomId);
+      if (order) void take(applyProductionOrder(order, model), model);
       else set({ productionOrderId: '' });
     },
   };
