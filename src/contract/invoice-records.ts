@@ -88,6 +88,8 @@ export interface InvoiceAdjustmentForm {
   /** Bears an addition in place of the party. */
   counterAccount?: string;
   counterAccountId?: string | number;
+  /** Counts in the total alone. Whoever saves is asked for nothing here: the account decides. */
+  isBesideGoods?: boolean;
 }
 
 export interface InvoiceAdjustmentLine extends Required<InvoiceAdjustmentForm> {

@@ -44,9 +44,15 @@ const decisiveTypes = Object.entries(STOCK_SOURCE_TYPES)
 const hasProperty = (id: InvoicePropertyId): string =>
   `CASE WHEN i.pattern_snapshot LIKE N'%"${id}"%' THEN 1 ELSE 0 END`;
 
+const ofGoods = (side: 'discount' | 'addition'): string => `COALESCE((
+    SELECT SUM(a.${side}_amount) + i.subtotal * SUM(CASE WHEN a.${side}_amount > 0 THEN 0 ELSE a.${side}_percent END) / 100
+    FROM dbo.invoice_account_lines AS a
+    WHERE a.document_type = N'purchase_invoice' AND a.document_id = i.id AND a.is_beside_goods = 0
+  ), 0) AS general_${side}`;
+
 /** Of a purchased line (l) and its invoice (i). */
-const ADJUSTMENTS = `l.quantity * l.price AS gross, l.discount_amount, l.addition_amount, i.subtotal, i.discount_total,
-  i.charge_total, ${hasProperty('discountsAffectCost')} AS has_discounts, ${hasProperty('additionsAffectCost')} AS has_additions`;
+const ADJUSTMENTS = `l.quantity * l.price AS gross, l.discount_amount, l.addition_amount, i.subtotal, ${ofGoods('discount')},
+  ${ofGoods('addition')}, ${hasProperty('discountsAffectCost')} AS has_discounts, ${hasProperty('additionsAffectCost')} AS has_additions`;
 
 /** Where a balance was ever below zero, each issue can decide what the missing goods cost. */
 const readDecisive = (policy: InventoryValuationPolicy): string => {
@@ -70,8 +76,8 @@ function getNetFactor(row: SqlRow): number {
   const amount = (name: string) => storedNumber(row[name]);
   const net = amount('gross') - amount('discount_amount') + amount('addition_amount');
   const share = amount('subtotal') > EPSILON ? net / amount('subtotal') : 0;
-  const discount = amount('discount_amount') + share * amount('discount_total');
-  const addition = amount('addition_amount') + share * amount('charge_total');
+  const discount = amount('discount_amount') + share * amount('general_discount');
+  const addition = amount('addition_amount') + share * amount('general_addition');
   const cost = amount('gross') - (row.has_discounts ? discount : 0) + (row.has_additions ? addition : 0);
   const left = amount('gross') - discount + addition;
   return cost > EPSILON && left > EPSILON ? left / cost : 1;

@@ -26,8 +26,8 @@ export interface AccountReference {
   label?: string;
 }
 
-const resolvedAccountColumns =
-  'id, account_number, account_name, currency_name, require_cost_center, default_cost_center_id';
+const resolvedAccountColumns = `id, account_number, account_name, currency_name, final_account_name, require_cost_center,
+  default_cost_center_id`;
 
 const findAmongAccounts = (rows: readonly SqlRow[]): CardFinder<AccountCard> =>
   findAmongCards(rows.map(mapAccountCardRow), ({ id, accountNumber: number, accountName: name }) => ({

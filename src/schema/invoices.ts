@@ -213,6 +213,8 @@ export const invoiceAccountLines = table(
     category: text(),
     counter_account_id: references(accountCards),
     counter_account_label: text(),
+    /** On an account of the balance sheet. Invoices of former releases have spread such amounts over their goods. */
+    is_beside_goods: bit().default(false),
   },
   {
     indexes: { invoice_account_lines_document_idx: ['document_type', 'document_id', 'line_no'] },

@@ -1,5 +1,5 @@
 /** Closing a fiscal year: the next year, its periods, and the balances that open it. */
-import { FINAL_ACCOUNT_NAMES, normalizeArabicKey } from '../../shared/accounts/trial-balance.ts';
+import { isBalanceSheetAccount } from '../../shared/accounts/trial-balance.ts';
 import { isSameCurrency, RATE_DECIMALS } from '../../shared/currencies/currency-rates.ts';
 import { addDays } from '../../shared/dates.ts';
 import { EPSILON, isBalanced } from '../../shared/documents/posting-rules.ts';
@@ -83,12 +83,6 @@ export interface OpeningBalanceRow {
   credit: number;
   lineNo: number;
 }
-
-/** Assets and liabilities with equity; the other accounts start each year at nothing. A card may say where its account closes. */
-export const isBalanceSheetAccount = (accountNumber: unknown, finalAccountName: unknown = ''): boolean =>
-  cleanText(finalAccountName)
-    ? normalizeArabicKey(finalAccountName) === normalizeArabicKey(FINAL_ACCOUNT_NAMES.balanceSheet)
-    : /^[12]/.test(cleanText(accountNumber));
 
 /** As people list names and numbers. */
 export const inOrder = new Intl.Collator('ar', { numeric: true });

@@ -9,7 +9,7 @@ import { getInventoryValuation } from '../../inventory/valuation.ts';
 import type { AccountDirectory } from '../../shared/documents/posting-rules.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
 import { round } from '../../shared/values.ts';
-import { isBalanceSheetAccount } from './balance-rollover.ts';
+import { isBalanceSheetAccount } from '../../shared/accounts/trial-balance.ts';
 import { readFinalAccounts, type FinalAccounts } from '../final-accounts/final-account-report.ts';
 import { isStockCounterpart } from '../../shared/accounts/stock-in-accounts.ts';
 

@@ -1,12 +1,13 @@
 /** The account cards that an invoice names: its party's, and those of its general discounts and additions. */
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { resolveRequiredAccounts, type AccountReference } from '../../masters/resolve-references.ts';
+import { isBalanceSheetAccount } from '../../shared/accounts/trial-balance.ts';
 import { cardLabel } from '../../shared/lookup.ts';
 import type { PreparedInvoiceAccountLine } from '../invoice-account-lines.ts';
 
 const toStoredAccountLine = (
   line: PreparedInvoiceAccountLine,
-  account: { id: number; label: string },
+  account: { id: number; label: string; isBesideGoods: boolean },
   counterAccount: { id: number; label: string } | null,
 ) => ({
   line_no: line.lineNo,
@@ -23,6 +24,7 @@ const toStoredAccountLine = (
   category: line.category,
   counter_account_id: counterAccount?.id ?? null,
   counter_account_label: counterAccount?.label ?? '',
+  is_beside_goods: account.isBesideGoods,
 });
 
 export type StoredAccountLine = ReturnType<typeof toStoredAccountLine>;
@@ -48,6 +50,7 @@ export async function resolveInvoiceAccounts(
   const found = cards.map((card) => ({
     id: card.id,
     label: cardLabel(card.accountNumber, card.accountName),
+    isBesideGoods: isBalanceSheetAccount(card.accountNumber, card.finalAccountName),
   }));
   const next = () => found.shift()!;
   const partyAccountId = party ? next().id : null;

@@ -214,6 +214,7 @@ export const accountLineColumns = [
   'category',
   'counter_account_id',
   'counter_account_label',
+  'is_beside_goods',
 ];
 
 export const mapStoredAccountLine = (row: SqlRow, id: number): InvoiceAdjustmentLine => ({
@@ -231,4 +232,5 @@ export const mapStoredAccountLine = (row: SqlRow, id: number): InvoiceAdjustment
   category: cleanText(row.category),
   counterAccount: cleanText(row.counter_account_label),
   counterAccountId: idOrEmpty(row.counter_account_id),
+  isBesideGoods: isSetFlag(row.is_beside_goods),
 });

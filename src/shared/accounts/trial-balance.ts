@@ -43,6 +43,12 @@ export function finalAccountByNumber(accountNumber: unknown): FinalAccountName |
   return number === '02' || /^[347]/.test(number) ? FINAL_ACCOUNT_NAMES.trading : '';
 }
 
+/** Assets and liabilities with equity; the other accounts start each year at nothing. A card may say where its account closes. */
+export const isBalanceSheetAccount = (accountNumber: unknown, finalAccountName: unknown = ''): boolean =>
+  cleanText(finalAccountName)
+    ? normalizeArabicKey(finalAccountName) === normalizeArabicKey(FINAL_ACCOUNT_NAMES.balanceSheet)
+    : /^[12]/.test(cleanText(accountNumber));
+
 /** What the account's card says, else what its number says. */
 export const finalAccountOfRow = (row: {
   finalAccountName?: unknown;

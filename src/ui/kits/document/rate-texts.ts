@@ -13,9 +13,11 @@ export const PAR: RatePair = { equivalentRate: '1.00000', exchangeRate: '1.00000
 
 export const NO_RATES: RatePair = { equivalentRate: '', exchangeRate: '' };
 
+export const isRateMissing = (rates: RatePair): boolean =>
+  !(parseRate(rates.equivalentRate) > 0 || parseRate(rates.exchangeRate) > 0);
+
 /** Left empty, or at 1 and 1, which means the same: such a document is booked at the rate of its day. */
-export const isRateOpen = (rates: RatePair): boolean =>
-  isPlaceholderRatePair(rates) || !(parseRate(rates.equivalentRate) > 0 || parseRate(rates.exchangeRate) > 0);
+export const isRateOpen = (rates: RatePair): boolean => isPlaceholderRatePair(rates) || isRateMissing(rates);
 
 /** Rates are read in both directions: the answer to this question belongs into "التعادل". */
 export const askForRate = ({ currencyName }: { currencyName: string }, baseCurrency: string): string =>

@@ -6,7 +6,8 @@ import { ask } from '../../bridge.ts';
 import { noteLookup } from '../../controls/lookups-under-way.ts';
 import type { StatusLineProps } from '../../controls/status.tsx';
 import { describeFailure } from '../../failures.ts';
-import { isRateOpen, NO_RATES, rateTexts, tellDayRate, type RatePair } from './rate-texts.ts';
+import { useChangedRecords } from '../followed-read.ts';
+import { isRateMissing, isRateOpen, NO_RATES, rateTexts, tellDayRate, type RatePair } from './rate-texts.ts';
 
 /** As fields hold them. Where none is known by that day they are empty, and the sentence says so. */
 export async function askDayRates(
@@ -91,6 +92,9 @@ export function useDayRates(document: RatedDocument, dayOf: () => string): DayRa
   };
 
   const read = () => noteLookup(readNow());
+  useChangedRecords(['currency', 'currency-bulletin'], () => {
+    if (isRateMissing(latest().form)) void read();
+  });
 
   return {
     read,

@@ -119,6 +119,22 @@ test.each(cases)('what was sold with $name comes back as it was paid, whole and 
   expect(round(sums.taxTotal)).toBe(sold.taxTotal);
 });
 
+test('freight that somebody else was paid and money paid ahead stay where they are', () => {
+  const source = saleOf({
+    properties: [],
+    adjustments: [
+      { account: '33 - النقل', counterAccount: '131 - الصندوق', addition: '20' },
+      { account: '33 - النقل', counterAccount: '221 - شركة الشحن', additionPercent: '5' },
+      { account: '131 - الصندوق', discount: '50' },
+      { account: '121 - شركة التأمين', counterAccount: '', discount: '80' },
+    ],
+  });
+  const { accountLines } = returnOf(source, [], linesLeft(source, [], []), returns!, true);
+  expect(accountLines!.filter(({ discount, addition }) => discount || addition)).toMatchObject([
+    { account: '121 - شركة التأمين', discount: '80.00', addition: '' },
+  ]);
+});
+
 const tea = materialCard(1, 'شاي', { unitName: 'علبة', unit2Name: 'كرتونة', unit2Factor: '12' });
 const soap = materialCard(2, 'صابون', { unitName: 'قطعة' });
 const soldRows = [

@@ -4,8 +4,9 @@
  */
 
 import type { ReturnedOfLine } from '../../../contract/document-lists.ts';
-import type { InvoiceRecord } from '../../../contract/invoice-records.ts';
+import type { InvoiceAdjustmentLine, InvoiceRecord } from '../../../contract/invoice-records.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
+import { isMoneyAccount } from '../../../shared/accounts/accounts.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import {
   calculateInvoiceDocument,
@@ -139,6 +140,17 @@ export function takeTyped(
 
 const blankLines = blankRows(INVOICE_GRID_ROW_LIMIT, blankLine);
 
+/** Freight that somebody else was paid, and money that was paid ahead, don't come back with the goods. */
+const comesBack = ({
+  account,
+  counterAccount,
+  addition,
+  additionPercent,
+}: InvoiceAdjustmentLine): boolean => {
+  const isAddition = cleanNumber(addition) > 0 || cleanNumber(additionPercent) > 0;
+  return ![account, counterAccount].some(isMoneyAccount) && !(counterAccount && isAddition);
+};
+
 /** `back` are lines of the source, as `linesLeft` and `takeTyped` give them. */
 export function returnOf(
   source: InvoiceRecord,
@@ -164,7 +176,7 @@ export function returnOf(
     const part = returned.find((one) => one.sourceLineId === sourceLineId);
     return part ? sum + part.quantity * cleanNumber(price) - part.discountValue + part.additionValue : sum;
   }, 0);
-  const adjustments = adjustmentRows.map((row): AccountLine => {
+  const adjustments = adjustmentRows.filter(comesBack).map((row): AccountLine => {
     const { account, accountId, statement, category, counterAccount, counterAccountId } = row;
     return {
       ...blankAccountLine(row.id),

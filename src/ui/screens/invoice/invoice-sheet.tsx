@@ -5,7 +5,7 @@ import type { InvoiceTotals } from '../../../shared/documents/invoice-calculatio
 import { PrintSheet, printedColumns } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
-import { isComplete, type GridLine, type InvoiceState } from './invoice-form.ts';
+import { isComplete, separateAdditions, type GridLine, type InvoiceState } from './invoice-form.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
 interface InvoiceSheetProps {
@@ -18,6 +18,7 @@ interface InvoiceSheetProps {
 
 export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceSheetProps) {
   const { pattern, currencyName } = form;
+  const separate = separateAdditions(form.accountLines, totals.generalBases);
   const sums = [
     { label: 'الحسم:', amount: totals.discountTotal },
     { label: 'الإضافة:', amount: totals.additionTotal },
@@ -52,6 +53,9 @@ export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceS
           currencyName,
           emphasis: true,
         },
+        ...(separate > 0
+          ? [{ label: 'منه على حساب آخر:', value: formatAmountFixed2(separate, currencyName) }]
+          : []),
       ]}
       notesLabel="بيان"
       notes={form.notes.trim()}

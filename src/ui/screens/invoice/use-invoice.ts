@@ -31,11 +31,13 @@ import { checkInvoice } from './invoice-check.ts';
 import {
   blankInvoice,
   cashOfPattern,
+  hasAmount,
   invoiceState,
   invoiceToSave,
   isComplete,
   signatureOf,
   totalsOf,
+  withMarksOfCards,
   type InvoiceState,
 } from './invoice-form.ts';
 import { patternOfOffer } from './invoice-patterns.ts';
@@ -230,6 +232,10 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
     await pattern.readMissing();
     const unclear = isReturn && (await source.complete());
     if (unclear) return unclear;
+    if (latest().form.accountLines.some(hasAmount)) {
+      const cards = await accounts.read();
+      fill(({ accountLines }) => ({ accountLines: withMarksOfCards(accountLines, cards) }));
+    }
     const { form } = latest();
     const problem = checkInvoice(form, {
       materials,

@@ -5,6 +5,7 @@ import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts'
 import { isRateOpen, NO_RATES, tellDayRate, type RatePair } from '../../kits/document/rate-texts.ts';
 import { askDayRates, useMissingRates } from '../../kits/document/use-day-rates.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { factorOf, hasRate, type RatedCurrency } from './voucher-rates.ts';
 import { withCurrency, type VoucherState } from './voucher-state.ts';
 
@@ -82,6 +83,13 @@ export function useVoucherRates(document: OpenDocument<VoucherState>): VoucherRa
     });
     tellMissing(read.find((one) => one.missing)?.missing);
   };
+
+  useChangedRecords(['currency', 'currency-bulletin'], () => {
+    const { entryDate, lines, cashCurrency, ...entry } = latest().form;
+    const named = [...lines, ...(cashCurrency ? [cashCurrency] : [])].filter((one) => one.currencyName);
+    // Day and rates stay: only what is missing is there now.
+    if (![entry, ...named].every(hasRate)) afterwards(() => followDay(entryDate, entryDate));
+  });
 
   return {
     read,
