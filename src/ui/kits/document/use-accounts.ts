@@ -25,7 +25,8 @@ export interface Accounts {
 export function useAccounts(onFailure?: (message: string) => void): Accounts {
   const accounts = useRef<Promise<readonly AccountCard[]> | null>(null);
   const known = useRef<readonly AccountCard[]>([]);
-  useChangedRecords(['account-card', 'party-card'], () => {
+  // With the base currency that of the chart changes.
+  useChangedRecords(['account-card', 'party-card', 'currency'], () => {
     accounts.current = null;
     if (known.current.length) void read();
   });

@@ -7,7 +7,8 @@ import {
   CURRENCY_RECORDS_BY_CODE,
 } from '../../../shared/currencies/currency-catalogue.ts';
 import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
-import { formatInverseRate10 } from '../../../shared/formats.ts';
+import { formatInverseRate10, formatQuantity3, formatUnitCost } from '../../../shared/formats.ts';
+import { parseRate } from '../../../shared/numbers.ts';
 import { ask } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Check } from '../../controls/check.tsx';
@@ -32,6 +33,29 @@ const blank = {
   exchangeRate: '',
   isBase: false,
 };
+
+/** "1 ليرة جديدة = 100 SYP": whether that is what was meant is seen at once. */
+function describeRate({ currencyName, rate, exchangeRate }: typeof blank, base: string | undefined) {
+  const [units, worth] = [parseRate(rate), parseRate(exchangeRate)];
+  if (!base || !currencyName.trim() || !(units > 0 && worth > 0)) return null;
+  const numberText = (value: number) => (value < 1 ? formatUnitCost(value) : formatQuantity3(value));
+  // Each amount by itself: between names in two scripts the numbers would change their sides.
+  const sentence = (one: string, value: number, other: string) => (
+    <p className="soft">
+      <bdi>1 {one}</bdi> ={' '}
+      <bdi>
+        {numberText(value)} {other}
+      </bdi>
+    </p>
+  );
+  const name = currencyName.trim();
+  return (
+    <div>
+      {sentence(name, worth, base)}
+      {worth < 1 && sentence(base, units, name)}
+    </div>
+  );
+}
 
 export function CurrencyEditor({ onClose }: ScreenProps) {
   const [currencies, setCurrencies] = useState<readonly Currency[] | null>(null);
@@ -123,6 +147,7 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
           <Field label="التعادل">
             <FormattedAmountInput {...rate('exchangeRate', 'rate')} />
           </Field>
+          {describeRate(form, currencies?.find(({ isBase }) => isBase)?.currencyName)}
           <Check
             label="عملة رئيسية للملف"
             checked={form.isBase}

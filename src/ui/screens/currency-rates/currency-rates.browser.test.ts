@@ -123,6 +123,16 @@ test.each(['Enter', 'Control+s'])('%s saves a new currency', async (keys) => {
   await expect.poll(() => requests.find(({ name }) => name === 'saveCurrency')).toBeDefined();
 });
 
+test('a new currency says what one of it is worth', async () => {
+  const { page } = await openPage('currency-editor', { listCurrencies: list, saveCurrency: saved });
+  await page.getByLabel('العملة', { exact: true }).last().fill('ليرة جديدة');
+  await page.getByLabel('التعادل').fill('100');
+  await page.getByText('1 ليرة جديدة = 100 USD').waitFor();
+  await page.getByLabel('المكافئ').fill('14500');
+  await page.getByText('1 USD = 14,500 ليرة جديدة').waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/currency-editor.png` });
+});
+
 test('another currency in the place of one that is used asks first, and its rates stay', async () => {
   const { page, requests, emit } = await openPage('currency-rates', {
     ...{ listCurrencies: list, saveCurrency: saved },
