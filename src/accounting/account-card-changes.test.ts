@@ -55,17 +55,53 @@ async function noteOnChart(): Promise<void> {
   await saveSqlServerDocument('account-card', { ...card, notes: 'رواتب الموظفين' });
 }
 
+const insertInvoice = (paymentType: string, pattern: string) =>
+  company.query(
+    `INSERT INTO sales_invoices (invoice_number, customer_name, currency_name, payment_type, invoice_date, pattern_snapshot, subtotal, total)
+     VALUES (N'2', N'', N'USD', $1, '2026-05-14', $2, 5, 5)`,
+    [paymentType, pattern],
+  );
+
+async function saveNamed(): Promise<void> {
+  await insertInvoice('نقدي', '{"accounts":{"main":"121900 - سلمى"}}');
+  await lookAtAll();
+  await saveNew({});
+}
+
+async function changeCash(): Promise<void> {
+  await insertInvoice('نقدي', '{}');
+  await lookAtAll();
+  await saveSetting('cash_account');
+}
+
+/** A look finds nothing that his save hasn't written. */
+async function renameCustomer(): Promise<void> {
+  await saveCard({ accountName: 'سامر وإخوته' });
+  const readNames = () =>
+    company.query(`SELECT account_name AS name FROM accounting_auto_posting_lines WHERE party_account_id IS NOT NULL
+UNION ALL SELECT party_name FROM accounting_invoice_balances`);
+  const names = await readNames();
+  expect(names).toEqual([{ name: 'سامر وإخوته' }, { name: 'سامر وإخوته' }]);
+  await bringEngineUpToDate(
+    { databaseName: company.databaseName, baseCurrencyName: 'USD' },
+    { lookAtAll: true },
+  );
+  expect(await readNames()).toEqual(names);
+}
+
 const all = ['costing', 'postings', 'settlements'];
 const cases: { name: string; save: () => Promise<unknown>; proven: string[] }[] = [
   { name: 'notes on a card', save: () => saveCard({ notes: 'يدفع في آخر الشهر' }), proven: all },
   { name: 'the customers by a new one', save: () => saveNew({ partyType: 'customer' }), proven: all },
   { name: 'the customers by one who goes', save: removeCustomer, proven: all },
   { name: 'notes on an account of the chart', save: noteOnChart, proven: all },
-  { name: 'the accounts by a new one', save: () => saveNew({}), proven: ['costing'] },
+  { name: 'the accounts by a new one', save: () => saveNew({}), proven: all },
+  { name: 'the accounts by one that an invoice names', save: saveNamed, proven: ['costing'] },
   { name: 'the pinned accounts', save: () => saveWorkspaceAccountShortcuts('', []), proven: all },
   { name: 'another setting', save: () => saveSetting('columns'), proven: all },
-  { name: 'the cash account', save: () => saveSetting('cash_account'), proven: ['costing', 'settlements'] },
-  { name: 'the name of a card', save: () => saveCard({ accountName: 'سامر وإخوته' }), proven: ['costing'] },
+  { name: 'the cash account', save: () => saveSetting('cash_account'), proven: all },
+  { name: 'the cash account of older invoices', save: changeCash, proven: ['costing', 'settlements'] },
+  { name: 'the name of a card', save: renameCustomer, proven: all },
   {
     name: 'the number of an account to which manufacturing posts',
     save: () => saveCard({ accountNumber: '12401' }),

@@ -247,6 +247,16 @@ test('whose card no longer says that he is a customer has paid no debt with what
   await setType('customer');
 });
 
+test('of several desktops that want to read, one looks', async () => {
+  await bringEngineUpToDate(engineCompany());
+  await company.query("UPDATE account_cards SET notes = N'x' WHERE account_number = N'31'");
+  const query = vi.spyOn(SqlServerClient.prototype, 'query');
+  await Promise.all([1, 2, 3].map(() => bringEngineUpToDate(engineCompany())));
+  const begun = query.mock.calls.filter(([statement]) => statement.includes('SET run_id ='));
+  query.mockRestore();
+  expect(begun).toHaveLength(allParts.size);
+});
+
 test.each([2, 3])(
   'saves and looks leave what a rebuild from nothing gives (history %s)',
   async (seed) => {

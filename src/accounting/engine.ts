@@ -7,6 +7,7 @@ import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import { inTransaction, withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
+import { isLockTimeout } from '../data/server/failures.ts';
 import { runWithSqlServerDeadlockRetry } from '../data/server/deadlock-retry.ts';
 import { findWrongCosts, mendCosts, rebuildInventoryCosting } from '../inventory/costing.ts';
 import {
@@ -175,6 +176,39 @@ const change = <Result>(
   work: (client: SqlServerClient) => Promise<Result>,
 ): Promise<Result> => runWithSqlServerDeadlockRetry(() => withCompanyTransaction(databaseName, work));
 
+/** Waited for in steps: the connection stays in sight, and so does the end of patience. */
+const LOOK_TURN = `EXEC sp_getapplock @Resource=N'morvane-engine-look', @LockMode='Exclusive', @LockOwner='Transaction', @LockTimeout=2000`;
+const PATIENCE_MS = 2 * 60_000;
+
+async function takeLookTurn(client: SqlServerClient): Promise<void> {
+  const start = performance.now();
+  while (performance.now() - start < PATIENCE_MS) {
+    try {
+      await client.query(LOOK_TURN);
+      return;
+    } catch (error) {
+      if (!isLockTimeout(error)) throw error;
+    }
+  }
+}
+
+/**
+ * One desktop at a time looks: each look takes the place of an unfinished one, so several would never end. Whoever has waited
+ * mostly finds everything proven. The turn is a transaction of its own that comes before all other locks, and ends with its desktop.
+ */
+async function inLookTurn<Result>(databaseName: string, look: () => Promise<Result>): Promise<Result> {
+  let looking: Promise<Result> | null = null;
+  await withCompanyTransaction(databaseName, async (client) => {
+    await takeLookTurn(client);
+    looking = look();
+    await looking;
+  }).catch((error: unknown) => {
+    // The look itself stands, whatever became of the turn.
+    if (!looking) throw error;
+  });
+  return looking!;
+}
+
 export interface RefreshOptions {
   /** Without them all parts. */
   only?: readonly DerivedPart[];
@@ -185,19 +219,31 @@ export interface RefreshOptions {
 /** Answers how many manufacturing operations got other costs. */
 export async function bringEngineUpToDate(
   company: EngineCompany,
-  { only, lookAtAll = false }: RefreshOptions = {},
+  options: RefreshOptions = {},
 ): Promise<number> {
-  let updatedOperations = 0;
-  for (const part of Object.keys(parts) as DerivedPart[]) {
-    if (only && !only.includes(part)) continue;
-    const isRight = await withCompanyClient(
-      company.databaseName,
-      async (client) =>
-        (await readProvenParts(client)).has(part) && (!lookAtAll || (await isKeptAsEnded(client, part))),
-    );
-    if (!isRight) updatedOperations += await lookAtPart(company, part);
+  const { databaseName } = company;
+  const readWrong = () => withCompanyClient(databaseName, (client) => findPartsToLookAt(client, options));
+  if ((await readWrong()).length === 0) return 0;
+  return inLookTurn(databaseName, async () => {
+    let updatedOperations = 0;
+    // What one part mends may be wrong in the next.
+    for (const part of Object.keys(parts) as DerivedPart[]) {
+      if ((await readWrong()).includes(part)) updatedOperations += await lookAtPart(company, part);
+    }
+    return updatedOperations;
+  });
+}
+
+async function findPartsToLookAt(
+  client: SqlServerClient,
+  { only, lookAtAll = false }: RefreshOptions,
+): Promise<DerivedPart[]> {
+  const proven = await readProvenParts(client);
+  const found: DerivedPart[] = [];
+  for (const part of only ?? (Object.keys(parts) as DerivedPart[])) {
+    if (!proven.has(part) || (lookAtAll && !(await isKeptAsEnded(client, part)))) found.push(part);
   }
-  return updatedOperations;
+  return found;
 }
 
 // ── what there is now ────────────────────────────────────────────────────────────────────────────────────────

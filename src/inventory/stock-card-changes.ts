@@ -65,5 +65,10 @@ async function endWarehouse(client: SqlServerClient): Promise<void> {
 /** For the start of the program. */
 export function followStockCards(): void {
   saveSlots.cards['material-card'] = { begin, end };
+  // The name of a group stands on its materials, and costs nothing.
+  saveSlots.cards['material-group'] = {
+    begin: holdTableVersions,
+    end: (client) => carryTableVersions(client),
+  };
   saveSlots.cards['warehouse-card'] = { begin: holdTableVersions, end: endWarehouse };
 }

@@ -1,9 +1,10 @@
 /** The small settings of the open company: a name and a JSON object each. Every read is fresh, other desktops write too. */
-import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
-import { keepPartsProven } from '../data/proven-parts.ts';
+import { inTransaction, withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
+import { carryTableVersions, holdTableVersions } from '../data/proven-parts.ts';
 import type { DocumentServices } from '../data/saving/document-services.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
+import { DOCUMENTS } from '../shared/documents/posting-rules.ts';
 import { cleanText, parseStoredJsonObject } from '../shared/values.ts';
 
 export type SettingValue = Record<string, unknown>;
@@ -45,9 +46,27 @@ export const writeCompanySetting = (
   key: string,
   value: object | null,
 ): Promise<SettingValue> =>
-  key === CASH_ACCOUNT_SETTING_KEY
-    ? write(client, key, value)
-    : keepPartsProven(client, () => write(client, key, value));
+  inTransaction(client, async () => {
+    await holdTableVersions(client);
+    const written = await write(client, key, value);
+    if (key !== CASH_ACCOUNT_SETTING_KEY || !(await isCashAccountUsed(client)))
+      await carryTableVersions(client);
+    return written;
+  });
+
+/** By cash invoices of older files. Since then each keeps the account that was chosen in it. */
+async function isCashAccountUsed(client: SqlServerClient): Promise<boolean> {
+  const { rows } = await client.query(
+    DOCUMENTS.map(
+      ({ tableName }) => `SELECT TOP (1) 1 AS found FROM dbo.${tableName}
+WHERE payment_type <> N'آجل' AND NOT EXISTS (
+  SELECT 1 FROM dbo.account_cards
+  WHERE id = TRY_CAST(CASE WHEN ISJSON(pattern_snapshot) = 1 THEN JSON_VALUE(pattern_snapshot, '$.accountIds.cash') END AS BIGINT)
+)`,
+    ).join('\nUNION ALL '),
+  );
+  return rows.length > 0;
+}
 
 async function write(client: SqlServerClient, key: string, value: object | null): Promise<SettingValue> {
   const { rows } = await client.query(

@@ -10,7 +10,13 @@ import {
 } from './connection-url.ts';
 import { runWithSqlServerDeadlockRetry } from './deadlock-retry.ts';
 import { bindValue, driverConfiguration, loadDriver, openInTime, type Driver } from './driver.ts';
-import { describeFailedCommit, mayBeCommitted, nameLostConnection, SQL_SERVER_DEADLOCK } from './failures.ts';
+import {
+  describeFailedCommit,
+  LOCK_TIMEOUT,
+  mayBeCommitted,
+  nameLostConnection,
+  SQL_SERVER_DEADLOCK,
+} from './failures.ts';
 import { nameColumns, type ListedRows } from './named-rows.ts';
 
 export type SqlRow = Record<string, unknown>;
@@ -250,7 +256,7 @@ const answerLockResult = (statement: string): string =>
   `DECLARE @result INT; ${statement.replace(/^EXEC(?:UTE)?\s+/i, 'EXEC @result = ')}; SELECT @result AS result`;
 
 const lockRefusals: Record<number, [reason: string, number?: number]> = {
-  [-1]: ['another user holds it for too long', 1222],
+  [-1]: ['another user holds it for too long', LOCK_TIMEOUT],
   [-2]: ['the request was cancelled'],
   [-3]: ['the request was chosen as the deadlock victim', SQL_SERVER_DEADLOCK],
 };

@@ -88,6 +88,10 @@ export const mayBeCommitted = (error: unknown): boolean =>
   error instanceof Error && 'mayBeCommitted' in error;
 
 export const SQL_SERVER_DEADLOCK = 1205;
+export const LOCK_TIMEOUT = 1222;
+
+/** Others hold the lock for longer than one wanted to wait. */
+export const isLockTimeout = (error: unknown): boolean => Number(fieldsOf(error).number) === LOCK_TIMEOUT;
 
 const DAMAGED_FILE = [823, 824, 926, 945, 5120, 5172];
 
@@ -166,7 +170,7 @@ const explanations: Partial<Record<number, string>> = {
   // Express tells its limit as a full disk.
   1105: 'امتلأ القرص الذي عليه البيانات، أو بلغ ملف الشركة حد إصدار Express من SQL Server، وهو 10 غيغابايت، فلم يُحفظ شيء. أفرغ مساحة على القرص، أو دوّر السنة إلى ملف جديد.',
   [SQL_SERVER_DEADLOCK]: busy,
-  1222: busy,
+  [LOCK_TIMEOUT]: busy,
   1807: 'ينشئ مستخدم آخر ملفاً على هذا الخادم الآن. أعد المحاولة بعد قليل.',
   1827: fullExpress,
   2601: usedTwice,
