@@ -19,6 +19,8 @@ interface WarehousePickerFieldProps {
   ariaLabel?: string;
   placeholder?: string;
   disabled?: boolean;
+  /** Empty means all of them, as in the conditions of a report. */
+  mayBeEmpty?: boolean;
 }
 
 export function WarehousePickerField({
@@ -28,6 +30,7 @@ export function WarehousePickerField({
   ariaLabel,
   placeholder = 'ابحث عن مستودع',
   disabled = false,
+  mayBeEmpty = false,
 }: WarehousePickerFieldProps) {
   const [text, setText] = useState(value);
   const [shownValue, setShownValue] = useState(value);
@@ -67,8 +70,9 @@ export function WarehousePickerField({
     const isChanged = before.current !== null && before.current.trim() !== text.trim();
     before.current = null;
     if (!isChanged) return;
-    if (text.trim() === '') setText(value);
-    else resolveOrPick();
+    if (text.trim() !== '') resolveOrPick();
+    else if (mayBeEmpty) accept('');
+    else setText(value);
   };
   const handleKey = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.ctrlKey) {

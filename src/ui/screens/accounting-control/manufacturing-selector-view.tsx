@@ -45,6 +45,7 @@ export function ManufacturingSelectorView({ title, scope, onView, onClose }: Con
         />
         <Field label="المستودع">
           <WarehousePickerField
+            mayBeEmpty
             value={editedSelection.warehouseName}
             options={warehouses}
             placeholder="كل المستودعات أو ابحث"

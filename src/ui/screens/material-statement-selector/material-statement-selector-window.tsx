@@ -111,6 +111,7 @@ export default function MaterialStatementSelectorWindow({ onClose }: ScreenProps
       <div className="form__pair">
         <Field label="المستودع">
           <WarehousePickerField
+            mayBeEmpty
             value={limits.warehouseName}
             options={warehouses}
             placeholder="كل المستودعات"
