@@ -27,8 +27,7 @@ type LedgerRequest = Sources & { showInvoiceDetails?: boolean; ownMovements?: bo
     Period | Account | Customer | 'currencyName'
   >;
 type FinalAccountRequest = Sources &
-  Known<Period | 'accountType' | 'warehouseName' | 'currencyName' | 'equivalentRate' | 'exchangeRate'> &
-  Known<'inventoryPricingPolicy' | 'revaluationType'>;
+  Known<Period | 'accountType' | 'warehouseName' | 'inventoryPricingPolicy'>;
 type MaterialStatementRequest = { showWarehouse?: boolean; showUnit?: boolean } & Known<
   Period | Account | Material | 'warehouseName' | 'unitName' | 'currencyName' | 'reportTitle'
 >;

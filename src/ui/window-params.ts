@@ -61,6 +61,12 @@ export const proposedPeriod = (): ReportPeriod =>
 /** Of the books. */
 export const readMoneyDecimals = (): number => Number(readWindowParam('moneyDecimals')) || 2;
 
+/** What was proposed goes on with the days, and needn't be asked for. */
+export const chosenPeriod = ({ fromDate, toDate }: ReportPeriod): Partial<ReportPeriod> => ({
+  fromDate,
+  ...(toDate !== proposedPeriod().toDate && { toDate }),
+});
+
 /** The file's own days, unless the address names others. */
 export function readReportPeriodParams(): ReportPeriod {
   const { fromDate, toDate } = proposedPeriod();

@@ -141,8 +141,12 @@ export async function readPostings(
   values: readonly unknown[],
 ): Promise<JournalEntry[]> {
   const { recordsets } = await client.query(
-    `SELECT id, source_type, source_id, source_number, posting_date, description, currency_name, exchange_rate, created_at
-FROM dbo.accounting_auto_postings WHERE ${where} ORDER BY id;
+    `SELECT p.*, s.payment_source_type, s.payment_source_id, paid.entry_number AS payment_number
+FROM (SELECT id, source_type, source_id, source_number, posting_date, description, currency_name, exchange_rate, created_at
+  FROM dbo.accounting_auto_postings WHERE ${where}) AS p
+  LEFT JOIN dbo.accounting_invoice_settlements AS s ON p.source_type = N'realized_fx_settlement' AND s.id = p.source_id
+  LEFT JOIN dbo.journal_entries AS paid ON paid.id = s.payment_source_id AND s.payment_source_type NOT LIKE N'%invoice'
+ORDER BY p.id;
 SELECT l.posting_id, l.account_id, l.account_number, l.account_name, l.description, ${entryAmounts('p')}
 FROM (SELECT id, source_type, foreign_total FROM dbo.accounting_auto_postings WHERE ${where}) AS p
   JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id = p.id

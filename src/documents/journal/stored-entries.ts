@@ -102,6 +102,14 @@ const postingLabels: Partial<Record<PostingSourceType, string>> = {
 /** What a posting without a number of its own is called. */
 export const unnumberedPosting = 'AUTO-';
 
+/** A realised difference belongs to its payment, which can be opened. */
+function originOf(row: SqlRow): Pick<JournalEntry, 'sourceType' | 'sourceId' | 'sourceNumber'> {
+  const [type, id, number] = row.payment_source_type
+    ? [row.payment_source_type, row.payment_source_id, row.payment_number]
+    : [row.source_type, row.source_id, row.source_number];
+  return { sourceType: cleanText(type), sourceId: wholeNumber(id), sourceNumber: cleanText(number) };
+}
+
 export function mapPosting(row: SqlRow, lines: readonly SqlRow[]): JournalEntry {
   const sourceType = cleanText(row.source_type);
   const sourceNumber = cleanText(row.source_number);
@@ -123,9 +131,7 @@ export function mapPosting(row: SqlRow, lines: readonly SqlRow[]): JournalEntry 
     ...stampIn(row),
     databaseSequence: Number(row.id),
     isAutomatic: true,
-    sourceType,
-    sourceId: wholeNumber(row.source_id),
-    sourceNumber,
+    ...originOf(row),
     sourceLabel: postingLabels[sourceType as PostingSourceType] ?? 'قيد آلي',
     rows: lines.map((line, index) => ({
       id: index + 1,

@@ -194,15 +194,11 @@ const addresses: [RequestName, unknown, Record<string, string>][] = [
     {
       accountType: 'أرباح المتاجرة',
       inventoryPricingPolicy: 'FIFO',
-      equivalentRate: 'x',
       sources: ['sales', ''],
     },
     {
       accountType: 'الأرباح والخسائر',
-      equivalentRate: 'x',
-      exchangeRate: '1.00000',
       inventoryPricingPolicy: 'average',
-      revaluationType: 'historical-cost',
       sources: 'sales',
     },
   ],

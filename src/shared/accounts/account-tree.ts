@@ -19,6 +19,8 @@ export interface HierarchyBalanceRow extends AccountIdentity {
   depth: number;
   hasChildren: boolean;
   isRoot: boolean;
+  /** What was booked on an account itself, beside those below it. */
+  isOwn?: true;
 }
 
 type AccountRecord = object;
@@ -141,6 +143,13 @@ export function rollUpAccountHierarchy(
       row.credit = round(row.credit + sums.credit);
     }
     row.balance = round(row.debit - row.credit);
+    const hasOwn = Math.abs(own.debit) > EPSILON || Math.abs(own.credit) > EPSILON;
+    const isAlone = rows.length === place + 1;
+    if (hasOwn && !isAlone) {
+      const balance = round(own.debit - own.credit);
+      const ownRow = { ...row, ...own, balance, depth: depth + 1, hasChildren: false, isRoot: false };
+      rows.splice(place + 1, 0, { ...ownRow, isOwn: true });
+    }
     const isEmpty = [row.debit, row.credit, row.balance].every((amount) => Math.abs(amount) <= EPSILON);
     if (isEmpty && !row.isRoot) rows.splice(place, 1);
     onPath.delete(identity);

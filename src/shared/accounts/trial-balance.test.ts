@@ -111,12 +111,13 @@ describe('rollUpAccountHierarchy', () => {
       ],
       { accountNumber: '1' },
     );
-    expect(rows.map((row) => [row.accountNumber, row.depth, row.balance])).toEqual([
-      ['1', 0, 65],
-      ['12', 1, 65],
-      ['121', 2, 60],
+    expect(rows.map((row) => [row.accountNumber, row.depth, row.balance, row.isOwn])).toEqual([
+      ['1', 0, 65, undefined],
+      ['12', 1, 65, undefined],
+      ['12', 2, 5, true],
+      ['121', 2, 60, undefined],
     ]);
-    expect(rows[2]?.hasChildren).toBe(true);
+    expect(rows[3]?.hasChildren).toBe(true);
   });
 
   test('accounts whose names differ by letters that people write for one another keep their own sums', () => {
@@ -151,7 +152,7 @@ describe('rollUpAccountHierarchy', () => {
         { accountId: 1 },
         loop,
       ).rows.map((row) => row.balance),
-    ).toEqual([3, 2]);
+    ).toEqual([3, 1, 2]);
   });
 
   test('the root equals the sum of all accounts below it', () => {

@@ -81,5 +81,5 @@ export async function settleLookups(): Promise<void> {
 export async function isAllFound(): Promise<boolean> {
   const asked = new Promise<void>((resolve) => (pickerOpens = resolve));
   while (lookups.size > 0 && !isChoosing) await Promise.race([Promise.all(lookups), asked]);
-  return !isChoosing;
+  return lookups.size === 0;
 }

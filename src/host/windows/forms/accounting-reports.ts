@@ -50,13 +50,9 @@ export const accountingReportForms = {
   }),
   'final-account-preview': defineWindow({
     request: (argument) => ({
-      ...readFields(argument, 'fromDate', 'toDate', 'warehouseName', 'currencyName'),
+      ...readFields(argument, 'fromDate', 'toDate', 'warehouseName'),
       accountType: classifyFinalAccountName(argument.accountType),
-      equivalentRate: cleanText(argument.equivalentRate) || '1.00000',
-      exchangeRate: cleanText(argument.exchangeRate) || '1.00000',
       inventoryPricingPolicy: pricingPolicy(cleanText(argument.inventoryPricingPolicy)),
-      revaluationType:
-        cleanText(argument.revaluationType) === 'current-cost' ? 'current-cost' : 'historical-cost',
       sources: sourceList(argument.sources),
     }),
     title: ({ accountType }) => accountType,

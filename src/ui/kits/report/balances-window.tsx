@@ -40,13 +40,8 @@ interface BalancesWindowProps extends ScreenProps {
 }
 
 export function BalancesWindow({ form, load, onClose }: BalancesWindowProps) {
-  const report = useReport(
-    async (how) => ({ toDate: proposedPeriod().toDate, ...(await load(how)) }),
-    `تعذر تحميل ${form.title}`,
-  );
+  const report = useReport(load, `تعذر تحميل ${form.title}`);
   const facts = [currencyFact('', report.result?.currencyName ?? '')];
-  const printedFacts = [dayFact(report.result?.toDate)];
-  return (
-    <ReportWindow {...form} facts={facts} printedFacts={printedFacts} report={report} onClose={onClose} />
-  );
+  const printedFacts = [dayFact(report.period.toDate)];
+  return <ReportWindow {...form} {...{ facts, printedFacts, report, onClose }} hasNoPeriod />;
 }

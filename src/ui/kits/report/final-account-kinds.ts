@@ -51,9 +51,4 @@ export const pricingMethodLabel = (policy: string): string =>
 
 export const DEFAULT_PRICING_METHOD: InventoryValuationPolicy = 'average';
 
-export const REVALUATION_TYPES: Readonly<Record<string, string>> = {
-  'historical-cost': 'تكلفة تاريخية',
-  'current-cost': 'تكلفة حالية',
-};
-
 export const warehouseLabel = (warehouseName: string): string => warehouseName || 'جميع المستودعات';

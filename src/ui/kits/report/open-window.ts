@@ -4,7 +4,6 @@ import type { LedgerRequest } from '../../../contract/ledger.ts';
 import { documentKinds } from '../../../shared/documents/document-kinds.ts';
 import { LEDGER_SOURCE_TYPES } from '../../../shared/documents/document-vocabulary.ts';
 import { bridge } from '../../bridge.ts';
-import { proposedPeriod } from '../../window-params.ts';
 
 export const allLedgerSources = LEDGER_SOURCE_TYPES.map(({ id }) => id);
 
@@ -14,13 +13,11 @@ interface AccountNames {
   accountName: string;
 }
 
-/** Of this year up to today, unless the request names a period. */
 export function openLedger(
   { accountId = '', accountNumber, accountName }: AccountNames,
   request: Omit<LedgerRequest, 'as'> & { showInvoiceDetails?: boolean } = {},
 ): Promise<void> | undefined {
   return bridge().openLedgerPreviewWindow?.({
-    ...proposedPeriod(),
     ...request,
     ...{ accountId, accountNumber, accountName },
     sources: allLedgerSources,

@@ -3,6 +3,7 @@
 import { useDeferredValue, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import type { BridgeResult } from '../../../contract/forms.ts';
 import { foldText } from '../../../shared/lookup.ts';
+import type { ReportPeriod } from '../../../shared/report-period.ts';
 import { Button } from '../../controls/button.tsx';
 import type { IconName } from '../../controls/icon.tsx';
 import { tellUser } from '../../controls/questions.tsx';
@@ -50,7 +51,7 @@ export interface ReportForm<Row> {
   hideTools?: boolean;
   search?: { placeholder: string; texts: (row: Row) => readonly unknown[] };
   /** Writes a PDF; without it the page prints itself. */
-  print?: () => Promise<BridgeResult | { ok: false; error?: string; canceled?: boolean }>;
+  print?: (period: ReportPeriod) => Promise<BridgeResult | { ok: false; error?: string; canceled?: boolean }>;
   labels: {
     rows: string;
     totals?: string;
@@ -65,7 +66,8 @@ export interface ReportForm<Row> {
 
 interface ReportWindowProps<Row> extends ReportForm<Row> {
   report: Report<{ rows: readonly Row[] }>;
-  period?: { fromDate: string; toDate: string };
+  /** Its figures belong to a day, or to no time at all. */
+  hasNoPeriod?: boolean;
   onClose: () => void;
   /** Before everything else in the bar. */
   lead?: ReactNode;
@@ -91,7 +93,8 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
   } = props;
   const { totals, search, print, lead, printedFacts = [], backdrop } = props;
   const { placesTotals = false, totalsFollowSearch = false, hideTools = false, isStatement = false } = props;
-  const { labels, texts, report, period, onClose, children } = props;
+  const { labels, texts, report, hasNoPeriod = false, onClose, children } = props;
+  const period = hasNoPeriod ? undefined : report.period;
   const rows = report.result?.rows ?? noRows;
   const [searched, setSearched] = useState('');
   const [selectedKey, setSelectedKey] = useState<string | number | null>(null);
@@ -114,7 +117,11 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             <Button icon="refresh" disabled={isLoading} onClick={report.refresh} aria-label={labels.refresh}>
               تحديث
             </Button>
-            <PrintButton label={labels.print} disabled={shown.length === 0} print={print} />
+            <PrintButton
+              label={labels.print}
+              disabled={shown.length === 0}
+              print={print && (() => print(report.period))}
+            />
             {children}
           </div>
         )}
@@ -227,7 +234,7 @@ export const amountTexts = (amount: number): string => `${amount}\n${amount.toFi
 interface PrintButtonProps {
   label: string | undefined;
   disabled: boolean;
-  print: ReportForm<never>['print'];
+  print: (() => ReturnType<NonNullable<ReportForm<never>['print']>>) | undefined;
 }
 
 function PrintButton({ label = 'طباعة', disabled, print }: PrintButtonProps) {

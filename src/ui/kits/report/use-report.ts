@@ -2,11 +2,22 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../pick.ts';
+import type { ReportPeriod } from '../../../shared/report-period.ts';
 import { describeFailure } from '../../failures.ts';
+import { readReportPeriodParams } from '../../window-params.ts';
+
+/** How a report is to be read. */
+export interface Reading {
+  force: boolean;
+  /** As the window was asked for, else until today: it may stand open over midnight. */
+  period: ReportPeriod;
+}
 
 export interface Report<Result> {
   /** The last one read: it stays in sight while the next one is being read. */
   result: Result | null;
+  /** Of the result. */
+  period: ReportPeriod;
   status: 'loading' | 'ready' | 'error';
   /** Why there is none. */
   message: string;
@@ -25,15 +36,16 @@ const RETRY_DELAY_MS = 250;
  * the window itself, is read at once.
  */
 export function useReport<Result extends object>(
-  load: (how: { force: boolean }) => Promise<Result & { loading?: boolean }>,
+  load: (how: Reading) => Promise<Result & { loading?: boolean }>,
   fallback: string,
   { keepsResult = false, choice = '' }: { keepsResult?: boolean; choice?: string } = {},
 ): Report<Result> {
-  const [state, setState] = useState<Pick<Report<Result>, 'result' | 'status' | 'message'>>({
+  const [state, setState] = useState<Omit<Report<Result>, 'refresh' | 'follow'>>(() => ({
     result: null,
+    period: readReportPeriodParams(),
     status: 'loading',
     message: '',
-  });
+  }));
   /** The running read; a newer one leaves the older without effect. */
   const work = useRef({ run: 0, isReading: false, isOutdated: false });
 
@@ -41,7 +53,8 @@ export function useReport<Result extends object>(
     const { current } = work;
     const run = (current.run += 1);
     Object.assign(current, { isReading: true, isOutdated: false });
-    setState(({ result }) => ({ result, status: 'loading', message: '' }));
+    const period = readReportPeriodParams();
+    setState((known) => ({ ...known, status: 'loading', message: '' }));
     const end = (outcome: Partial<typeof state>) => {
       current.isReading = false;
       setState((known) => ({ ...known, ...outcome }));
@@ -49,10 +62,10 @@ export function useReport<Result extends object>(
     };
     const attempt = async (retriesLeft: number) => {
       try {
-        const result = await load({ force: force && retriesLeft === RETRIES });
+        const result = await load({ force: force && retriesLeft === RETRIES, period });
         if (current.run !== run) return;
-        if (!result.loading || retriesLeft === 0) return end({ result, status: 'ready' });
-        setState((known) => ({ ...known, result }));
+        if (!result.loading || retriesLeft === 0) return end({ result, period, status: 'ready' });
+        setState((known) => ({ ...known, result, period }));
         setTimeout(() => current.run === run && void attempt(retriesLeft - 1), RETRY_DELAY_MS);
       } catch (error) {
         const message = describeFailure(error instanceof Error ? error.message : '', fallback);

@@ -41,7 +41,7 @@ const columns: Column<InvoiceBalanceRow>[] = [
   { id: 'party', label: 'الطرف', value: ({ party_name }) => party_name || '-' },
   {
     ...{ id: 'date', label: 'التاريخ', kind: 'code', width: 112 },
-    value: ({ invoice_date }) => isoToDisplayDate(invoice_date),
+    value: ({ invoice_date }) => isoToDisplayDate(invoice_date.slice(0, 10)),
   },
   { id: 'currency', label: 'العملة', width: 96, value: ({ currency_name }) => currency_name },
   amount('total', 'الإجمالي', ({ total_foreign }) => total_foreign),

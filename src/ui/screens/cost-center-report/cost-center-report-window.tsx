@@ -1,7 +1,7 @@
 /** Movements loaded on cost centres: line by line, summed up by account, or the busiest centres first. */
 
 import '../../kits/report/landscape.css';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { CostCenterMovement } from '../../../contract/master-data.ts';
 import type { AccountCard, CostCenter, Currency } from '../../../contract/records.ts';
 import { accountLabel } from '../../../shared/accounts/accounts.ts';
@@ -118,6 +118,7 @@ export default function CostCenterReportWindow({ onClose }: ScreenProps) {
   const [asked, setAsked] = useState<{ facts: Fact[]; period: typeof period } | null>(null);
   const [message, setMessage] = useState('');
   const [isReading, setReading] = useState(false);
+  const reading = useRef(0);
   const lines = useMemo(() => centerLines(type, rows), [type, rows]);
   const totals = useMemo(() => centerTotals(rows), [rows]);
   const columns = useMemo(() => columnsOf(type, totals.length > 1), [type, totals.length]);
@@ -159,7 +160,9 @@ export default function CostCenterReportWindow({ onClose }: ScreenProps) {
     }
     setMessage('');
     setReading(true);
+    const own = (reading.current += 1);
     const answer = await ask('getCostCenterReport', { reportType: type, ...request, sources: wanted });
+    if (own !== reading.current) return;
     setReading(false);
     setRows(answer.ok ? answer.rows : []);
     setAsked({ facts: factsOf(wanted), period });
@@ -167,19 +170,34 @@ export default function CostCenterReportWindow({ onClose }: ScreenProps) {
     else if (!answer.rows.length) setMessage('لا توجد حركات مطابقة');
   };
 
+  /** What stands below other conditions would be taken for their answer. */
+  const change = (part: Partial<typeof request>) => {
+    setRequest((known) => ({ ...known, ...part }));
+    forget();
+  };
+  const forget = () => {
+    reading.current += 1;
+    setRows([]);
+    setAsked(null);
+    setMessage('');
+    setReading(false);
+  };
   const choose = (name: 'costCenterId' | 'accountId' | 'currencyName') => ({
     value: request[name],
-    onChange: ({ target }: { target: { value: string } }) => setRequest({ ...request, [name]: target.value }),
+    onChange: ({ target }: { target: { value: string } }) => change({ [name]: target.value }),
   });
   const day = (name: 'fromDate' | 'toDate') => ({
     value: request[name],
-    onChange: (value: string) => setRequest({ ...request, [name]: value }),
+    onChange: (value: string) => change({ [name]: value }),
   });
   const source = (name: keyof typeof sourceLabels) => (
     <Check
       label={sourceLabels[name]}
       checked={sources[name]}
-      onChange={({ target }) => setSources({ ...sources, [name]: target.checked })}
+      onChange={({ target }) => {
+        setSources({ ...sources, [name]: target.checked });
+        forget();
+      }}
     />
   );
   return (

@@ -85,7 +85,7 @@ test('Another policy is read at once; a failed refresh is told and leaves the st
     refreshFinalAccountData: { ok: false, error: 'انقطع الاتصال بالخادم' },
   });
   const reads = () => requests.filter(({ name }) => name === 'getReliableFinalAccounts');
-  await page.getByText('41 - المبيعات').waitFor();
+  await page.getByText('41 - مبيعات المعرض').waitFor();
   await page.getByRole('combobox', { name: 'سياسة تحديد سعر البضاعة' }).click();
   await page.getByRole('option', { name: 'الوارد أولاً الصادر أولاً' }).click();
   await expect.poll(() => reads().length).toBe(2);
@@ -98,7 +98,7 @@ test('Another policy is read at once; a failed refresh is told and leaves the st
   await expect.poll(() => reads().length).toBe(3);
   await page.getByRole('button', { name: 'تحديث' }).click();
   await page.getByRole('alertdialog').getByText('انقطع الاتصال بالخادم').waitFor();
-  expect(await page.getByText('41 - المبيعات').count()).toBe(1);
+  expect(await page.getByText('41 - مبيعات المعرض').count()).toBe(1);
   expect(reads()).toHaveLength(3);
 });
 

@@ -128,7 +128,7 @@ test('An account with others below it shows what these come to, in the base curr
     });
 });
 
-test('Below an invoice stands what it sold, and is searched too', async () => {
+test('Below an invoice stands what it sold, and both are found together', async () => {
   const oil = {
     item: 'زيت زيتون',
     unit: 'كرتونة',
@@ -162,5 +162,11 @@ test('Below an invoice stands what it sold, and is searched too', async () => {
   });
   expect(left).toEqual(left.toSorted((one, other) => other - one));
   await page.keyboard.type('12 كرتونة');
-  await expect.poll(statements).toEqual([expect.any(String), sold]);
+  const whole = [
+    expect.any(String),
+    expect.stringContaining('SI'),
+    sold,
+    ...[1, 2, 3].map(() => expect.any(String)),
+  ];
+  await expect.poll(statements).toEqual(whole);
 });

@@ -11,7 +11,7 @@ import { CriterionField, useCriterion } from '../../kits/report/criterion.tsx';
 import { groupCriterion, materialCriterion, partyCriterion } from '../../kits/report/records.ts';
 import { PeriodFields, SelectorWindow } from '../../kits/report/selector-window.tsx';
 import type { ScreenProps } from '../../routes.ts';
-import { readReportPeriodParams } from '../../window-params.ts';
+import { chosenPeriod, readReportPeriodParams } from '../../window-params.ts';
 
 const materials = materialCriterion();
 
@@ -37,7 +37,7 @@ export default function MaterialReportSelectorWindow({
     const ofMaterial = ofGroup && (await material.resolve());
     if (!ofMaterial) return false;
     await bridge().openMaterialReportWindow?.({
-      ...{ reportType: type, ...period },
+      ...{ reportType: type, ...chosenPeriod(period) },
       customerId: customer.item?.id ?? '',
       customerNumber: customer.item?.accountNumber ?? '',
       customerName: customer.item?.accountName ?? '',

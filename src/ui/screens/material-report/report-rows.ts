@@ -7,7 +7,7 @@ import { normalizeKey } from '../../../shared/lookup.ts';
 import { toBaseUnits } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
 
-const byArabic = new Intl.Collator('ar');
+const byArabic = new Intl.Collator('ar', { numeric: true });
 const sortBy = <Row>(rows: Iterable<Row>, ...texts: ((row: Row) => string)[]): Row[] =>
   [...rows].sort((one, other) => {
     for (const text of texts) {

@@ -15,7 +15,7 @@ import { accountCriterion, materialCriterion } from '../../kits/report/records.t
 import { PeriodFields, SelectorWindow } from '../../kits/report/selector-window.tsx';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { readMaterialStatementParams } from '../../window-params.ts';
+import { chosenPeriod, readMaterialStatementParams } from '../../window-params.ts';
 
 const materials = materialCriterion('المادة مطلوبة');
 const { texts, ...account } = accountCriterion();
@@ -79,7 +79,7 @@ export default function MaterialStatementSelectorWindow({ onClose }: ScreenProps
     if (!chosen?.item || !account) return false;
     const { id, materialNumber, materialName } = chosen.item;
     await bridge().openMaterialStatementPreviewWindow?.({
-      ...period,
+      ...chosenPeriod(period),
       ...limits,
       ...{ materialId: id || '', materialNumber, materialName },
       accountId: account.item?.id ?? '',

@@ -19,7 +19,7 @@ import { readMaterialStatementParams } from '../../window-params.ts';
 import { loadMaterialStatement, summarizeStatement } from './material-statement.ts';
 
 const request = readMaterialStatementParams();
-const { fromDate, toDate, showWarehouse, showUnit, currencyName } = request;
+const { showWarehouse, showUnit, currencyName } = request;
 const hasMaterial = Boolean(request.materialId || request.materialNumber || request.materialName);
 
 type Row = MaterialStatementRow;
@@ -82,7 +82,10 @@ const form: Omit<ReportForm<Row>, 'columns'> = {
 };
 
 export default function MaterialStatementWindow({ onClose }: ScreenProps) {
-  const report = useReport((how) => loadMaterialStatement(request, how), 'تعذر قراءة حركة المادة');
+  const report = useReport(
+    (how) => loadMaterialStatement({ ...request, ...how.period }, how),
+    'تعذر قراءة حركة المادة',
+  );
   useHostEvent('onAccountingDocumentsChanged', ({ documentType, action }) => {
     if (documentType === 'accounting-engine' && action === 'refreshed') report.follow();
   });
@@ -102,7 +105,6 @@ export default function MaterialStatementWindow({ onClose }: ScreenProps) {
       {...form}
       columns={hasUnitColumn ? columns.withUnit : columns.withoutUnit}
       report={report}
-      period={{ fromDate, toDate }}
       facts={facts}
       onClose={onClose}
     />

@@ -9,11 +9,9 @@ import { currencyFact } from '../../kits/report/currency-choice.tsx';
 import { ReportWindow, type ReportForm } from '../../kits/report/report-window.tsx';
 import { useReport } from '../../kits/report/use-report.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { readReportPeriodParams, readWindowParam } from '../../window-params.ts';
+import { readWindowParam } from '../../window-params.ts';
 
-const period = readReportPeriodParams();
 const request = {
-  ...period,
   accountId: readWindowParam('accountId'),
   accountNumber: readWindowParam('accountNumber'),
   accountName: readWindowParam('accountName'),
@@ -26,16 +24,19 @@ const trialBalance: ReportForm<AccountBalanceRow> = {
   columns: accountColumns('اسم الحساب'),
   rowKey: ({ id }) => id,
   totals: (rows) => balanceTotals(rows, 'الفرق'),
-  print: () => ask('printTrialBalancePreview', { accountLabel: label, ...period }),
+  print: (period) => ask('printTrialBalancePreview', { accountLabel: label, ...period }),
   labels: { rows: 'ميزان المراجعة', period: 'فترة ميزان المراجعة' },
   texts: { loading: 'جاري تحميل ميزان المراجعة', nothing: 'لا توجد أرصدة ضمن المحددات الحالية' },
 };
 
 export default function TrialBalancePreviewWindow({ onClose }: ScreenProps) {
-  const report = useReport((how) => loadLedgerSourceRows(request, how), 'تعذر قراءة ميزان المراجعة');
+  const report = useReport(
+    (how) => loadLedgerSourceRows({ ...request, ...how.period }, how),
+    'تعذر قراءة ميزان المراجعة',
+  );
   const facts = [
     { label: 'الحساب', value: label },
     currencyFact(request.currencyName, report.result?.currencyName ?? ''),
   ];
-  return <ReportWindow {...trialBalance} facts={facts} report={report} period={period} onClose={onClose} />;
+  return <ReportWindow {...trialBalance} facts={facts} report={report} onClose={onClose} />;
 }

@@ -8,7 +8,7 @@ import { accountCriterion } from '../../kits/report/records.ts';
 import { PeriodFields, SelectorWindow } from '../../kits/report/selector-window.tsx';
 import { bridge } from '../../bridge.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { readReportPeriodParams } from '../../window-params.ts';
+import { chosenPeriod, readReportPeriodParams } from '../../window-params.ts';
 
 const accounts = accountCriterion();
 
@@ -20,7 +20,7 @@ export default function TrialBalanceSelectorWindow({ onClose }: ScreenProps) {
     const chosen = await account.resolve();
     if (!chosen) return false;
     await bridge().openTrialBalancePreviewWindow?.({
-      ...period,
+      ...chosenPeriod(period),
       currencyName: currency.chosen,
       accountId: chosen.item?.id ?? '',
       accountNumber: chosen.item?.accountNumber ?? '',

@@ -67,5 +67,5 @@ export default function WarehouseStockWindow({ onClose }: ScreenProps) {
   // Other desktops tell no more than that.
   useHostEvent('onAccountingDocumentsChanged', report.follow);
   const printedFacts = [dayFact(report.result?.toDate)];
-  return <ReportWindow {...form} report={report} printedFacts={printedFacts} onClose={onClose} />;
+  return <ReportWindow {...form} report={report} printedFacts={printedFacts} hasNoPeriod onClose={onClose} />;
 }

@@ -137,7 +137,7 @@ export function AccountShortcuts({ database, currencyName, period }: AccountShor
               balance={balances[accountShortcutKey(account)]}
               hasFailed={hasFailed}
               companyCurrency={currencyName}
-              onOpen={() => void openLedger(account, period)}
+              onOpen={() => void openLedger(account)}
               onRemove={(event) => remove(account, event)}
             />
           ))}
