@@ -67,10 +67,22 @@ export const formatDocumentNumber = (
   value: number | string,
 ): string => `${prefix}-${String(value).padStart(digits, '0')}`;
 
-/** "SI-0005" for "5"; any other text as it is. */
-export function completeDocumentNumber(target: NumberingTarget, typed: unknown): string {
+const LONGEST_DIGITS = 8;
+
+/**
+ * What a typed number can mean, the likeliest first: "5" and "SI-5" are SI-0005, and 5 in a file whose documents were numbered
+ * anew. Any other text as it is.
+ */
+export function findMeantNumbers(target: NumberingTarget, typed: unknown): string[] {
   const text = toLatinDigits(cleanText(typed));
-  return isDigitsOnly(text) ? formatDocumentNumber(target, text) : text;
+  const start = `${target.prefix}-`;
+  const digits = text.toUpperCase().startsWith(start) ? text.slice(start.length) : text;
+  if (!isDigitsOnly(digits)) return text ? [text] : [];
+  const value = digits.replace(/^0+(?=\d)/, '');
+  const lengths = Array.from({ length: LONGEST_DIGITS }, (_, index) => index + 1);
+  const padded = lengths.map((length) => value.padStart(length, '0'));
+  const numbers = [text, formatDocumentNumber(target, value), ...padded.map((one) => start + one), ...padded];
+  return [...new Set(numbers)];
 }
 
 /** Without a cache: a server that loses its power loses the cached numbers, and documents would jump by fifty. */

@@ -123,6 +123,11 @@ test('a source is found by its number as people type it, and says what has come 
   }
   const goneDigits = String(Number(gone.invoiceNumber.split('-')[1]));
   expect(await find({ number: goneDigits, position: 1 })).toMatchObject({ position: 1 });
+
+  // Numbered anew, documents have no prefix any more.
+  await company.query(`UPDATE sales_invoices SET invoice_number = N'7' WHERE id = ${sale.id}`);
+  for (const number of ['7', '0007', 'SI-0007', 'si-7'])
+    expect(await find({ number })).toMatchObject({ invoices: [{ id: sale.id }] });
 });
 
 test('an invoice stays as long as a return points to it', async () => {

@@ -1,5 +1,6 @@
 /** The journal lists entries and postings together, by the time at which they were made. Here one of them is found in it. */
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { DOCUMENT_NUMBERS, findMeantNumbers } from '../../schema/document-numbers.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { getLinkedVoucherJournalConfig } from '../../shared/documents/document-kinds.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -67,7 +68,8 @@ export async function findInJournal(
   client: SqlServerClient,
   { id, number }: { id: string; number: string },
 ): Promise<PlaceInJournal | null> {
-  for (const search of [searchId(id), number ? searchNumber(number) : null]) {
+  const numbers = findMeantNumbers(DOCUMENT_NUMBERS.journal, number);
+  for (const search of [searchId(id), ...numbers.slice(0, 2).map(searchNumber)]) {
     if (!search) continue;
     const [statements, values] = search;
     const { rows } = await client.query(

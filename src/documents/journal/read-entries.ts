@@ -93,7 +93,7 @@ const readKind = <Entry>(
 ): Promise<EntryList<Entry>> =>
   withEntries(databaseName, async (client) => {
     if (!show) return listOf(await readRecords(client, kind, kind.where, [], map));
-    const documents = { ...documentKinds[kind.kind], where: kind.where };
+    const documents = { ...documentKinds[kind.kind], numbering: kind.numbers, where: kind.where };
     const { id, ...place } = await findShownDocument(client, documents, show);
     return { ...place, entries: id ? await readRecords(client, kind, 'id = $1', [id], map) : [] };
   });

@@ -3,6 +3,7 @@ import type { DocumentListExtras, DocumentListOptions } from '../../contract/doc
 import { withCompanyClient } from '../../data/clients.ts';
 import { stampColumn } from '../../data/saving/record-stamps.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { DOCUMENT_NUMBERS } from '../../schema/document-numbers.ts';
 import { columnsOf } from '../../schema/engine/json-rows.ts';
 import { documentKinds } from '../../shared/documents/document-kinds.ts';
 import { cleanText } from '../../shared/values.ts';
@@ -30,7 +31,8 @@ async function readShown<Item>(
   kind: StockKind<Item>,
   show: NonNullable<DocumentListOptions['show']>,
 ): Promise<List<Item>> {
-  const { id, ...place } = await findShownDocument(client, documentKinds[kind.kind], show);
+  const documents = { ...documentKinds[kind.kind], numbering: DOCUMENT_NUMBERS[kind.kind] };
+  const { id, ...place } = await findShownDocument(client, documents, show);
   return { ...place, items: id ? await readRecords(client, kind, { id }) : [] };
 }
 

@@ -9,7 +9,6 @@ import {
   type ReactNode,
   type SyntheticEvent,
 } from 'react';
-import { isDigitsOnly } from '../../../shared/lookup.ts';
 import { Button } from '../../controls/button.tsx';
 import { canSelectOnFocus, selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { returnToField } from '../../controls/press-by-key.ts';
@@ -28,7 +27,7 @@ interface DocumentWindowProps<Form> {
   navigatorLabel: string;
   /** What the box of the navigator takes, where that is more than a number. */
   positionLabel?: string;
-  /** Enter in that box, when no position stands there. Elsewhere a text with letters is a document's number. */
+  /** Where the box takes more than a document's number. */
   onFind?: (text: string) => void;
   onClose: () => void;
   /** Nothing may be changed: an entry that the program made itself. */
@@ -57,11 +56,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   const startNew = async () => {
     if (!(await shown.startNew())) returnToField();
   };
-  const find = (text: string) => {
-    if (onFind && !isDigitsOnly(text)) onFind(text);
-    else if (/\p{L}/u.test(text)) void shown.open({ number: text.trim() });
-    else void shown.goTo(text);
-  };
+  const find = (text: string) => void (onFind ?? shown.find)(text);
   const body = useRef<HTMLDivElement>(null);
   const wayToLines = useWayToLines();
 
@@ -168,7 +163,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
             text={shown.positionText}
             count={shown.count}
             onText={shown.setPositionText}
-            onGo={(position) => void shown.goTo(position)}
+            onGo={(position, isStep) => (isStep ? void shown.step(position) : find(String(position)))}
             onFind={find}
           />
           {/* Seen first, and followed by the fields of the head: Tab doesn't go through the buttons between them. */}

@@ -89,9 +89,7 @@ export function useSource(
     const typed = latest().form.lines.filter((line) => line.item.trim() !== '' && line.sourceLineId === '');
     const open = typed.find(({ quantity }) => quantity.trim() === '');
     if (open) return refuseLine(`أدخل كمية ${open.item} التي تعود`, open);
-    // Where no invoice has that number, it is the place among all.
-    const position = /^[1-9]\d*$/.test(number) ? Number(number) : 0;
-    return take({ number, position }, number, typed);
+    return take({ number }, number, typed);
   };
   const renew = () => {
     const { sourceInvoiceId, sourceNumber, lines } = latest().form;

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ManufacturingBom } from '../../../contract/manufacturing-records.ts';
 import { resolveDocumentPosition } from '../../../shared/documents/document-grid.ts';
 import { findLookupMatches, findMeantMatch } from '../../../shared/lookup.ts';
-import { cleanText } from '../../../shared/values.ts';
+import { cleanText, toLatinDigits } from '../../../shared/values.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import {
@@ -34,6 +34,10 @@ const searched = [
   ({ bomName }: ManufacturingBom) => bomName,
   ({ outputItemName }: ManufacturingBom) => outputItemName,
 ];
+
+/** "7" of "BOM-0007", "7" and "٠٧"; nothing of other texts. */
+const digitsIn = (text: unknown): string =>
+  /^(?:\p{L}+-?)?0*(\d+)$/u.exec(toLatinDigits(cleanText(text)))?.[1] ?? '';
 
 const targetOf = ({ action, bomId }: { action: string; bomId: string }): DocumentTarget =>
   action === 'new' || !bomId ? {} : { id: bomId };
@@ -145,7 +149,14 @@ export function useModel(): ModelWork {
 
   const find = async (text: string) => {
     const reply = await shown.forShown(readModels());
-    const matches = findLookupMatches(reply?.value ?? [], text, searched);
+    const models = reply?.value ?? [];
+    const digits = digitsIn(text);
+    // Digits are the model's number, with or without prefix and zeros, or else its place.
+    if (digits) {
+      const model = models.find(({ bomNumber }) => digitsIn(bomNumber) === digits);
+      return model ? shown.open({ id: String(model.id) }) : shown.step(Number(digits));
+    }
+    const matches = findLookupMatches(models, text, searched);
     const meant = findMeantMatch(matches, text, searched);
     if (meant) await shown.open({ id: String(meant.record.id) });
     else if (matches.length) void bridge().openManufacturingBomDirectoryWindow?.();
