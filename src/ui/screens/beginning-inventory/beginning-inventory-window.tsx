@@ -9,8 +9,8 @@ import { Field } from '../../controls/field.tsx';
 import { TextInput } from '../../controls/inputs.tsx';
 import { BalanceSummaryFooter } from '../../controls/report-parts.tsx';
 import { AppSelect, InlineSelect } from '../../controls/selects.tsx';
-import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
+import { WarehouseField } from '../../kits/document/warehouse-field.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
@@ -30,17 +30,14 @@ function Header({ opening }: { opening: OpeningWork }) {
   const isLocked = has('lockDefaultValues');
   return (
     <section className="fields" aria-label="بيانات بضاعة أول مدة">
-      <Field label="المستودع">
-        <span data-field="warehouseName" className="field__control">
-          <WarehousePickerField
-            value={form.warehouseName}
-            options={warehouses}
-            placeholder=""
-            disabled={isLocked || has('lockWarehouse')}
-            onChange={(warehouseName) => set({ warehouseName })}
-          />
-        </span>
-      </Field>
+      <WarehouseField
+        document={opening.document}
+        name="warehouseName"
+        label="المستودع"
+        options={warehouses}
+        isLocked={isLocked || has('lockWarehouse')}
+        isNeeded={!has('noWarehouseTransfer')}
+      />
       <Field label="التاريخ" width={122}>
         <DatePickerInput
           value={form.entryDate}

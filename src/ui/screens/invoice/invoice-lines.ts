@@ -79,8 +79,8 @@ const lineTotal = ({ quantity, price }: GridLine): string =>
   quantity || price ? formatAmountFixed2(Math.max(0, cleanNumber(quantity) * cleanNumber(price))) : '';
 
 /** The invoice decides what a part of its line brings back: whatever were typed here, nothing would come of it. */
-const OF_SOURCE: ReadonlySet<string> = new Set<'unitPrice' | 'total' | OptionalColumnKey>([
-  ...(['unitPrice', 'total'] as const),
+const OF_SOURCE: ReadonlySet<string> = new Set<'item' | 'unitPrice' | 'total' | OptionalColumnKey>([
+  ...(['item', 'unitPrice', 'total'] as const),
   ...(['discountPercent', 'discountValue', 'additionPercent', 'additionValue'] as const),
 ]);
 const asSold = (column: EntryColumn<GridLine>): EntryColumn<GridLine> =>

@@ -113,7 +113,11 @@ export default function InvoiceWindow({
       }
     >
       <InvoiceHeader invoice={invoice} traits={traits} />
-      <section className="panel panel--grow" aria-label="مواد الفاتورة">
+      <section
+        className="panel panel--grow"
+        aria-label="مواد الفاتورة"
+        data-start={has('hideCustomerAccount') || undefined}
+      >
         <EntryGrid
           key={shown.shown}
           ref={invoice.lineGrid}

@@ -9,8 +9,8 @@ import { BasicDropdown, type DropdownItem } from '../../controls/dropdown.tsx';
 import { Field } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { TextArea } from '../../controls/inputs.tsx';
-import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
+import { WarehouseField } from '../../kits/document/warehouse-field.tsx';
 import { GridPanel } from '../../kits/document/grid-panel.tsx';
 import { stockPlace } from '../../kits/stock-lines/line-materials.ts';
 import { blankProduct } from '../../kits/stock-lines/product-lines.ts';
@@ -75,16 +75,7 @@ function Header({ operation }: { operation: OperationWork }) {
     [orders, productionOrderId],
   );
   const warehouse = (label: string, name: 'outputWarehouseName' | 'inputWarehouseName') => (
-    <Field label={label}>
-      <span data-field={name} className="field__control">
-        <WarehousePickerField
-          value={form[name]}
-          options={warehouses.length > 0 ? warehouses : [form.outputWarehouseName, form.inputWarehouseName]}
-          placeholder=""
-          onChange={(warehouseName) => set({ [name]: warehouseName })}
-        />
-      </span>
-    </Field>
+    <WarehouseField document={operation.document} name={name} label={label} options={warehouses} />
   );
   return (
     <section className="operation__head" aria-label="بيانات عملية التصنيع">

@@ -7,10 +7,10 @@ import { DatePickerInput } from '../../controls/date-picker-input.tsx';
 import { Field } from '../../controls/field.tsx';
 import { TextArea } from '../../controls/inputs.tsx';
 import { InlineSelect } from '../../controls/selects.tsx';
-import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { AccountingPrintSheet } from '../../kits/document/print-sheet.tsx';
 import { RateFields } from '../../kits/document/rate-fields.tsx';
+import { WarehouseField } from '../../kits/document/warehouse-field.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import { itemColumn, quantityColumn, unitColumn } from '../../kits/stock-lines/line-columns.ts';
 import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
@@ -23,16 +23,13 @@ function Header({ transfer }: { transfer: TransferWork }) {
   const { form, set } = transfer.document;
   const warehouses = useWarehouseCards();
   const warehouse = (label: string, name: 'fromWarehouseName' | 'toWarehouseName') => (
-    <Field label={label}>
-      <span data-field={name} className="field__control">
-        <WarehousePickerField
-          value={form[name]}
-          options={warehouses}
-          placeholder=""
-          onChange={(chosen) => set({ [name]: chosen })}
-        />
-      </span>
-    </Field>
+    <WarehouseField
+      document={transfer.document}
+      name={name}
+      label={label}
+      options={warehouses}
+      proposesOnly={false}
+    />
   );
   return (
     <>

@@ -73,15 +73,7 @@ const cell = (page: Page, name: string, row = 0) =>
 
 test('a transfer is typed by keyboard, and the next one follows', async () => {
   const { page, saved } = await openTransfers();
-  for (const [field, name] of [
-    ['من المستودع', 'رئيسي'],
-    ['إلى المستودع', 'معرض'],
-  ] as const) {
-    await page.getByRole('textbox', { name: field }).fill(name);
-    await page.keyboard.press('Enter');
-  }
-  await cell(page, 'المادة').click();
-  for (const text of ['1', '4', 'رز', '3']) {
+  for (const text of ['رئيسي', 'معرض', '1', '4', 'رز', '3']) {
     await page.keyboard.type(text);
     await page.keyboard.press('Enter');
   }
