@@ -15,6 +15,7 @@ import { chromium, type Frame, type Page } from 'playwright-core';
 import { findBrowser } from '../platform/desktop/browser.ts';
 import { sharedTestServer } from '../platform/sqlserver/testing.ts';
 import type { Bridge, RequestName } from '../src/contract/bridge.ts';
+import { answerLate } from './late-answers.ts';
 
 export interface TestProgram {
   surface: Page;
@@ -37,10 +38,13 @@ export async function startProgram({
   settings,
   userData: given,
   size = { width: 1366, height: 768 },
+  lateness,
 }: {
   settings?: string | null;
   userData?: string;
   size?: { width: number; height: number };
+  /** How long each answer of the host takes to a page, in milliseconds. */
+  lateness?: () => number;
 } = {}): Promise<TestProgram> {
   const server = await sharedTestServer();
   const userData = given ?? mkdtempSync(join(tmpdir(), 'program-'));
@@ -74,6 +78,7 @@ export async function startProgram({
 
   const browser = await starting;
   const surface = await browser.newPage({ viewport: size, locale: 'ar' });
+  if (lateness) await answerLate(surface, lateness);
   await surface.goto(address);
   const window = async (route: string) => {
     const frame = await surface.waitForSelector(`iframe[data-route="${route}"]:not([data-hidden])`);

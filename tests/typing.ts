@@ -7,8 +7,9 @@ import { startProgram, type TestProgram } from './program.ts';
 /** Each card with the request that saves it. */
 export async function startWithCards(
   cards: readonly (readonly [RequestName, object])[],
+  options?: Parameters<typeof startProgram>[0],
 ): Promise<TestProgram> {
-  const program = await startProgram();
+  const program = await startProgram(options);
   const creating = program.ask('createCompany', newCompany());
   await program.surface.getByRole('alertdialog').getByRole('button', { name: 'فهمت' }).click();
   const { company } = (await creating) as { company: { database: string } };

@@ -303,11 +303,12 @@ addEventListener(
   'keydown',
   (event) => {
     if (!event.isTrusted) return;
-    const { pass, owner } = panels.get(active ?? 0) ?? {};
+    const question = panels.get(active ?? 0);
     const press = pressOf(event);
-    if (pass && owner != null && isForWindow(press) && !typeAhead.isAhead(owner)) {
-      typeAhead.expect(owner);
-      pass();
+    if (question?.pass && question.owner != null && isForWindow(press)) {
+      typeAhead.goOn(question.owner);
+      question.pass();
+      question.pass = null;
     }
     if (!typeAhead.hold(press)) return;
     event.preventDefault();

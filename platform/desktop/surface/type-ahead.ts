@@ -107,6 +107,10 @@ export function createTypeAhead(giveActive: () => number | null) {
       clearTimeout(end);
       end = setTimeout(forget, patience);
     },
+    /** The next keys are for that window, unless another one is on its way. */
+    goOn(window: number) {
+      expected ??= window;
+    },
     gone(window: number) {
       if (expected === window) forget();
     },
