@@ -2,6 +2,7 @@
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { listed } from '../../schema/engine/json-rows.ts';
 import { CASH_ACCOUNT_SETTING_KEY } from '../../settings/company-settings.ts';
+import { finalAccountOfRow } from '../../shared/accounts/trial-balance.ts';
 import {
   createAccountDirectory,
   resolveCashAccount,
@@ -38,7 +39,8 @@ export async function loadAccounts(
       accountNumber: cleanText(row.account_number),
       accountName: cleanText(row.account_name),
       partyType: cleanText(row.party_type),
-      finalAccountName: cleanText(row.final_account_name),
+      finalAccountName:
+        cleanText(row.final_account_name) || finalAccountOfRow({ accountNumber: row.account_number }),
       currencyName: cleanText(row.currency_name),
     })),
   );

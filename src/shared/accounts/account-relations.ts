@@ -1,6 +1,6 @@
 /** Where an account belongs: its number decides over what a person has chosen. */
 import { findParentAccountByNumberPrefix, indexFirst } from './account-tree.ts';
-import { finalAccountByNumber } from './trial-balance.ts';
+import { FINAL_ACCOUNT_NAMES, finalAccountByNumber } from './trial-balance.ts';
 import { cleanText } from '../values.ts';
 
 interface ChartAccount {
@@ -38,6 +38,8 @@ export function inferAccountCardRelations(
     finalAccountName:
       cleanText(parent?.finalAccountName) ||
       finalAccountByNumber(accountNumber) ||
-      cleanText(chosen.finalAccountName),
+      cleanText(chosen.finalAccountName) ||
+      // As its card shows it. Without one the account would stand in no report.
+      FINAL_ACCOUNT_NAMES.balanceSheet,
   };
 }
