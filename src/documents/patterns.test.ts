@@ -3,6 +3,7 @@ import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import {
   createCustomDocumentPattern,
   defaultDocumentPatternsSettings,
+  withoutStopped,
   type DocumentPattern,
   type DocumentPatternType,
 } from '../shared/documents/document-patterns.ts';
@@ -150,6 +151,19 @@ test.each<[string, unknown[], string]>([
   expect(company.events).toEqual([]);
 });
 
+test('a pattern keeps a warehouse that was stopped since, and proposes it no more', async () => {
+  await persistDocumentPatternsSettings(withCustom(custom('فرع', { defaultWarehouseId: '1' })));
+  const stop = (isActive: number) =>
+    company.query('UPDATE warehouses SET is_active = $1 WHERE id = 1', [isActive]);
+  await stop(0);
+  const { patterns } = await readDocumentPatternsSettings();
+  const [branch] = patterns.filter(({ nameAr }) => nameAr === 'فرع');
+  expect(withoutStopped(branch!)).toMatchObject({ defaultWarehouse: '', defaultWarehouseId: '' });
+  const saved = await persistDocumentPatternsSettings(withCustom({ ...branch!, abbreviationAr: 'ف' }));
+  expect(saved.patterns.at(-1)).toMatchObject({ abbreviationAr: 'ف', defaultWarehouseId: '1' });
+  await stop(1);
+});
+
 test('a pattern of the program stays', async () => {
   const { patterns } = defaultDocumentPatternsSettings();
   const without = { patterns: patterns.filter(({ id }) => id !== 'journal') };
@@ -199,7 +213,7 @@ test('patterns of the older setting are taken over, and stay away once they are 
 
 test('patterns that break a rule of today are still read', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  await saveCompanySetting('document_patterns_v1', { patterns: [custom('أ', { defaultWarehouseId: '2' })] });
+  await saveCompanySetting('document_patterns_v1', { patterns: [custom('أ', { defaultWarehouseId: '99' })] });
   expect((await getDocumentPatterns()).patterns).toHaveLength(13);
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();

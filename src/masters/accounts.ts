@@ -90,10 +90,9 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
 
   return withCompanyTransaction(databaseName, async (client) => {
     await lockAccountCards(client);
-    const defaultCostCenterId = await requireDefaultCostCenter(client, form.defaultCostCenterId);
     await ensureDefaultAccountCards(client, getBaseCurrencyName(), databaseName);
-
     const before = id ? await readAccountCard(client, id) : null;
+    const defaultCostCenterId = await requireDefaultCostCenter(client, form.defaultCostCenterId, before);
     const previousNames = getAccountRenamePreviousNames(
       before?.accountName,
       DEFAULT_ACCOUNT_CARDS.find((card) => card.accountNumber === accountNumber)?.accountName,
@@ -136,9 +135,15 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
   });
 }
 
-async function requireDefaultCostCenter(client: SqlServerClient, sentId: unknown): Promise<number | null> {
+/** One that the account had before may have been stopped since. */
+async function requireDefaultCostCenter(
+  client: SqlServerClient,
+  sentId: unknown,
+  before: AccountCard | null,
+): Promise<number | null> {
   const id = wholeNumber(sentId);
   if (!id) return null;
+  if (id === wholeNumber(before?.defaultCostCenterId)) return id;
   const { rows } = await client.query('SELECT * FROM cost_centers WHERE id = $1', [id]);
   const center = rows[0] && mapCostCenterRow(rows[0]);
   if (!center?.isActive || !canCarryMovements(center)) {

@@ -18,7 +18,7 @@ export interface StoredPatterns {
 export async function readStoredPatterns(client: SqlServerClient): Promise<StoredPatterns> {
   const current = await readCompanySetting(client, DOCUMENT_PATTERNS_SETTING_KEY);
   const legacy = await readCompanySetting(client, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY);
-  const saved = [...readBoundedPatterns(legacy, { isTyped: false }), ...readBoundedPatterns(current)];
+  const saved = [...readBoundedPatterns(legacy), ...readBoundedPatterns(current)];
   const byId = new Map(saved.map((pattern) => [pattern.id, pattern]));
   return { current, legacy, patterns: [...byId.values()] };
 }

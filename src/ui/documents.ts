@@ -1,6 +1,11 @@
 /** What every document window asks the host for, and how it says that a document was saved. */
 
-import type { DocumentPattern, DocumentPatternType } from '../shared/documents/document-patterns.ts';
+import {
+  isSystemPatternId,
+  withoutStopped,
+  type DocumentPattern,
+  type DocumentPatternType,
+} from '../shared/documents/document-patterns.ts';
 import {
   currencyOptionsWithBase,
   normalizeCurrencyCode,
@@ -50,8 +55,12 @@ export async function loadDocumentPattern(
   if (!answer.ok) return undefined;
   const pattern = findDocumentPattern(answer.settings, documentType, patternId);
   const usual = findDocumentPattern(answer.settings, documentType);
-  return pattern && { ...pattern, ...(usual && { usual: accountsOf(usual) }) };
+  return pattern && { ...withoutStopped(pattern), ...(usual && { usual: accountsOf(usual) }) };
 }
+
+/** A firm's own pattern names its windows: what is sold under "عرض سعر" is no sale. What customers get is called as usual. */
+export const titleUnder = (pattern: Pick<DocumentPattern, 'id' | 'nameAr'> | null, usual: string): string =>
+  (pattern && !isSystemPatternId(pattern.id) && pattern.nameAr.trim()) || usual;
 
 interface MaybeOffline {
   offline?: boolean;

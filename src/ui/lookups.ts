@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import type { LookupRoute } from '../contract/events.ts';
 import type { WarehouseCard } from '../contract/records.ts';
-import { findSingleLookupMatch } from '../shared/lookup.ts';
+import { cardLabel, findSingleLookupMatch, normalizeKey } from '../shared/lookup.ts';
 import { cleanText } from '../shared/values.ts';
 import { ask, useHostEvent } from './bridge.ts';
 import { useFollowedRead } from './kits/followed-read.ts';
@@ -34,6 +34,13 @@ export const findWarehouseCard = (text: string): WarehouseCard | null =>
     (warehouse) => warehouse.warehouseNumber,
     (warehouse) => warehouse.warehouseName,
   ]);
+
+/** As long as nobody knows them, any may be one. */
+export const isActiveWarehouse = (name: string): boolean =>
+  activeWarehouseCardCache.length === 0 ||
+  activeWarehouseCardCache.some(({ warehouseNumber, warehouseName }) =>
+    [warehouseName, cardLabel(warehouseNumber, warehouseName)].map(normalizeKey).includes(normalizeKey(name)),
+  );
 
 function keepActiveCards(cards: readonly WarehouseCard[] | null | undefined): string[] {
   const before = activeWarehouseCardCache;

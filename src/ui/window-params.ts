@@ -1,7 +1,7 @@
 /** What the host tells a window in its address. */
 
 import { periodOfYear, type ReportPeriod } from '../shared/report-period.ts';
-import type { DocumentPattern } from '../shared/documents/document-patterns.ts';
+import { withoutStopped, type DocumentPattern } from '../shared/documents/document-patterns.ts';
 import { parseStoredJsonObject } from '../shared/values.ts';
 
 const address = new URLSearchParams(globalThis.location?.search);
@@ -25,8 +25,8 @@ export const readStockDocumentParams = () =>
 
 /** The pattern that the host hands to a document's window, so that its first picture waits for nothing. */
 export function readInitialPatternParam(): DocumentPattern | null {
-  const pattern = parseStoredJsonObject(readWindowParam('initialPattern'), null);
-  return pattern as DocumentPattern | null;
+  const pattern = parseStoredJsonObject(readWindowParam('initialPattern'), null) as DocumentPattern | null;
+  return pattern && withoutStopped(pattern);
 }
 
 export const readEntryWindowParams = () => readParams('entryId', 'entryNumber', 'patternId');

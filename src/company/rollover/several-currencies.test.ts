@@ -179,6 +179,7 @@ async function pay(
       description: '',
       cashAccountName: '131',
       cashCurrency: moneyOn('SYP', day),
+      cashCenter: null,
       electronicSigned: false,
       commercialPaper: '',
       lines: [

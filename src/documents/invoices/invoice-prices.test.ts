@@ -61,6 +61,7 @@ test('the last price for a customer is suggested, or else the last purchase pric
   expect(await suggest({ documentType: 'purchase' })).toEqual({ price: 4, currencyName: 'USD' });
   const cash = {
     supplier: '',
+    paymentType: 'نقدي',
     properties: ['affectsCustomerPrice' as const, 'hideCustomerAccount' as const],
   };
   await saveInvoiceOf('sales-invoice', { ...cash, rows: [line('شاي', 1, 99)] });

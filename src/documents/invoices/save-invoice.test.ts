@@ -143,7 +143,9 @@ test.each(refusals)('refused, and nothing saved: $name', async ({ form, message 
 });
 
 test('a cash invoice needs no party, a quotation no warehouse', async () => {
-  const cash = await saveInvoiceOf('sales-invoice', { supplier: '', properties: ['hideCustomerAccount'] });
+  const toNobody: InvoiceOfTest = { supplier: '', properties: ['hideCustomerAccount'] };
+  await expect(saveInvoiceOf('sales-invoice', toNobody)).rejects.toThrow('الفاتورة الآجلة تحتاج إلى حساب');
+  const cash = await saveInvoiceOf('sales-invoice', { ...toNobody, paymentType: 'نقدي' });
   expect(await readOne('sales-invoice', cash.id)).toMatchObject({
     supplier: 'عميل نقدي',
     partyAccountId: '',

@@ -266,6 +266,30 @@ test('wherever a save or a deletion breaks, nothing of it remains', async () => 
   expect(await readOne('payment', id)).toBeUndefined();
 });
 
+test('a correction posts nothing back, and leaves each line on its centre', async () => {
+  const card = { latinName: '', parentId: '', centerType: 'main', notes: '', isActive: true } as const;
+  const { costCenter } = await saveCostCenter({ ...card, centerCode: 'B1', centerName: 'حلب' });
+  const costCenterId = costCenter.id;
+  const { id } = await saveEntry({
+    rows: [debit('131', 100, { costCenterId: '' }), credit('31', 60, { costCenterId }), credit('41', 40)],
+  });
+  await company.query("UPDATE account_cards SET default_cost_center_id = $1 WHERE account_number = N'131'", [
+    costCenterId,
+  ]);
+  await company.query('UPDATE cost_centers SET is_active = 0 WHERE id = $1', [costCenterId]);
+
+  const stored = (await readOne('journal', id))!;
+  await saveEntry({ ...stored, id, properties: [], description: 'مصحح' } as EntryOfTest);
+  const corrected = (await readOne('journal', id))!;
+  expect(corrected).toMatchObject({ postingStatus: 'posted', description: 'مصحح' });
+  expect(corrected.rows.map((row) => row.costCenter)).toEqual(['', 'B1 - حلب', '']);
+
+  const onStopped = { rows: [debit('31', 5, { costCenterId }), credit('41', 5)] };
+  await expect(saveEntry(onStopped)).rejects.toThrow('اختر مركز كلفة فعالا من الدليل');
+  // What the account proposes is no demand.
+  expect(await saveEntry()).toMatchObject({ count: expect.any(Number) as number });
+});
+
 test('an entry of 999 lines is saved in a few statements', async () => {
   const rows = [debit('131', 998), ...Array.from({ length: 998 }, () => credit('41', 1))];
   const { id } = await saveEntry({ rows });

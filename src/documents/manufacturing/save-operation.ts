@@ -12,6 +12,8 @@ import type { SqlServerClient } from '../../data/server/client.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
 import type { StockValidationResult } from '../../inventory/stock-check.ts';
 import {
+  goodsLeave,
+  isStoredThere,
   resolveMaterialRows,
   resolveRequiredWarehouse,
   type ResolvedMaterialLine,
@@ -109,8 +111,10 @@ export async function saveManufacturingOperation(
   const databaseName = requireActiveDatabaseName();
   const prepared = prepareOperation(form);
   return withCompanyTransaction(databaseName, async (client) => {
-    const output = await resolveRequiredWarehouse(client, outputWarehouseOf(form));
-    const input = await resolveRequiredWarehouse(client, inputWarehouseOf(form));
+    const stored = 'dbo.manufacturing_operations WHERE id = $1 AND output_warehouse_id = $2';
+    const isStored = isStoredThere(client, form.id, stored);
+    const output = await resolveRequiredWarehouse(client, outputWarehouseOf(form), undefined, isStored);
+    const input = await resolveRequiredWarehouse(client, inputWarehouseOf(form), undefined, goodsLeave);
     const materials = await resolveMaterialRows(client, prepared.materials);
     const costs = await resolveExtraCosts(client, prepared.costs, prepared.day);
     const formerOrder = await readProductionOrder(client, wholeNumber(form.id));

@@ -11,7 +11,7 @@ import { stampIn } from '../../data/saving/record-stamps.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../../data/session.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { readDayRates } from '../../masters/day-rates.ts';
-import { resolveMaterialRows } from '../../masters/resolve-references.ts';
+import { isStoredThere, resolveMaterialRows } from '../../masters/resolve-references.ts';
 import { beginningInventoryEntries, beginningInventoryLines } from '../../schema/stock-documents.ts';
 import { formatDatabaseDate, getDocumentDateValue, toIsoTimestamp } from '../../shared/dates.ts';
 import { cleanNumber, storedNumber, wholeNumber } from '../../shared/numbers.ts';
@@ -125,9 +125,17 @@ export async function saveBeginningInventory(form: BeginningInventoryForm): Prom
     const day = { currencyName, date: entryDate };
     const { rateToBase: exchangeRate } = (await readDayRates(client, [day])).get(day);
     const { inventoryMode } = calculation.policy;
-    const warehouse = await resolveInvoicePolicyWarehouse(client, form.warehouseName, inventoryMode);
+    const line = 'dbo.beginning_inventory_lines WHERE entry_id = $1 AND warehouse_id = $2';
+    const isStored = isStoredThere(client, form.id, line);
+    const warehouse = await resolveInvoicePolicyWarehouse(
+      client,
+      form.warehouseName,
+      inventoryMode,
+      undefined,
+      isStored,
+    );
     const named = await resolveMaterialRows(client, calculation.rows);
-    const lines = await resolveInvoiceLineWarehouses(client, named, warehouse);
+    const lines = await resolveInvoiceLineWarehouses(client, named, warehouse, isStored);
     const asked = { id: form.id, number: form.entryNumber };
     const saved = await writeStockDocument(client, databaseName, entries, asked, {
       header: {

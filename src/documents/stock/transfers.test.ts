@@ -91,6 +91,27 @@ test('a transfer of an earlier day leaves a later sale its stock, and stays whil
   await deleteSqlServerDocument('transfer-operation', id);
 });
 
+test('goods can leave a warehouse that was stopped, and what was stored with it can be corrected', async () => {
+  const stop = (name: string, isActive: number) =>
+    company.query('UPDATE warehouses SET is_active = $1 WHERE warehouse_name = $2', [isActive, name]);
+  const { id } = await saveTransfer({ rows: [moved('شاي', 1)] });
+  await stop('المعرض', 0);
+  await saveTransfer({ id, rows: [moved('شاي', 2)] });
+  await expect(saveTransfer({ rows: [moved('شاي', 1)] })).rejects.toThrow('اختر مستودعاً فعالاً');
+  const sold = { warehouseName: 'المعرض', rows: [line('شاي', 1, 9)] };
+  const sale = await saveInvoiceOf('sales-invoice', sold);
+  const back = { ...sold, sourceInvoiceId: sale.id };
+  await expect(saveInvoiceOf('return-sales-invoice', back)).rejects.toThrow('اختر مستودعاً فعالاً');
+  await deleteSqlServerDocument('sales-invoice', sale.id);
+  const out = await saveTransfer({
+    fromWarehouseName: 'المعرض',
+    toWarehouseName: 'الرئيسي',
+    rows: [moved('شاي', 2)],
+  });
+  for (const each of [out.id, id]) await deleteSqlServerDocument('transfer-operation', each);
+  await stop('المعرض', 1);
+});
+
 const refusals: { name: string; form: Partial<TransferForm>; message: string }[] = [
   { name: 'nothing to move', form: { rows: [moved('شاي', 0), moved('', 1)] }, message: 'أدخل مادة واحدة' },
   { name: 'no real day', form: { operationDate: '2026-02-30' }, message: 'التاريخ غير صالح' },

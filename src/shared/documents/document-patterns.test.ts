@@ -51,11 +51,11 @@ test.each([
   }
 });
 
-test('the type of a system pattern is its own in the oldest settings alone', () => {
+test('the type of a system pattern is its own, whatever older releases have let people choose', () => {
   const patterns = [{ id: 'purchase', documentType: 'sales' }];
   const typeAt = (version?: number) =>
     migrateDocumentPatternsSettings({ version, patterns }).patterns[0]!.documentType;
-  expect([1, undefined, 2].map(typeAt)).toEqual(['purchase', 'sales', 'sales']);
+  expect([1, undefined, 2].map(typeAt)).toEqual(['purchase', 'purchase', 'purchase']);
 });
 
 test('new patterns of sales and their returns count in the profit, and stored ones stay as they are', () => {
@@ -149,7 +149,8 @@ test('a copy of a pattern keeps what it had', () => {
 
 test.each<[VoucherKind, { visibleFields?: string[]; properties?: string[] }, string]>([
   ['journal', {}, 'account debit credit description'],
-  ['journal', { visibleFields: ['credit'] }, 'account credit description'],
+  ['journal', { visibleFields: ['credit'] }, 'account debit credit description'],
+  ['journal', { properties: ['requireCostCenter'] }, 'account costCenter debit credit description'],
   ['receipt', { visibleFields: ['debit'] }, 'account credit description'],
   [
     'payment',
@@ -162,7 +163,7 @@ test.each<[VoucherKind, { visibleFields?: string[]; properties?: string[] }, str
       visibleFields: ['lineDate', 'counterAccount', 'item', 'debit'],
       properties: ['distributedAccounts'],
     },
-    'account debit description counterAccount lineDate',
+    'account debit credit description counterAccount lineDate',
   ],
 ])('a %s with the pattern %o has its columns', (kind, { visibleFields = [], properties = [] }, fields) => {
   const layout = resolveVoucherLayout({ visibleFields, invoiceProperties: properties }, kind);

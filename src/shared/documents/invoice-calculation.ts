@@ -384,6 +384,16 @@ function calculateLine(
   };
 }
 
+export const GIVEN_AWAY = 'حسم السطر أكبر من قيمته مع الإضافة';
+
+/** Nobody gets money for taking goods: of a discount above the value of its line, reports and books would each make another thing. */
+export const isGivenAway = ({
+  gross,
+  discountValue,
+  additionValue,
+}: Pick<LineAmounts, 'gross' | 'discountValue' | 'additionValue'>): boolean =>
+  round(discountValue - additionValue - gross) > 0;
+
 const isExpired = (date: string, today: string) => /^\d{4}-\d{2}-\d{2}$/.test(date) && date < today;
 
 /** The line with its share of the general discount and addition. Cost and profit take the shares in any case. */

@@ -56,7 +56,7 @@ export const INVOICE_PATTERN_PROPERTY_GROUPS = [
       { id: 'printRepeatedCopy', label: 'طباعة عبارة نسخة مكررة' },
       { id: 'preventPreclosedInvoice', label: 'منع إضافة فاتورة مغلقة مسبقاً' },
       { id: 'disableElectronicLink', label: 'تعطيل الدفع الإلكتروني', isIdle: true },
-      { id: 'forceCustomerRenewal', label: 'فرض تجديد العميل' },
+      { id: 'forceCustomerRenewal', label: 'فرض تجديد العميل', isWithdrawn: true },
     ],
   },
   {

@@ -46,17 +46,15 @@ const bounded: Cleaning = {
   highestTaxRate: 100,
 };
 
-/** The type that an old value gave a system pattern may be any: its id decides. */
-function typeOf(id: string, requested: string, isTyped: boolean): DocumentPatternType | null {
-  const ofSystem = isSystemPatternId(id) ? DOCUMENT_PATTERN_SYSTEM_TYPES[id] : null;
-  if (ofSystem && !isTyped) return ofSystem;
-  return isDocumentPatternType(requested) ? requested : ofSystem;
+/** Of a pattern that comes with the program the id decides, whatever an older release has let people choose. */
+function typeOf(id: string, requested: string): DocumentPatternType | null {
+  if (isSystemPatternId(id)) return DOCUMENT_PATTERN_SYSTEM_TYPES[id];
+  return isDocumentPatternType(requested) ? requested : null;
 }
 
 function readPattern(
   stored: unknown,
   { text, options, highestTaxRate }: Cleaning,
-  isTyped: boolean,
   idWhenMissing: string,
 ): DocumentPattern | null {
   if (!isRecord(stored)) return null;
@@ -71,7 +69,7 @@ function readPattern(
   };
 
   const id = field('id').trim() || idWhenMissing;
-  const documentType = typeOf(id, field('documentType').trim(), isTyped);
+  const documentType = typeOf(id, field('documentType').trim());
   if (!documentType) return null;
   const defaults = blankDocumentPattern(documentType, id);
   const { visibleFields } = stored;
@@ -103,9 +101,9 @@ const storedPatterns = (value: unknown): readonly unknown[] =>
   isRecord(value) && Array.isArray(value.patterns) ? value.patterns : [];
 
 /** As the host stores patterns. Without an id of its own, one is named by its place. */
-export const readBoundedPatterns = (value: unknown, { isTyped = true } = {}): DocumentPattern[] =>
+export const readBoundedPatterns = (value: unknown): DocumentPattern[] =>
   storedPatterns(value)
-    .map((stored, index) => readPattern(stored, bounded, isTyped, `custom-${index + 1}`))
+    .map((stored, index) => readPattern(stored, bounded, `custom-${index + 1}`))
     .filter((pattern) => pattern !== null);
 
 /** 0 for none; no number for what isn't one, which no version is below. */
@@ -153,7 +151,7 @@ export function withSystemPatterns(
 export function migrateDocumentPatternsSettings(value: unknown): DocumentPatternSettings {
   const version = patternSettingsVersion(value);
   const saved = storedPatterns(value)
-    .map((stored) => readPattern(stored, asStored, (version || 2) >= 2, ''))
+    .map((stored) => readPattern(stored, asStored, ''))
     .filter((pattern) => pattern !== null);
   return withSystemPatterns(saved, version);
 }

@@ -122,6 +122,10 @@ export function isCashPayment(paymentType: unknown): boolean {
   return type === '' || type === 'cash' || type.includes('نقد');
 }
 
+/** Its debt would stand on an account that no balance sheet has. */
+export const NOBODY_OWES =
+  'الفاتورة الآجلة تحتاج إلى حساب زبون/مورد. اجعلها نقدية، أو استخدم نمطاً يظهر فيه الحساب.';
+
 /** Year-month-day of a date as the database client or a document gives it. */
 export function normalizeDate(value: unknown): string {
   const day = toIsoDate(value);

@@ -1,5 +1,8 @@
 /** What a document pattern can switch on for vouchers, in the order its window shows them, and the line fields it can show. */
 
+/** The tax of a line is worked out for its reader. */
+export const TAX_IS_NOT_BOOKED = 'تُحسب ولا تُقيَّد، وقيدها سطر على 125 أو 231';
+
 export const VOUCHER_PATTERN_PROPERTY_GROUPS = [
   {
     id: 'general',
@@ -12,8 +15,8 @@ export const VOUCHER_PATTERN_PROPERTY_GROUPS = [
       { id: 'showDiscountTable', label: 'إظهار جدول الحسميات', isIdle: true },
       { id: 'costCenterBothAccounts', label: 'مركز الكلفة يخص كلا الحسابين' },
       { id: 'costCenterTaxAccount', label: 'مركز الكلفة يخص حساب الضريبة', isIdle: true },
-      { id: 'useTtc', label: 'استخدام ضريبة القيمة المضافة TTC' },
-      { id: 'useVat', label: 'استخدام ضريبة القيمة المضافة VAT' },
+      { id: 'useTtc', label: 'استخدام ضريبة القيمة المضافة TTC', note: TAX_IS_NOT_BOOKED },
+      { id: 'useVat', label: 'استخدام ضريبة القيمة المضافة VAT', note: TAX_IS_NOT_BOOKED },
       { id: 'printRepeatedCopy', label: 'طباعة عبارة نسخة مكررة' },
       { id: 'useCommercialPapers', label: 'استخدام الأوراق التجارية' },
     ],

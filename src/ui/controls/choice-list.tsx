@@ -7,7 +7,8 @@ interface ChoiceListProps<Item> {
   items: readonly Item[];
   itemKey: (item: Item) => string | number;
   selectedKey: string | number | null | undefined;
-  onSelect: (item: Item) => void;
+  /** False: the choice stays as it was. */
+  onSelect: (item: Item) => boolean | void;
   /** The chosen row stays to be seen. */
   disabled?: boolean;
   /** The keys start here. */
@@ -32,7 +33,7 @@ export function ChoiceList<Item>(props: ChoiceListProps<Item>) {
     if (target === undefined || disabled) return;
     event.preventDefault();
     const index = Math.min(items.length - 1, Math.max(0, target));
-    onSelect(items[index]!);
+    if (onSelect(items[index]!) === false) return;
     const row = list.current!.children[index] as HTMLElement;
     row.focus({ preventScroll: true });
     row.scrollIntoView({ block: 'nearest' });

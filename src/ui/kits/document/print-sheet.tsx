@@ -20,6 +20,12 @@ export const printedColumns = <Line,>(columns: readonly EntryColumn<Line>[]): Pr
     kind: id === 'unit' ? 'short' : kind === 'statement' ? undefined : kind,
   }));
 
+/** A unit that stands beside its quantity on the screen has a column of its own on paper. */
+export const withUnitColumns = <Line,>(columns: readonly EntryColumn<Line>[]): EntryColumn<Line>[] =>
+  columns.flatMap((column) =>
+    column.unit ? [column, { id: 'unit', label: 'الوحدة', text: column.unit }] : [column],
+  );
+
 export interface PrintedSection {
   title?: string;
   columns: readonly (string | PrintedColumn)[];

@@ -619,6 +619,8 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
   return (
     <div
       className="scroll scroll--entry"
+      // No cell with the cursor lies beneath the first column, which stays.
+      style={{ scrollPaddingInlineStart: sized[0]?.width ?? sized[0]?.leastWidth ?? LEAST_WIDTH }}
       ref={scroll}
       onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
         if (scrollHeight - scrollTop - clientHeight < NEAR_THE_END && count < rows.length) showMore();

@@ -65,9 +65,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
   useEffect(() => {
     void loadCurrencyOptions('USD').then(setCurrencies);
     void ask('listCostCenters').then(
-      ({ ok, costCenters }) =>
-        ok &&
-        setCostCenters((costCenters ?? []).filter((center) => center.isActive && canCarryMovements(center))),
+      ({ ok, costCenters }) => ok && setCostCenters((costCenters ?? []).filter(canCarryMovements)),
     );
   }, []);
 
@@ -265,11 +263,14 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
           onChange={({ target }) => set({ defaultCostCenterId: target.value })}
         >
           <option value="">بدون مركز افتراضي</option>
-          {costCenters.map((center) => (
-            <option key={center.id} value={center.id}>
-              {`${center.centerCode} - ${center.centerName}`}
-            </option>
-          ))}
+          {costCenters
+            // One that was stopped stays with the account, and is offered to no other.
+            .filter(({ id, isActive }) => isActive || String(id) === String(form.defaultCostCenterId))
+            .map((center) => (
+              <option key={center.id} value={center.id}>
+                {`${center.centerCode} - ${center.centerName}`}
+              </option>
+            ))}
         </AppSelect>
       </Field>
       <Check

@@ -9,11 +9,12 @@ import { Field } from '../../controls/field.tsx';
 import { TextInput } from '../../controls/inputs.tsx';
 import { BalanceSummaryFooter } from '../../controls/report-parts.tsx';
 import { AppSelect, InlineSelect } from '../../controls/selects.tsx';
+import { titleUnder } from '../../documents.ts';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
 import { WarehouseField } from '../../kits/document/warehouse-field.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
-import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
+import { fixedWarehouse, hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { useShownNets } from '../../kits/stock-lines/use-shown-nets.ts';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
@@ -35,7 +36,7 @@ function Header({ opening }: { opening: OpeningWork }) {
         name="warehouseName"
         label="المستودع"
         options={warehouses}
-        isLocked={isLocked || has('lockWarehouse')}
+        isLocked={fixedWarehouse(pattern) !== ''}
         isNeeded={!has('noWarehouseTransfer')}
       />
       <Field label="التاريخ" width={122}>
@@ -97,7 +98,7 @@ export default function BeginningInventoryWindow({ onClose }: ScreenProps) {
   return (
     <DocumentWindow
       document={shown}
-      title="بضاعة أول مدة"
+      title={titleUnder(pattern, 'بضاعة أول مدة')}
       navigatorLabel="التنقل بين قيود بضاعة أول مدة"
       savingLabel="جاري الحفظ"
       onClose={() => void shown.mayLeave().then((isFree) => isFree && onClose())}

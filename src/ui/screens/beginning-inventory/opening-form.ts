@@ -25,6 +25,7 @@ import {
   detailTexts,
   isFilled,
   ownAmounts,
+  showingAll,
   type InvoicePattern,
   type StockLine,
 } from '../../kits/stock-lines/stock-line.ts';
@@ -116,8 +117,9 @@ export function openingState(
   currencyName: string,
 ): OpeningState {
   const policy = resolveInvoicePatternPolicy(entry.patternSnapshot);
+  const lines = entry.rows.map((line) => openingLine(line, entry, policy));
   return {
-    pattern: entry.patternSnapshot.id ? entry.patternSnapshot : ownPattern,
+    pattern: showingAll(entry.patternSnapshot.id ? entry.patternSnapshot : ownPattern, lines),
     warehouseName: entry.warehouseName,
     entryDate: entry.entryDate || todayIsoDate(),
     currencyName: entry.currencyName || currencyName,
@@ -125,10 +127,7 @@ export function openingState(
     documentStatus: entry.documentStatus || 'posted',
     notes: entry.notes,
     printCount: entry.printCount,
-    lines: mergeWithBlankRows(
-      entry.rows.map((line) => openingLine(line, entry, policy)),
-      blankLines,
-    ),
+    lines: mergeWithBlankRows(lines, blankLines),
   };
 }
 

@@ -1,7 +1,7 @@
 /** Opening stock on paper. */
 
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
-import { AccountingPrintSheet, printedColumns } from '../../kits/document/print-sheet.tsx';
+import { AccountingPrintSheet, printedColumns, withUnitColumns } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { hasProperty, isFilled } from '../../kits/stock-lines/stock-line.ts';
 import type { OpeningLine, OpeningState, OpeningTotals } from './opening-form.ts';
@@ -15,6 +15,7 @@ interface OpeningSheetProps {
 
 export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProps) {
   const { pattern, currencyName } = form;
+  const printed = withUnitColumns(columns);
   const nets = new Map(totals.rows.map(({ id, itemTaxNet }) => [id, itemTaxNet]));
   const cell = (column: EntryColumn<OpeningLine>, line: OpeningLine) => {
     if (column.id === 'total') return formatAmountFixed2(nets.get(line.id));
@@ -33,8 +34,8 @@ export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProp
       ]}
       sections={[
         {
-          columns: printedColumns(columns),
-          rows: form.lines.filter(isFilled).map((line) => columns.map((column) => cell(column, line))),
+          columns: printedColumns(printed),
+          rows: form.lines.filter(isFilled).map((line) => printed.map((column) => cell(column, line))),
         },
       ]}
       totals={[{ label: 'الإجمالي', value: formatAmountFixed2(totals.total), currencyName, emphasis: true }]}

@@ -103,7 +103,7 @@ test('a firm makes a kind of document of its own, and keeps what others have mad
   expect([await field('الاختصار').inputValue(), await button('حفظ').isEnabled()]).toEqual(['تص', true]);
 });
 
-test('a tax rate that is no number is told of, and leaves the former one to its pattern', async () => {
+test('a tax rate that is no number is told of, and no other pattern is shown until it is one', async () => {
   const exempt = { ...branch, id: 'custom-3', nameAr: 'معفى', taxRate: 11 };
   let stored = withCustom(branch, exempt);
   const { page } = await openPage('document-patterns', {
@@ -121,14 +121,19 @@ test('a tax rate that is no number is told of, and leaves the former one to its 
   await page.getByRole('option', { name: 'معفى' }).click();
   await rate.fill('');
   await rate.pressSequentially('1.2.5');
-  await save.click();
-  await expect.poll(() => page.locator('.status').innerText()).toContain('«1.2.5» ليس رقماً واحداً');
-  await page.getByRole('option', { name: 'فرع' }).click();
+  const branchRow = page.getByRole('option', { name: 'فرع' });
+  for (const leave of [save, branchRow]) {
+    await leave.click();
+    await expect.poll(() => page.locator('.status').innerText()).toContain('«1.2.5» ليس رقماً واحداً');
+  }
+  expect(await page.getByLabel('الاسم', { exact: true }).inputValue()).toBe('معفى');
+  await rate.fill('12.5');
+  await branchRow.click();
   await page.getByLabel('الاسم', { exact: true }).fill('فرع الساحل');
   await save.click();
   await expect.poll(() => page.locator('.status').innerText()).toBe('تم حفظ أنماط المستندات');
   expect(stored.patterns.slice(12)).toMatchObject([
     { nameAr: 'فرع الساحل' },
-    { nameAr: 'معفى', taxRate: 11 },
+    { nameAr: 'معفى', taxRate: 12.5 },
   ]);
 });

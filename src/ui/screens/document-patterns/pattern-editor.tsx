@@ -70,7 +70,7 @@ export function PatternEditor({ pattern, currencyNames, onChange, nameField }: P
           </h2>
           <div className="form">
             <Field label="نوع المستند">
-              {group === 'invoices' ? (
+              {group === 'invoices' && !pattern.isSystem ? (
                 <AppSelect
                   value={documentType}
                   placeholder="اختر نوع المستند"
@@ -248,14 +248,16 @@ interface PropertyChecksProps {
 const PropertyChecks = ({ group, switchedOn, onToggle }: PropertyChecksProps) => (
   <fieldset>
     <legend className="panel__title">{group.label}</legend>
-    {group.properties.map(({ id, label, isIdle }) => (
-      <Check
-        key={id}
-        label={isIdle ? `${label} (لا أثر لها)` : label}
-        checked={switchedOn.includes(id)}
-        onChange={() => onToggle(id)}
-      />
-    ))}
+    {group.properties
+      .filter(({ id, isWithdrawn }) => !isWithdrawn || switchedOn.includes(id))
+      .map(({ id, label, isIdle, note = isIdle && 'لا أثر لها' }) => (
+        <Check
+          key={id}
+          label={note ? `${label} (${note})` : label}
+          checked={switchedOn.includes(id)}
+          onChange={() => onToggle(id)}
+        />
+      ))}
   </fieldset>
 );
 

@@ -66,8 +66,8 @@ test('a pattern is sent with what its group has, and with the cards that its tex
       {
         nameAr: 'نقدي',
         defaultCurrency: 'usd',
-        accounts: accounts({ discount: '131 - الصندوق' }),
-        accountIds: accounts({ discount: '1' }),
+        accounts: accounts({ discount: '131 - الصندوق', cash: '132 - البنك' }),
+        accountIds: accounts({ discount: '1', cash: '2' }),
         defaultWarehouseId: '1',
         visibleFields: ['unit', 'item', 'quantity', 'unitPrice'],
         invoiceProperties: ['useVat'],

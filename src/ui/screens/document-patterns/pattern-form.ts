@@ -19,11 +19,20 @@ import { INVOICE_PATTERN_PROPERTY_GROUPS } from '../../../shared/documents/invoi
 import { VOUCHER_PATTERN_PROPERTY_GROUPS } from '../../../shared/documents/voucher-properties.ts';
 import { cardLabel, findSingleLookupMatch, normalizeKey } from '../../../shared/lookup.ts';
 
+interface PatternProperty {
+  id: string;
+  label: string;
+  /** Stored, and changes nothing. */
+  isIdle?: true;
+  /** No longer offered: who has it on can switch it off. */
+  isWithdrawn?: true;
+  note?: string;
+}
+
 export interface PropertyGroup {
   id: string;
   label: string;
-  /** An idle one is stored, and changes nothing. */
-  properties: readonly { id: string; label: string; isIdle?: true }[];
+  properties: readonly PatternProperty[];
 }
 
 export const propertyGroupsOf = (group: DocumentPatternGroup): readonly PropertyGroup[] =>
@@ -89,10 +98,10 @@ export const nameWarehouse = ({ id, warehouseNumber, warehouseName }: WarehouseN
   id: String(id),
 });
 
-/** Only an active one can be meant. */
+/** A typed text means an active one. What the pattern has named before may have been stopped since. */
 export function resolvePatternWarehouse(warehouses: readonly WarehouseCard[], typed: Named): Named | null {
-  const active = warehouses.filter(({ isActive }) => isActive !== false);
-  const found = findMeant(active, typed, [
+  const meant = warehouses.filter(({ id, isActive }) => isActive !== false || String(id) === typed.id);
+  const found = findMeant(meant, typed, [
     ({ warehouseNumber }) => warehouseNumber,
     ({ warehouseName }) => warehouseName,
     (warehouse) => nameWarehouse(warehouse).label,

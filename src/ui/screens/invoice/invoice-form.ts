@@ -12,7 +12,7 @@ import { accountLabel, type AccountRef } from '../../../shared/accounts/accounts
 import { isBalanceSheetAccount } from '../../../shared/accounts/trial-balance.ts';
 import { blankRows, mergeWithBlankRows } from '../../../shared/documents/document-grid.ts';
 import {
-  FIRST_CASH_ACCOUNT,
+  isCashOpen,
   systemDocumentPatterns,
   type DocumentPattern,
   type PatternAccountSlot,
@@ -377,11 +377,11 @@ export const totalsOf = (form: Amounts): InvoiceTotals<GridLine> =>
     moneyOf(form),
   );
 
-/** Such as the cash box of a branch. The account that all patterns begin with leaves the choice to the company. */
+/** Such as the cash box of a branch. Null: the company's counts. */
 export const cashOfPattern = (
   pattern: InvoicePattern | null,
 ): Pick<InvoiceState, 'cashAccount' | 'cashAccountId'> | null =>
-  pattern && numberIn(pattern.accounts.cash) !== numberIn(FIRST_CASH_ACCOUNT) ? namedCash(pattern) : null;
+  pattern && !isCashOpen(pattern.id, pattern.accounts.cash) ? namedCash(pattern) : null;
 
 const namedCash = ({ accounts, accountIds }: InvoicePattern) => ({
   cashAccount: cleanText(accounts.cash),

@@ -11,7 +11,6 @@ const work = {
   priceAgain: () => undefined,
   materialOf: () => undefined,
   netsOf: () => undefined,
-  more: [],
 };
 
 test('the quantity in other units follows the unit, another material and the scanner', () => {

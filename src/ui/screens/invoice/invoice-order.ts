@@ -54,9 +54,3 @@ export function currencyOfOrder(
   const asked = normalizeCurrencyCode(currency, '');
   return asked === '' ? undefined : (currencyOptions.find((name) => isSameCurrency(name, asked)) ?? '');
 }
-
-/** Whoever reviews the invoice sees all that its total is made of. */
-export const columnsOfOrder = ({ lines }: OrderInboxRecord): string[] => [
-  ...(lines.some(({ discount }) => amountText(discount)) ? ['discountValue'] : []),
-  ...(lines.some(({ allowance }) => amountText(allowance)) ? ['additionValue'] : []),
-];

@@ -2,7 +2,7 @@
 
 import { formatAmountFixed2, formatRate5Text } from '../../../shared/formats.ts';
 import type { InvoiceTotals } from '../../../shared/documents/invoice-calculation.ts';
-import { PrintSheet, printedColumns } from '../../kits/document/print-sheet.tsx';
+import { PrintSheet, printedColumns, withUnitColumns } from '../../kits/document/print-sheet.tsx';
 import type { EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { isComplete, separateAdditions, type GridLine, type InvoiceState } from './invoice-form.ts';
@@ -18,6 +18,7 @@ interface InvoiceSheetProps {
 
 export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceSheetProps) {
   const { pattern, currencyName } = form;
+  const printed = withUnitColumns(columns);
   const separate = separateAdditions(form.accountLines, totals.generalBases);
   const sums = [
     { label: 'الحسم:', amount: totals.discountTotal },
@@ -39,8 +40,8 @@ export function InvoiceSheet({ traits, number, form, columns, totals }: InvoiceS
       ]}
       sections={[
         {
-          columns: printedColumns(columns),
-          rows: form.lines.filter(isComplete).map((line) => columns.map((column) => column.text(line))),
+          columns: printedColumns(printed),
+          rows: form.lines.filter(isComplete).map((line) => printed.map((column) => column.text(line))),
         },
       ]}
       totals={[

@@ -66,8 +66,6 @@ export interface InvoiceWork {
   loadSource: (text: string, held?: string) => Promise<boolean>;
   /** What comes back of a source is all of it, or a quantity that is typed. */
   goToReturned: () => void;
-  /** Beside those of the pattern: what an order brought along. */
-  moreColumns: readonly string[];
   materials: readonly MaterialCard[];
   lineMaterials: ReturnType<typeof useLineMaterials>;
   convert: () => Promise<void>;
@@ -342,7 +340,6 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       return !problem;
     },
     goToReturned: () => lineGrid.current?.focus({ rowId: latest().form.lines[0]!.id, columnId: 'quantity' }),
-    moreColumns: orders.moreColumns,
     materials,
     lineMaterials,
     convert,

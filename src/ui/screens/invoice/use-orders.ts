@@ -1,6 +1,5 @@
 /** New invoices for orders from outside. */
 
-import { useState } from 'react';
 import type { InvoiceOpenRequest } from '../../../contract/events.ts';
 import type { OrderInboxRecord } from '../../../contract/order-inbox.ts';
 import { ORDER_CHANGED } from '../../../shared/documents/orders.ts';
@@ -10,8 +9,9 @@ import { loadCurrencyOptions } from '../../documents.ts';
 import { describeFailure } from '../../failures.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import type { OwnPattern } from '../../kits/document/use-pattern.ts';
+import { showingAll } from '../../kits/stock-lines/stock-line.ts';
 import { INVOICE_GRID_ROW_LIMIT, type InvoiceState } from './invoice-form.ts';
-import { columnsOfOrder, currencyOfOrder, invoiceOfOrder } from './invoice-order.ts';
+import { currencyOfOrder, invoiceOfOrder } from './invoice-order.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
 interface Orders {
@@ -19,8 +19,6 @@ interface Orders {
   open: (request: InvoiceOpenRequest) => Promise<void>;
   /** Tells once that the order says something else by now. */
   check: () => Promise<string | undefined>;
-  /** Beside those of the pattern: what an order brought along. */
-  moreColumns: readonly string[];
 }
 
 export function useOrders(
@@ -29,7 +27,6 @@ export function useOrders(
   ownPattern: OwnPattern,
   readRates: () => Promise<void>,
 ): Orders {
-  const [moreColumns, setMoreColumns] = useState<readonly string[]>([]);
   const refuse = (message: string) => setStatus({ state: 'error', message });
 
   const openOrder = async (request: InvoiceOpenRequest) => {
@@ -51,12 +48,14 @@ export function useOrders(
       return refuse(`في ${inbox.order} أكثر من ${INVOICE_GRID_ROW_LIMIT} صنفًا، ولا تتسع لها فاتورة واحدة`);
     }
     if (!(await startNew(ownPattern.read))) return;
-    setMoreColumns((known) => [...new Set([...known, ...columnsOfOrder(order)])]);
     const currencies = await forShown(loadCurrencyOptions());
     if (!currencies) return;
     const currencyName = currencyOfOrder(order, currencies.currencyOptions);
+    const pattern = ownPattern.latest();
+    const filled = invoiceOfOrder(order, pattern, isCustomerSide);
     set({
-      ...invoiceOfOrder(order, ownPattern.latest(), isCustomerSide),
+      ...filled,
+      pattern: showingAll(pattern, filled.lines ?? []),
       ...(currencyName !== undefined && { currencyName }),
     });
     if (currencyName === '') {
@@ -84,5 +83,5 @@ export function useOrders(
     fill({ orderState: contentState });
     return ORDER_CHANGED;
   };
-  return { open: openOrder, check, moreColumns };
+  return { open: openOrder, check };
 }

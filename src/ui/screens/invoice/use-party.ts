@@ -8,6 +8,7 @@ import { cleanText } from '../../../shared/values.ts';
 import type { Accounts } from '../../kits/document/use-accounts.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import { pick } from '../../pick.ts';
+import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { isPriceOpen, type InvoiceState } from './invoice-form.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
@@ -32,14 +33,17 @@ export function useParty(
   ) => {
     const { form } = latest();
     const supplier = cleanText(account.accountName) || cleanText(account.accountNumber) || form.supplier;
-    // Prices that were typed or ordered stay in their currency, whatever that of the party is: pounds become no euros.
-    const isPriced = Boolean(form.orderId) || !form.lines.every(isPriceOpen);
+    // Prices that were typed or ordered stay in their currency, whatever that of the party is: pounds become no euros. So does
+    // one that the pattern fixes.
+    const isLocked =
+      hasProperty(form.pattern, 'lockCurrency') || hasProperty(form.pattern, 'lockDefaultValues');
+    const isPriced = Boolean(form.orderId) || isLocked || !form.lines.every(isPriceOpen);
     // The same party again: the invoice may have been given another currency than his since.
     const ofAccount = (supplier !== held && cleanText(account.currencyName)) || form.currencyName;
     const isOtherCurrency = ofAccount !== form.currencyName;
     set({ supplier, currencyName: isPriced ? form.currencyName : ofAccount });
     setStatus(
-      isOtherCurrency && isPriced && !form.orderId
+      isOtherCurrency && isPriced && !isLocked && !form.orderId
         ? {
             state: 'error',
             message: `عملة حساب ${supplier} هي ${ofAccount}، وبقيت الفاتورة بعملة أسعارها ${form.currencyName}`,

@@ -8,6 +8,7 @@ import {
   systemDocumentPatterns,
   type DocumentPattern,
   type DocumentPatternType,
+  withoutStopped,
 } from '../../../shared/documents/document-patterns.ts';
 import { findDocumentPattern } from '../../../shared/documents/pattern-settings.ts';
 import { ask, useHostEvent } from '../../bridge.ts';
@@ -159,7 +160,7 @@ export function useOperation(): OperationWork {
   const takePatterns = async (patternId = '', { input, output } = ownPatterns.current) => {
     const answer = await ask('getDocumentPatterns');
     if (!answer.ok) return;
-    const { patterns } = answer.settings;
+    const patterns = answer.settings.patterns.map(withoutStopped);
     const given = patterns.find(({ id }) => patternId !== '' && id === patternId);
     const find = (type: DocumentPatternType, known: DocumentPattern | null) =>
       patternOf(patterns, type, given?.documentType === type ? patternId : known?.isSystem ? '' : known?.id);

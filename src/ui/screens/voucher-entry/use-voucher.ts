@@ -18,7 +18,7 @@ import {
   namesOf,
   type WindowDocumentKind,
 } from '../../../shared/documents/document-kinds.ts';
-import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
+import { isPlaceOfMoney, systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
 import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
@@ -183,7 +183,11 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       cleanText(opened?.currencyName) || company.current.baseCurrency,
     );
     company.current = { ...company.current, baseCurrency: defaultCurrencyName, currencies };
-    if (remembered?.ok && hasAccountRef(remembered.cashAccount)) rememberCash(remembered.cashAccount);
+    // Older releases remembered whatever account was chosen.
+    const isKnown = remembered?.ok && hasAccountRef(remembered.cashAccount);
+    if (isKnown && isPlaceOfMoney(toAccountRef(remembered.cashAccount).accountNumber)) {
+      rememberCash(remembered.cashAccount);
+    }
     setCurrencyOptions(currencyOptions);
     if (!listed.ok)
       setStatus({ state: 'error', message: describeFailure(listed.error, 'تعذر قراءة العملات') });
@@ -216,6 +220,13 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   // ── accounts and cost centres of lines ─────────────────────────────────────────────────────────────────────
 
+  /** Those that lines may stand on. */
+  const readCostCenters = async () => {
+    const answer = await ask('listCostCenters');
+    return answer.ok
+      ? answer.costCenters.filter((center) => center.isActive && canCarryMovements(center))
+      : [];
+  };
   const takeAccount = async (account: ChosenAccount): Promise<Partial<VoucherLine> | null> => {
     await ready.current;
     const { pattern, currencyName } = latest().form;
@@ -226,7 +237,10 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       currencyName !== company.current.baseCurrency &&
       matchesPartyType(card ?? account, 'party-card');
     const own = owesBoth ? currencyName : normalizeCurrencyCode(account.currencyName, currencyName);
-    const center = card?.defaultCostCenterId ? card : pattern;
+    const ownCenter = String(card?.defaultCostCenterId ?? '');
+    const isOffered =
+      ownCenter !== '' && (await readCostCenters()).some(({ id }) => String(id) === ownCenter);
+    const center = isOffered ? card : pattern;
     return {
       account: accountLabel(account),
       costCenter: cleanText(center?.defaultCostCenter),
@@ -265,11 +279,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     costCenterId: String(center.id),
   });
   const findCostCenter = async (line: VoucherLine, text: string) => {
-    const answer = await ask('listCostCenters');
-    const usable = answer.ok
-      ? answer.costCenters.filter((center) => center.isActive && canCarryMovements(center))
-      : [];
-    const center = findSingleLookupMatch(usable, text, [
+    const center = findSingleLookupMatch(await readCostCenters(), text, [
       ({ centerCode }) => centerCode,
       ({ centerName }) => centerName,
       ({ latinName }) => latinName,
@@ -292,7 +302,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     set({ cashAccountName: accountLabel(ref), cashCurrency });
     // In a stored voucher it means this one alone, and so where the pattern names one.
     const { id, form } = latest();
-    if (id !== null || cashOfPattern(form.pattern)) return true;
+    if (id !== null || cashOfPattern(form.pattern) || !isPlaceOfMoney(ref.accountNumber)) return true;
     const answer = await ask(cash!.remembers, ref);
     if (answer.ok) rememberCash(hasAccountRef(answer.cashAccount) ? answer.cashAccount : ref);
     else setStatus({ state: 'error', message: describeFailure(answer.error, cash!.notRemembered) });

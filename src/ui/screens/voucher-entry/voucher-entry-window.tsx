@@ -4,6 +4,7 @@ import './voucher-entry.css';
 import { useMemo } from 'react';
 import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { titleUnder } from '../../documents.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { DocumentWindow } from '../../kits/document/document-window.tsx';
@@ -56,7 +57,7 @@ export default function VoucherEntryWindow({
   return (
     <DocumentWindow
       document={shown}
-      title={traits.title}
+      title={titleUnder(pattern, traits.title)}
       navigatorLabel={traits.navigator}
       savingLabel="جاري الحفظ"
       isReadOnly={isReadOnly}

@@ -188,6 +188,71 @@ test('a receipt begins with its money; a line on the cash account with the other
   expect(voucherState(record, null, payment.cash).lines.filter(({ account }) => account)).toHaveLength(2);
 });
 
+test('where both accounts bear the cost centre, each centre has its own money', () => {
+  const state = typeVoucher({
+    ...{ currency: 'USD', cash: 'USD' },
+    lines: [
+      ['USD', '10'],
+      ['USD', '50'],
+      ['USD', '7'],
+    ],
+  });
+  const lines = state.lines.map((line, index) => ({ ...line, costCenterId: ['1', '2', '1'][index] ?? '' }));
+  const pattern = snapshotVoucherPattern({ invoiceProperties: ['costCenterBothAccounts'] });
+  const record = store({ ...state, lines, pattern });
+  const money = record.rows.filter(({ credit }) => credit);
+  expect(money.map(({ credit, costCenterId }) => [credit, costCenterId])).toEqual([
+    [String(10 + 7), '1'],
+    ['50', '2'],
+  ]);
+  expect(voucherState(record, null, payment.cash).lines.filter(({ account }) => account)).toHaveLength(3);
+});
+
+test('a corrected voucher leaves its money on the centre on which it stands', () => {
+  const record = store(typeVoucher({ currency: 'USD', cash: 'USD', lines: [['USD', '5']] }));
+  const again = voucherState(record, null, payment.cash);
+  const moneyOf = (state: VoucherState) => voucherToSave(state, payment).rows.at(-1);
+  expect(moneyOf(again)).toMatchObject({ costCenterId: '' });
+  expect(moneyOf({ ...again, cashAccountName: '132 - البنك' })).not.toHaveProperty('costCenterId');
+});
+
+test('the missing amount takes the place of one that was typed on the wrong side', () => {
+  const state = typeVoucher({
+    currency: 'USD',
+    cash: 'USD',
+    lines: [
+      ['USD', '100'],
+      ['USD', '30'],
+    ],
+  });
+  expect(balancingAmount(state, state.lines[1]!, 'credit').amount).toBe('100.00');
+});
+
+test.each([
+  {
+    of: 'the last one, where the program names the first',
+    id: 'receipt',
+    cash: '131 - الصندوق',
+    account: '13102 - حلب',
+  },
+  {
+    of: 'that of a pattern of the firm, also the first',
+    id: 'branch',
+    cash: '131 - الصندوق',
+    account: '131 - الصندوق',
+  },
+])('a new receipt proposes $of', ({ id, cash, account }) => {
+  const [pattern] = systemDocumentPatterns().filter(({ documentType }) => documentType === 'receipt');
+  const company = {
+    baseCurrency: 'USD',
+    currencies: dollars,
+    cashAccountName: '13102 - حلب',
+    cashCurrencyName: 'USD',
+  };
+  const accounts = { ...pattern!.accounts, main: '', cash };
+  expect(blankVoucher({ ...pattern!, id, accounts }, company, receipt.cash).cashAccountName).toBe(account);
+});
+
 test.each([
   { name: 'dollars against pounds', missing: 'USD', base: 'SYP', amount: '6.8966', rate: 100000 / 6.8966 },
   { name: 'lira against dollars', missing: 'TRY', base: 'USD', amount: '4000000.00', rate: 1 / 40 },

@@ -43,6 +43,8 @@ export interface VoucherState extends RatedCurrency {
   cashAccountName: string;
   /** Null until it is known: the entry's. */
   cashCurrency: RatedCurrency | null;
+  /** Of a stored voucher: where its money stands, as long as it is that account's. */
+  cashCenter: { account: string; costCenter: string; costCenterId: string } | null;
   electronicSigned: boolean;
   commercialPaper: string;
   lines: readonly VoucherLine[];
