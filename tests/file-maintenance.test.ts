@@ -24,16 +24,22 @@ test('an operation runs after consent, and the window is ready for the next one 
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Tab', 'Tab']) await keyboard.press(key);
   const start = window.getByRole('button', { name: 'تشغيل تحديث قاعدة البيانات', exact: true });
   const isRunning = () => start.getAttribute('aria-busy');
+  /** A key that comes at once was meant for what stood there before. */
+  const read = () => surface.waitForTimeout(400);
   await keyboard.press('Enter');
   await dialog.getByText('تأكيد تشغيل الصيانة').waitFor();
   expect(await isRunning()).toBe('true');
+  await read();
   await keyboard.press('Enter');
   await expect.poll(isRunning).toBe(null);
   expect(await dialog.count()).toBe(0);
 
   await keyboard.press('Enter');
+  await dialog.getByText('تأكيد تشغيل الصيانة').waitFor();
+  await read();
   await dialog.getByRole('button', { name: 'تشغيل العملية' }).press('Enter');
   await dialog.getByText('اكتملت عملية الصيانة «تحديث قاعدة البيانات» بنجاح.').waitFor();
+  await read();
   await keyboard.press('Enter');
   await expect.poll(isRunning).toBe(null);
   await keyboard.press('Control+F4');

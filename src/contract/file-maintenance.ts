@@ -17,6 +17,8 @@ export interface FileMaintenanceResult {
   rebuild?: AccountingEngineResult | null;
   /** A company file that was made: its name, and that of its database. */
   newFile?: string;
+  /** What the file held before stands there. */
+  safetyBackup?: string;
   completedAt?: string;
 }
 

@@ -288,11 +288,11 @@ VALUES (N'sales_invoice', 99, '2026-03-01', N'USD', N'USD', 1)`),
     result: { updatedRowCount: 6, changedTableCount: 2 },
     seen: () => all('SELECT entry_number, entry_date FROM journal_entries ORDER BY entry_number'),
     is: [
-      ['00000001', '2026-03-05'],
-      ['00000002', '2026-03-15'],
-      ['00000003', '2026-04-01'],
-      ['00000004', '2026-04-02'],
-      ['00000005', '2026-04-02'],
+      ['JE-0001', '2026-03-05'],
+      ['JE-0002', '2026-03-15'],
+      ['JE-0003', '2026-04-02'],
+      ['JE-0004', '2026-04-02'],
+      ['RV-0001', '2026-04-01'],
     ],
   },
   {
@@ -304,7 +304,7 @@ VALUES (N'sales_invoice', 99, '2026-03-01', N'USD', N'USD', 1)`),
 JOIN accounting_auto_postings AS p ON p.source_type = N'sales_invoice' AND p.source_id = i.id
 JOIN inventory_cost_movements AS m ON m.source_type = N'sale' AND m.source_id = i.id
 JOIN accounting_invoice_balances AS b ON b.invoice_type = N'sales_invoice' AND b.invoice_id = i.id ORDER BY i.id`),
-    is: ['00000001', '00000002'].map((number) => [number, number, number, number]),
+    is: ['SI-0001', 'SI-0002'].map((number) => [number, number, number, number]),
   },
   {
     id: 'rebuild-aging',
@@ -423,6 +423,18 @@ UPDATE currency_rate_bulletins SET rate_date = DATEADD(YEAR, -9, rate_date) WHER
       expect(await readContents(company), id).toEqual(before);
     }
   });
+});
+
+test('the next invoice follows those that were renumbered', async () => {
+  await restoreSoundFile();
+  await deleteSqlServerDocument('sales-invoice', 2);
+  await run('renumber-invoices');
+  await saveInvoiceOf('sales-invoice', { rows: [line('سكر', 1, 5)] });
+  expect(await all('SELECT invoice_number FROM sales_invoices ORDER BY id')).toEqual([
+    ['SI-0001'],
+    ['SI-0002'],
+    ['SI-0003'],
+  ]);
 });
 
 test('what others save meanwhile is kept, and counted', async () => {

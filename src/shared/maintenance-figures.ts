@@ -32,6 +32,7 @@ const figureLabels = {
   indexCount: 'الفهارس',
   relationCount: 'العلاقات بين الجداول',
   issueCount: 'الملاحظات',
+  safetyBackup: 'نسخة الأمان قبل العملية',
 };
 
 type Figures = Partial<Record<keyof typeof figureLabels, unknown>>;

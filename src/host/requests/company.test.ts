@@ -90,6 +90,19 @@ test('a clock that is far from the one of the server is told at sign-in', async 
   );
 });
 
+test('a clock that it shares with its server is compared with the work before', async () => {
+  const { database } = session.activeDatabase!;
+  const credentials = { database: session.activeDatabase, username: 'مدير', password: 'secret-1' };
+  const move = (hours: number) =>
+    withCompanyClient(database, (client) =>
+      client.query('UPDATE user_sessions SET last_seen_at = DATEADD(HOUR, $1, last_seen_at)', [hours]),
+    );
+  await move(30);
+  expect(await ask('verifyPassword', credentials)).toMatchObject({ ok: true });
+  await vi.waitFor(() => expect(host.questions.at(-1)).toMatchObject({ title: 'تحقق من ساعة الجهاز' }));
+  await move(-30);
+});
+
 test('who was signed out elsewhere gets in again through the server alone; a deleted company closes', async () => {
   getOpenWindow('user-management')?.destroy();
   const signedOut = { ok: false, signedOut: true };

@@ -11,12 +11,13 @@ import {
   recoverCompanyPassword,
   rotateActiveRecoveryCode,
 } from '../../company/recovery.ts';
-import { createSafetyBackupForDatabase, getBackupFolder } from '../../company/safety-backups.ts';
+import { getBackupFolder } from '../../company/safety-backups.ts';
 import { checkSignIn } from '../../company/sign-in.ts';
 import { tellAllMayHaveChanged } from '../../data/change-listener.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
+import { backUpInBackground } from '../daily-backup.ts';
 import { connectSqlServer, getSqlServerStatus, waitForChosenServer } from '../sql-server.ts';
 import { showMessage } from '../questions.ts';
 import { tellWrongClock } from '../wrong-clock.ts';
@@ -193,9 +194,7 @@ async function signIn(request: SignIn, from: Caller) {
   else tellAllMayHaveChanged(company.database);
   if (!offline) {
     await readOpenYear(company.database).catch(() => undefined);
-    createSafetyBackupForDatabase(company.database).catch((error: unknown) =>
-      console.error('Automatic backup failed:', error),
-    );
+    void backUpInBackground(company.database);
     tellWrongClock(company.database).catch((error: unknown) =>
       console.warn('Could not compare the clocks:', error),
     );

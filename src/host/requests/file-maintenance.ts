@@ -1,5 +1,6 @@
 /** The maintenance of the open company file: one operation at a time, and none that changes data without consent. */
 import { createCleanMaintenanceCompanyFile } from '../../company/clean-copy.ts';
+import { createSafetyBackupForDatabase } from '../../company/safety-backups.ts';
 import type { FileMaintenanceResult, fileMaintenanceRequests } from '../../contract/file-maintenance.ts';
 import { notifyDerivedRowsChanged, sendEvent } from '../../data/notices.ts';
 import type { SqlServerPool } from '../../data/server/client.ts';
@@ -16,7 +17,7 @@ import {
   type FileMaintenanceOperationId,
 } from '../../shared/maintenance-operations.ts';
 import { confirm, showMessage } from '../questions.ts';
-import { answer, type Caller, type Handlers } from './handlers.ts';
+import { change, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany, requireSameCompany } from './open-company.ts';
 
 let fileMaintenanceRunning = false;
@@ -38,7 +39,7 @@ export const fileMaintenanceHandlers: Handlers<typeof fileMaintenanceRequests> =
   },
 };
 
-const run = answer(async (id: FileMaintenanceOperationId, from: Caller) => {
+const run = change(async (id: FileMaintenanceOperationId, from: Caller) => {
   const company = requireOpenCompany();
   const { database: databaseName } = company;
   // Who was let in without the server may have been disabled since.
@@ -46,12 +47,16 @@ const run = answer(async (id: FileMaintenanceOperationId, from: Caller) => {
   if (!onlyLook.has(id) && !(await isConfirmed(id, from))) return null;
   requireSameCompany(company);
   sendEvent('onFileMaintenanceStarted', undefined);
-  const result = await withPatientPool(databaseName, (pool) =>
+  const safetyBackup = rewritesDocuments.has(id)
+    ? (await createSafetyBackupForDatabase(databaseName, 'before-maintenance'))?.targetPath
+    : undefined;
+  const done = await withPatientPool(databaseName, (pool) =>
     runFileMaintenanceOperation(id, contextOf(databaseName, pool)),
   ).catch((error: unknown) => {
     console.error('File maintenance failed', error);
     throw error;
   });
+  const result = { ...done, ...(safetyBackup && { safetyBackup }) };
   if (!onlyLook.has(id)) notifyDerivedRowsChanged(databaseName);
   if (!hasNotes(result)) await tellCompletion(id, result, from);
   return result;
@@ -60,6 +65,18 @@ const run = answer(async (id: FileMaintenanceOperationId, from: Caller) => {
 const onlyLook: ReadonlySet<FileMaintenanceOperationId> = new Set([
   'audit-file-structure',
   'inspect-physical-file-structure',
+]);
+
+/** What people have typed, or was printed for others: nothing but a copy brings it back. */
+const rewritesDocuments: ReadonlySet<FileMaintenanceOperationId> = new Set([
+  'rebuild-relations',
+  'audit-parity-rates',
+  'change-confidentiality',
+  'post-journal-vouchers',
+  'renumber-journal-vouchers',
+  'renumber-invoices',
+  'reprice-invoices',
+  'audit-item-balances-prices',
 ]);
 
 function contextOf(databaseName: string, companyPool: SqlServerPool): FileMaintenanceContext {
@@ -93,7 +110,11 @@ function describeResult(result: FileMaintenanceResult): string {
   const outcome = hasChangedNothing(result)
     ? 'لم تجد العملية ما تغيّره.'
     : 'تم تنفيذ العملية على ملف الشركة المفتوح.';
-  return [outcome, ...(figures.length ? ['', ...figures] : [])].join('\n');
+  const next = result.newFile && [
+    '',
+    'ما زال الملف المفتوح هو الملف القديم. لمتابعة العمل في الجديد افتحه من «ملف» ← «فتح».',
+  ];
+  return [outcome, ...(figures.length ? ['', ...figures] : []), ...(next || [])].join('\n');
 }
 
 const tellCompletion = (

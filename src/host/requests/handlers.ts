@@ -14,6 +14,8 @@ import type {
   SaveForm,
 } from '../../contract/saved-documents.ts';
 import { ensureActiveAccountingEngine, refreshActiveAccountingEngine } from '../../accounting/refresh.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
+import { refuseEndedSession } from '../../data/saving/file-turn.ts';
 import { OutdatedRecordError } from '../../data/saving/record-stamps.ts';
 import { deleteSqlServerDocument, orLeadBackIn, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import {
@@ -23,7 +25,7 @@ import {
   isSlowAnswer,
   quoteServer,
 } from '../../data/server/failures.ts';
-import { requireActiveDatabaseName } from '../../data/session.ts';
+import { requireActiveDatabaseName, session } from '../../data/session.ts';
 import { ShortageError } from '../../inventory/stock-check.ts';
 import { logFault } from './faults.ts';
 
@@ -62,6 +64,8 @@ async function attempt<Result>(
 
 /** Windows lets nobody write a file that another program shows. */
 const fileRefusals = new Set<unknown>(['EBUSY', 'EPERM', 'EACCES']);
+/** As a stick that was pulled out. */
+const missingDisk = new Set<unknown>(['ENOENT', 'ENODEV', 'ENXIO', 'EIO']);
 const fullDisk = new Set<unknown>(['ENOSPC', 'EDQUOT', 'SQLITE_FULL']);
 
 /**
@@ -83,6 +87,9 @@ function describeFailure(error: unknown, fallback: string): string {
   if (isFromDriver && fileRefusals.has(error.code)) {
     return `${fallback}: الملف مفتوح في برنامج آخر، أو لا يُسمح بالكتابة في مكانه`;
   }
+  if (isFromDriver && missingDisk.has(error.code)) {
+    return `${fallback}: لم يعد الملف أو القرص الذي هو عليه موجوداً. صِل القرص ثم أعد المحاولة.`;
+  }
   const explained = isForUser ? null : explainServerError(error);
   if (explained) return `${fallback}: ${explained}`;
   if (!logFault(error)) return message || fallback;
@@ -100,12 +107,27 @@ export const answer =
   (argument: Argument, from: Caller = null): Promise<BridgeResult<Result>> =>
     attempt(() => work(argument, from), fallback, empty);
 
+/** He may have been disabled since his desktop last asked. */
+async function refuseIfSignedOut(): Promise<void> {
+  const { handle } = session;
+  if (handle) await withActiveCompanyClient((client) => refuseEndedSession(client, handle));
+}
+
 /** Something that the user changes: whose session was ended signs in again and repeats it. */
 export const change = <Argument, Result extends object>(
   work: (argument: Argument, from: Caller) => Result | null | Promise<Result | null>,
   fallback: string,
   empty: Partial<Result> = {},
-) => answer((argument: Argument, from) => orLeadBackIn(async () => work(argument, from)), fallback, empty);
+) =>
+  answer(
+    (argument: Argument, from) =>
+      orLeadBackIn(async () => {
+        await refuseIfSignedOut();
+        return work(argument, from);
+      }),
+    fallback,
+    empty,
+  );
 
 /** Reads a list of the open company, afresh each time: other desktops write too. */
 export const listRecords =

@@ -12,6 +12,7 @@ import type { SqlServerClient } from '../../data/server/client.ts';
 import { isOfflineNetworkError } from '../../data/server/failures.ts';
 import { getActiveDatabaseName, session, SessionEndedError, type SessionHandle } from '../../data/session.ts';
 import { cleanText } from '../../shared/values.ts';
+import { backUpEachDay } from '../daily-backup.ts';
 import { closeCompanyWithWindows, signOut, signOutRefused, tellSessionEnded } from '../signing-out.ts';
 import { answer, change, type Handlers } from './handlers.ts';
 
@@ -28,7 +29,10 @@ export const userHandlers = {
     if (!(handle || isOffline) || !session.activeDatabase) return { ok: false, signedOut: true };
     try {
       const mayStay = handle ? await keepSessionAlive(handle) : await confirmOfflineSignIn();
-      if (mayStay) return { ok: true, offline: false };
+      if (mayStay) {
+        void backUpEachDay(getActiveDatabaseName());
+        return { ok: true, offline: false };
+      }
       throw new SessionEndedError();
     } catch (error) {
       if (isOfflineNetworkError(error)) return { ok: true, offline: true };

@@ -84,7 +84,7 @@ export function Notes({ fileYear, today, isConnected }: NotesProps) {
       <ul className="notes">
         <li>{isConnected ? 'قاعدة البيانات متصلة' : 'انقطع الاتصال بقاعدة البيانات'}</li>
         <YearNote fileYear={fileYear} today={today} />
-        <li>النسخ الاحتياطي متاح عند الحاجة</li>
+        <li>النسخ التلقائية محفوظة على هذا الجهاز وحده</li>
       </ul>
       <div className="tip">
         <h3 className="panel__title">
