@@ -58,6 +58,8 @@ export const accountingDocumentCurrencyLocks = table(
     rate_to_base: rate(),
     foreign_total: amount().default(0),
     base_total: amount().default(0),
+    /** Of boxes, banks and others in its entry whose cards are in a third currency, as JSON: what one unit was worth. */
+    other_rates: text().default(''),
     locked_at: timestamp().default(now),
     updated_at: timestamp().default(now),
   },

@@ -69,6 +69,8 @@ export interface DocumentCurrencyLock {
   rateToBase: number;
   foreignTotal: number;
   baseTotal: number;
+  /** As stored: JSON of what other currencies of the entry were worth. */
+  otherRates?: string;
 }
 
 /** A discount or addition that is posted beside the invoice's total. */

@@ -30,6 +30,7 @@ import {
   getMissingRate,
   lockColumns,
   lockDocumentCurrency,
+  lockOtherRates,
 } from '../rates/currency-locks.ts';
 import {
   addUpPostings,
@@ -40,6 +41,7 @@ import {
   type DocumentCurrencyLock,
   type StoredInvoiceForPosting,
 } from './build-posting.ts';
+import { findOtherCurrencies } from '../rates/other-currencies.ts';
 import { toPaidBalance, type ObligationBalance } from '../settlements/allocate-payments.ts';
 import { comparePostings, readPostings } from './stored-postings.ts';
 import { balanceColumns, compareBalances, toObligations } from '../settlements/stored-settlements.ts';
@@ -192,14 +194,20 @@ async function workOutPostings(
     }
   });
   const postings = derived.flatMap((invoice) => invoice.postings);
+  const locks = await lockOthers(
+    client,
+    derived.map(({ lock, postings: [posting] }) => ({
+      lock,
+      names: posting ? findOtherCurrencies(posting, ledger.accounts) : [],
+    })),
+    lockOf,
+    baseCurrencyName,
+  );
   const onCredit = new Set(
     binding.filter((row) => !isCashPayment(row.payment_type)).map(({ id }) => String(id)),
   );
   const writings = [
-    ...compareCurrencyLocks(
-      derived.map(({ lock }) => lock),
-      storedLocks,
-    ),
+    ...compareCurrencyLocks(locks, storedLocks),
     ...comparePostings(kind.sourceType, postings, storedPostings),
     ...compareBalances(
       derived.flatMap(({ paid }) => paid),
@@ -212,6 +220,21 @@ async function workOutPostings(
     ...withoutCard.map(({ sourceId }) => sourceId),
   ]);
   return { postings, writings, withoutCard, differing: [...differing] };
+}
+
+async function lockOthers(
+  client: QueryingClient,
+  found: readonly { lock: DocumentCurrencyLock; names: readonly string[] }[],
+  lockOf: ReadonlyMap<string, SqlRow>,
+  baseCurrencyName: string,
+): Promise<DocumentCurrencyLock[]> {
+  const days = found.flatMap(({ lock, names }) =>
+    names.map((currencyName) => ({ currencyName, date: lock.documentDate })),
+  );
+  const rates = await readDayRates(client, days, baseCurrencyName);
+  return found.map(({ lock, names }) =>
+    lockOtherRates(lock, names, lockOf.get(String(lock.documentId)), rates),
+  );
 }
 
 /** Those that entries use by themselves. Nobody could open their ledger, or pay them. */

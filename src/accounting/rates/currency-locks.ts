@@ -8,7 +8,7 @@ import { getOwnRate, keepLockedRate } from '../../shared/currencies/dated-rates.
 import { toIsoDate } from '../../shared/dates.ts';
 import { normalizeDate, type InvoiceSourceType } from '../../shared/documents/posting-rules.ts';
 import { storedNumber } from '../../shared/numbers.ts';
-import { cleanText, round } from '../../shared/values.ts';
+import { cleanText, parseStoredJsonObject, round } from '../../shared/values.ts';
 import type { DocumentCurrencyLock } from '../postings/build-posting.ts';
 
 export const lockColumns = [
@@ -20,6 +20,7 @@ export const lockColumns = [
   'rate_to_base',
   'foreign_total',
   'base_total',
+  'other_rates',
 ];
 
 interface CurrenciesOfDay extends DayRateRequest {
@@ -78,6 +79,27 @@ export function lockDocumentCurrency(
   };
 }
 
+type RatesOfOthers = Readonly<Record<string, number>>;
+
+export const readOtherRates = (stored: SqlRow | undefined): RatesOfOthers =>
+  parseStoredJsonObject(stored?.other_rates) as RatesOfOthers;
+
+/** The lock with what else its entry counts in. A later bulletin doesn't move what a box held on that day. */
+export function lockOtherRates(
+  lock: DocumentCurrencyLock,
+  currencyNames: readonly string[],
+  stored: SqlRow | undefined,
+  rates: DayRates,
+): DocumentCurrencyLock {
+  const isKept = stored !== undefined && toIsoDate(stored.document_date) === lock.documentDate;
+  const kept = isKept ? readOtherRates(stored) : {};
+  const known = currencyNames.flatMap((currencyName) => {
+    const rate = kept[currencyName] ?? rates.find({ currencyName, date: lock.documentDate })?.rateToBase;
+    return rate ? [[currencyName, rate] as const] : [];
+  });
+  return known.length ? { ...lock, otherRates: JSON.stringify(Object.fromEntries(known)) } : lock;
+}
+
 /** Locks of documents that are gone or no longer posted stay. */
 export function compareCurrencyLocks(
   locks: readonly DocumentCurrencyLock[],
@@ -92,6 +114,7 @@ export function compareCurrencyLocks(
     rate_to_base: round(lock.rateToBase, RATE_DECIMALS),
     foreign_total: lock.foreignTotal,
     base_total: lock.baseTotal,
+    other_rates: lock.otherRates ?? '',
   }));
   const differences = compareRows(rows, stored, ['document_id'], lockColumns);
   return writingsOf(accountingDocumentCurrencyLocks, ['id'], lockColumns, { ...differences, gone: [] });

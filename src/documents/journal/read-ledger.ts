@@ -115,9 +115,12 @@ async function readLines(client: SqlServerClient, wanted: string, request: Ledge
   const [cards = [], rows = []] = recordsets;
   const own = foreignCurrencyOf(cards);
   const isOwn = (currencyName: string) => currencyName === '' || isSameCurrency(currencyName, own);
-  if (wanted || (own && rows.every((row) => isOwn(currencyOf(row))))) {
+  // Money in the entry of an invoice may count in its own currency, whatever that of the invoice is.
+  const isOfInvoice = (row: SqlRow) => row.voucher_type === null && row.source_type !== null;
+  if (wanted || (own && rows.every((row) => isOwn(currencyOf(row)) || isOfInvoice(row)))) {
     const shifts = await readShifts(client, request);
-    const others = new Set(shifts.map(({ currencyName }) => currencyName).filter((name) => !isOwn(name)));
+    const moved = [...shifts.map(({ currencyName }) => currencyName), ...rows.map(currencyOf)];
+    const others = new Set(moved.filter((name) => !isOwn(name)));
     if (wanted || ![...others].some((other) => linesIn(other, rows, shifts).length > 0)) {
       const currencyName = wanted || own;
       return { currencyName, rows: linesIn(currencyName, rows, shifts) };
