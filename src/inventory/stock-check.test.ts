@@ -80,6 +80,21 @@ test('nothing may be sold before it came, nor taken away after it was sold, and 
   expect(await company.query('SELECT COUNT(*) AS sales FROM sales_invoices')).toEqual([{ sales: 1 }]);
 });
 
+test('the last piece is sold again on the day it came back, and a refusal says what is missing since when', async () => {
+  await buy(1, 1);
+  const sold = await save('sales-invoice', 2, 1);
+  const [line] = sold.lineIds as number[];
+  await save('return-sales-invoice', 2, 1, 1, {
+    header: { source_invoice_id: Number(sold.id) },
+    line: { source_line_id: line! },
+  });
+  await buy(5, 600);
+  await expect(save('sales-invoice', 2, 3)).rejects.toMatchObject({
+    shortage: { itemName: 'قمح', day: '2026-05-02', quantity: 2, unitName: 'كغ' },
+  });
+  await save('sales-invoice', 2, 1);
+});
+
 test('of two that sell the last piece at once one is told what is missing, and where', async () => {
   await buy(1, 1);
   const answers = await Promise.allSettled([save('sales-invoice', 2, 1), save('sales-invoice', 2, 1)]);

@@ -31,7 +31,11 @@ const stored = (id: number, lines: number): BeginningInventoryEntry => ({
   })) as never,
 });
 
-async function openEntries(entries: BeginningInventoryEntry[], address = '') {
+async function openEntries(
+  entries: BeginningInventoryEntry[],
+  address = '',
+  more: Parameters<typeof openPage>[1] = {},
+) {
   const opened = await openPage(
     `beginning-inventory${address}`,
     {
@@ -51,6 +55,7 @@ async function openEntries(entries: BeginningInventoryEntry[], address = '') {
         return { ok: true, ...entry, entry, queued: false, offline: false };
       },
       markInvoicePrinted: { ok: true, printCount: 1 },
+      ...more,
     },
     { width: 840, height: 540 },
   );
@@ -138,4 +143,25 @@ test('on paper each word of many columns can be found, and the second copy says 
   const shown = await page.locator('.printsheet :not(:has(*), .printsheet__signs *)').allTextContents();
   expect(shown.length).toBeGreaterThan(200);
   expect(shown.flatMap(wordsOf).filter((word) => !text.includes(word))).toEqual([]);
+});
+
+test('a missing rate is told as soon as the currency is chosen, and taken back once it is there', async () => {
+  const rates = { isKnown: false };
+  const currencies = ['USD', 'TRY'].map((currencyName) => ({ currencyName, isBase: currencyName === 'USD' }));
+  const { page, emit } = await openEntries([], '', {
+    listCurrencies: { ok: true, loading: false, currencies } as never,
+    getCurrencyRateAt: (({ currencyName }: { currencyName: string }) =>
+      rates.isKnown
+        ? { ok: true, equivalentRate: 40, exchangeRate: 1 / 40 }
+        : { ok: false, error: `لا يوجد سعر صرف مسجل للعملة ${currencyName} في هذا التاريخ` }) as never,
+  });
+  await page.getByRole('combobox', { name: 'العملة' }).focus();
+  await page.keyboard.type('T');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => status(page)).toContain('أضفه في «نشرة أسعار العملات»');
+  rates.isKnown = true;
+  await emit('onAccountingDocumentsChanged', {
+    ...{ documentType: 'currency-bulletin', database: '', action: 'update' },
+  });
+  await expect.poll(() => status(page)).toBe('');
 });

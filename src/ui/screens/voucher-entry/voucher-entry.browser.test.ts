@@ -17,6 +17,7 @@ const accounts = [
   accountCard(1, '131', 'الصندوق'),
   {
     ...accountCard(2, '1211', 'بقالة الندى'),
+    partyType: 'customer',
     defaultCostCenter: '11 - فرع المدينة',
     defaultCostCenterId: 4 as never,
   },
@@ -298,6 +299,21 @@ test('a line counts at the rate of the day of its entry, until somebody types an
   await page.keyboard.press('Control+s');
   await expect.poll(() => status(page)).toBe('كم USD يساوي 1 TRY؟');
   expect(await cell(page, 'تعادل العملة').evaluate((input) => input === document.activeElement)).toBe(true);
+});
+
+test('a customer with a dollar account who also owes lira is opened with both', async () => {
+  const { page } = await openEntries('opening-entry');
+  const ownRates = page.getByRole('columnheader', { name: 'سعر العملة' });
+  await page.getByRole('combobox', { name: 'العملة' }).focus();
+  await page.keyboard.type('T');
+  await page.keyboard.press('Enter');
+  await cell(page, 'الحساب').click();
+  await type(page, '1211', '100', '');
+  expect(await cell(page, 'الحساب').inputValue()).toContain('1211');
+  expect(await ownRates.count()).toBe(0);
+  // Money is in the currency of its box.
+  await type(page, '131');
+  await expect.poll(() => ownRates.count()).toBe(1);
 });
 
 test('a chosen currency stays when somebody saves rates meanwhile', async () => {
