@@ -349,7 +349,7 @@ export const withMarksOfCards = (
 /** The part of the total that the party neither pays nor gets: another account bears it. */
 export const separateAdditions = (lines: readonly AccountLine[], bases: GeneralBases): number =>
   accountLinesToSend(lines)
-    .filter(({ counterAccount }) => counterAccount.trim() !== '')
+    .filter(({ counterAccount }) => cleanText(counterAccount) !== '')
     .reduce((sum, line) => sum + getGeneralAmounts(line, bases).addition, 0);
 
 // ── the whole form ───────────────────────────────────────────────────────────────────────────────────────────
