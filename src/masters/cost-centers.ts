@@ -44,8 +44,23 @@ export async function readCostCentersFromDatabase(
       debitBalance: storedNumber(row.debit),
       creditBalance: storedNumber(row.credit),
     }));
-    return { count: costCenters.length, costCenters };
+    return { count: costCenters.length, costCenters: withThoseBelow(costCenters) };
   });
+}
+
+/** What was loaded on the branches is the region's too. */
+function withThoseBelow(centers: readonly CostCenterWithBalances[]): CostCenterWithBalances[] {
+  const sums = new Map(centers.map((center) => [center.id, { ...center }]));
+  for (const { id, parentId, debitBalance, creditBalance } of centers) {
+    const seen = new Set<number | ''>([id]);
+    for (let above = sums.get(Number(parentId)); above && !seen.has(above.id);) {
+      above.debitBalance += debitBalance;
+      above.creditBalance += creditBalance;
+      seen.add(above.id);
+      above = sums.get(Number(above.parentId));
+    }
+  }
+  return [...sums.values()];
 }
 
 export const mapCostCenterRow = (row: SqlRow): CostCenter => ({

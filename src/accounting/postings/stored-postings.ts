@@ -3,6 +3,7 @@ import type { SqlRow } from '../../data/server/client.ts';
 import { accountingAutoPostingLines, accountingAutoPostings } from '../../schema/accounting.ts';
 import { compareRows, writingsOf, type Row, type Writing } from '../../schema/engine/differing-rows.ts';
 import { listed, rowsFrom } from '../../schema/engine/json-rows.ts';
+import { DOCUMENTS } from '../../shared/documents/posting-rules.ts';
 import type { AutomaticPosting } from './build-posting.ts';
 
 const postingColumns = [
@@ -68,6 +69,22 @@ const toLineRows = ({ sourceId, rows }: AutomaticPosting): Row[] =>
     base_credit: line.baseCredit,
   }));
 
+/** Made anew, an entry would stand behind all receipts of its day. */
+function takeTimeOfDocument(sourceType: AutomaticPosting['sourceType'], rows: readonly Row[]): Writing[] {
+  const document = DOCUMENTS.find((kind) => kind.sourceType === sourceType);
+  if (!document) return [];
+  const columns = ['source_id'];
+  return [
+    {
+      ...{ rows, columns },
+      statement: (parameter) => `UPDATE p SET created_at = d.created_at
+FROM ${rowsFrom(parameter, accountingAutoPostings, columns)} AS r
+INNER JOIN dbo.accounting_auto_postings AS p ON p.source_type = N'${sourceType}' AND p.source_id = r.source_id
+INNER JOIN dbo.${document.tableName} AS d ON d.id = p.source_id;`,
+    },
+  ];
+}
+
 /** What is to be written so that the stored entries are these. One whose lines differ gets all of them anew. */
 export function comparePostings(
   sourceType: AutomaticPosting['sourceType'],
@@ -88,6 +105,7 @@ export function comparePostings(
   const columns = ['posting_id', ...lineColumns];
   return [
     ...writingsOf(accountingAutoPostings, ['id'], postingColumns, entries),
+    ...takeTimeOfDocument(sourceType, entries.missing),
     {
       rows: [...outdated].map((id) => ({ posting_id: id })),
       columns: ['posting_id'],

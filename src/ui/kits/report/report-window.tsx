@@ -179,6 +179,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
           <BalanceSummaryFooter
             items={summary}
             ariaLabel={labels.totals}
+            lead={searched && !totalsFollowSearch ? 'مجموع كل السطور، لا نتائج البحث وحدها' : undefined}
             columns={placesTotals ? columns : undefined}
           />
         </section>

@@ -103,6 +103,7 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
   const grid = useRef<EntryGridHandle>(null);
   const latest = useRef(rows);
   const read = useRef(rows);
+  const proposedDay = useRef(rateDate);
   const requests = useRef({ sheet: 0, history: 0 });
   const isSaving = status.state === 'saving';
 
@@ -149,6 +150,19 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
     if (view === 'currency') readHistory();
   }, [view, currencyId, currencies]);
 
+  /** Opened yesterday, the sheet would put today's rates in the place of the last ones. */
+  const followDay = useEffectEvent(() => {
+    const today = todayIsoDate();
+    if (today === proposedDay.current) return;
+    const isUntouched = rateDate === proposedDay.current && latest.current === read.current;
+    proposedDay.current = today;
+    if (isUntouched) setRateDate(today);
+  });
+  useEffect(() => {
+    const clock = setInterval(() => followDay(), 30_000);
+    return () => clearInterval(clock);
+  }, []);
+
   const save = async () => {
     await grid.current?.settle();
     const wrongDay = refuseMistypedField();
@@ -165,7 +179,7 @@ export default function CurrencyBulletinWindow({ onClose }: ScreenProps) {
     }
     const isSure = await askUser({
       title: 'تأكيد حفظ نشرة أسعار العملات',
-      text: 'هل تريد حفظ أسعار العملات لهذا التاريخ في الملف المفتوح؟',
+      text: `هل تريد حفظ أسعار العملات بتاريخ ${isoToDisplayDate(rateDate)} في الملف المفتوح؟`,
       confirm: 'تأكيد الحفظ',
     });
     if (!isSure) return;

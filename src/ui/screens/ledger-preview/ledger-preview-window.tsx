@@ -15,6 +15,10 @@ import { loadLedgerPreviewRows, readLedgerPreviewParams, type LedgerLine } from 
 
 const request = readLedgerPreviewParams();
 const label = accountLabel(request);
+const customerLabel = accountLabel({
+  accountNumber: request.customerNumber,
+  accountName: request.customerName,
+});
 
 const shared = {
   title: label || 'حساب غير محدد',
@@ -108,6 +112,7 @@ export default function LedgerPreviewWindow({ onClose }: ScreenProps) {
   const { result } = report;
   const facts = [
     ...(request.ownMovements ? [{ label: 'الحركات', value: withoutThoseBelow }] : []),
+    ...(customerLabel ? [{ label: 'الزبون', value: customerLabel }] : []),
     currencyFact(request.currencyName, result?.currencyName ?? ''),
   ];
   const about = { facts, onClose };

@@ -56,6 +56,7 @@ export default function MaterialReportSelectorWindow({
       label={`خيارات ${title}`}
       canShow={period.fromDate !== '' && period.toDate !== ''}
       startsAtButton={!asksForParty(type) && !asksForMaterial(type)}
+      period={period}
       onShow={show}
       onClose={onClose}
     >

@@ -96,6 +96,7 @@ export default function MaterialStatementSelectorWindow({ onClose }: ScreenProps
       label="خيارات كشف مادة"
       canShow={isNamed && period.fromDate !== '' && period.toDate !== ''}
       hint={isNamed ? undefined : 'اختر مادة أولاً'}
+      period={period}
       onShow={show}
       onClose={onClose}
     >

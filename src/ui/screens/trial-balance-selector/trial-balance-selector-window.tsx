@@ -34,6 +34,7 @@ export default function TrialBalanceSelectorWindow({ onClose }: ScreenProps) {
       title="ميزان المراجعة"
       label="خيارات ميزان المراجعة"
       canShow={period.fromDate !== '' && period.toDate !== ''}
+      period={period}
       onShow={show}
       onClose={onClose}
     >

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { InventoryValuationRow } from '../../../contract/engine-reports.ts';
+import type { WarehouseCard } from '../../../contract/records.ts';
 
 const row = (id: number, itemName: string, quantity: number, inventoryValueBase: number) =>
   ({
@@ -8,6 +9,7 @@ const row = (id: number, itemName: string, quantity: number, inventoryValueBase:
       materialId: String(id),
       materialKey: `id:${id}`,
       warehouseKey: 'id:1',
+      warehouseName: 'المستودع الرئيسي',
       itemName,
       baseUnitName: 'كغ',
     },
@@ -22,8 +24,13 @@ const valuation = (rows: InventoryValuationRow[]) => ({
 
 test('The stock of a warehouse, in the order of names; Enter opens what moved a material there', async () => {
   const { page, requests, emit } = await openPage(
-    'warehouse-stock&warehouseName=المستودع الرئيسي',
+    'warehouse-stock&warehouseId=1&warehouseName=قبل التسمية',
     {
+      listWarehouseCards: {
+        ok: true,
+        count: 1,
+        warehouses: [{ id: 1, warehouseName: 'المستودع الرئيسي' } as WarehouseCard],
+      },
       getInventoryCostValuation: valuation([
         row(10, 'مادة 10', 4, 0.01),
         row(2, 'مادة 2 بكر ممتاز من الساحل', 12_500_000, 1_500_000_000),
