@@ -1,7 +1,8 @@
 /** What each save does between BEGIN and COMMIT, in this order on all desktops: another one, and two would wait for each other. */
 import { isStockDocument } from '../../shared/documents/document-kinds.ts';
 import type { SqlServerClient } from '../server/client.ts';
-import { joinCompanyFile } from './file-turn.ts';
+import { refuseOwnEndedSession, takeFileTurn } from './file-turn.ts';
+import { together } from '../together.ts';
 import type { MutationContext } from './mutation-context.ts';
 import { keepOthersChanges } from './record-stamps.ts';
 import { saveSlots } from './slots.ts';
@@ -23,10 +24,14 @@ export async function saveInTransaction<Result>(
   const isStock = isStockDocument(documentType);
   const ends = isStock ? saveSlots.stock : saveSlots.cards[documentType];
 
-  await joinCompanyFile(client);
-  await refuseQuestionableYear(client, context);
+  client.sendTogether = true;
+  await takeFileTurn(client, 'Shared');
   if (isStock || documentType === 'material-card') await client.query(STOCK_MUTATION_LOCK_SQL);
-  await ends?.begin(client, context);
+  await together([
+    ends?.begin(client, context),
+    refuseOwnEndedSession(client),
+    refuseQuestionableYear(client, context),
+  ]);
 
   const saved = await keepOthersChanges(client, write);
 

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { withCompanyClient, withCompanyTransaction } from '../clients.ts';
+import { together } from '../together.ts';
 import { createSqlServerRequestQueue } from './client.ts';
 import { openInTime } from './driver.ts';
 import { isOfflineNetworkError, isSqlServerDeadlockError } from './failures.ts';
@@ -124,6 +125,45 @@ describe('application locks', () => {
         message: expect.stringContaining('did not grant'),
       });
     });
+  });
+
+  test('a save takes them with its next statement, and reads that are asked for at once go along', async () => {
+    await withCompanyTransaction(company.databaseName, async (client) => {
+      client.sendTogether = true;
+      const sent = vi.spyOn(client, 'executeTogether');
+      await client.query(lock('one'));
+      const count = 'SELECT COUNT(*) AS count FROM notes WHERE title = $1';
+      const [written, ...read] = await together([
+        client.query('INSERT INTO notes (title) VALUES ($1), ($2)', ['far', 'away']),
+        client.query(count, ['far']),
+        client.query(`${count}; ${count}`, ['none']),
+      ]);
+      expect(written).toMatchObject({ rows: [], rowCount: 2 });
+      expect(read.map(({ recordsets }) => recordsets)).toEqual([
+        [[{ count: 1 }]],
+        [[{ count: 0 }], [{ count: 0 }]],
+      ]);
+      expect(sent).toHaveBeenCalledOnce();
+      await client.query('ROLLBACK');
+      await client.query('BEGIN');
+    });
+  });
+
+  test('what follows a refused one is taken back', async () => {
+    const take = (first: string, second: string) =>
+      withCompanyTransaction(company.databaseName, async (client) => {
+        client.sendTogether = true;
+        await client.query(lock(first));
+        await client.query('SELECT 1 AS held');
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        await client.query(lock(second));
+        await client.query('INSERT INTO notes (title) VALUES ($1)', [`after ${second}`]);
+      });
+    const results = await Promise.allSettled([take('one', 'two'), take('two', 'one')]);
+    expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+    expect(await company.query("SELECT COUNT(*) AS count FROM notes WHERE title LIKE 'after%'")).toEqual([
+      { count: 1 },
+    ]);
   });
 
   test('of two that wait for each other one is a deadlock victim, and the other goes on', async () => {
