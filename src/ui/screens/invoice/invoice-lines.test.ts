@@ -24,6 +24,11 @@ test('the quantity in other units follows the unit, another material and the sca
   const take = (material: typeof rice, more: Partial<GridLine> = {}, countsAgain = false) =>
     withMaterial({ ...line, id: 2, ...more }, material, [rice, sugar], countsAgain, withQuantity);
   // Twenty bags stay twenty bags, where the other material comes in bags and a quantity was typed.
+  const soap = materialCard(13, 'صابون', { unitName: 'كيس' });
+  const inSacks = { ...line, secondUnit: 'شوال', secondQuantity: '20.00' };
+  expect(withMaterial(inSacks, soap, [soap], false, withQuantity)).toMatchObject({
+    ...{ secondUnit: '', secondQuantity: '' },
+  });
   expect(take(sugar)).toMatchObject({ unit: 'شوال', secondQuantity: '20.00' });
   expect(take(sugar, { quantity: '' })).toMatchObject({ unit: 'كيس' });
   expect(take(sugar, { unit: 'كيلة' })).toMatchObject({ unit: 'كيس', secondQuantity: '5.00' }); // 20 / 4
@@ -85,6 +90,6 @@ test('of a returned line only what comes back is typed: all else is as it was so
   const typedOf = (line: GridLine) =>
     columns.filter(({ isReadOnly }) => !isReadOnly?.(line)).map(({ id }) => id);
   const [returned] = returnedLines([{ item: 'شاي', quantity: '4', price: '10' } as InvoiceLine]);
-  expect(typedOf(returned!)).toEqual(['item', 'unit', 'quantity', 'giftQuantity', 'statement']);
+  expect(typedOf(returned!)).toEqual(['unit', 'quantity', 'giftQuantity', 'statement']);
   expect(typedOf(blankLine(1))).toHaveLength(visibleFields.length);
 });
