@@ -55,6 +55,10 @@ test('a saved account comes back as the chart lists it, but for the name of its 
     updatedAt: '',
   });
   expect(await find('121002')).toEqual({ ...saved, defaultCostCenter: 'A1 - تسويق' });
+  // A centre that was stopped since keeps nobody from renaming the account.
+  await company.query('UPDATE cost_centers SET is_active = 0 WHERE id = 1');
+  expect(await saveAccount({ ...saved, notes: 'مهم' })).toMatchObject({ defaultCostCenterId: 1 });
+  await company.query('UPDATE cost_centers SET is_active = 1 WHERE id = 1');
   expect(await saveAccount({ ...saved, requireCostCenter: false, defaultCostCenterId: '' })).toEqual({
     ...saved,
     requireCostCenter: false,

@@ -178,6 +178,25 @@ test('a line of its own warehouse names it by a part of its name', async () => {
   await expect.poll(() => saved()?.rows[0]).toMatchObject({ warehouse: 'المعرض', warehouseId: '2' });
 });
 
+test('in a wide grid the goods stay in sight, and what a total is made of is shown though the pattern hides it', async () => {
+  const visibleFields = ['item', 'quantity', 'unitPrice', 'total', 'secondQuantity', 'secondUnit'] as never[];
+  visibleFields.push(...(['productionDate', 'statement', 'category', 'count', 'expiryDate'] as never[]));
+  const invoice = stored(1, 'بقالة الندى');
+  const own = { id: 'custom-1', nameAr: 'فاتورة خدمات', visibleFields };
+  invoice.patternSnapshot = { ...invoice.patternSnapshot, ...own };
+  invoice.rows = [{ ...(rice('2', '8.4') as object), discountPercent: '10', discountValue: 1.68 } as never];
+  const { page } = await openInvoices([invoice], '&invoiceId=1');
+  await page.getByRole('heading', { name: 'فاتورة خدمات' }).waitFor();
+  await expect.poll(() => cell(page, '% حسم').inputValue()).toBe('10');
+  expect(await cell(page, 'قيمة الحسم').count()).toBe(0); // follows from the percentage
+  await cell(page, 'تاريخ الصلاحية').focus();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/wide.png` });
+  const boxOf = async (name: string) => (await cell(page, name).boundingBox())!;
+  const [item, expiry] = [await boxOf('المادة'), await boxOf('تاريخ الصلاحية')];
+  expect(item.x + item.width).toBeLessThanOrEqual(960);
+  expect(expiry.x + expiry.width).toBeLessThanOrEqual(item.x + 1);
+});
+
 test('slips of the keyboard do no harm: Enter once too often, a save too early, a line taken away', async () => {
   const { page, saved } = await openInvoices([]);
   await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
@@ -336,6 +355,29 @@ test('another customer takes over prices in the currency in which they were type
   await expect.poll(() => status(page)).toContain('وبقيت الفاتورة بعملة أسعارها USD');
   await confirm(page, 'تأكيد التعديل');
   await expect.poll(() => saved()).toMatchObject({ supplier: 'بقالة الندى', currencyName: 'USD' });
+});
+
+test('a currency that the pattern fixes stays, whoever buys, and a discount finds its account by a part of its name', async () => {
+  const locked = { ...pattern, defaultCurrency: 'USD', invoiceProperties: ['lockCurrency'] };
+  const accounts = [
+    { ...accountCard(5, '1211', 'بقالة الندى', '', 'customer'), currencyName: 'SYP' },
+    accountCard(9, '609', 'أجور نقل'),
+  ];
+  const { page } = await openInvoices([], '', 1000, {
+    getDocumentPatterns: { ok: true, settings: { version: 7, patterns: [locked] } as never },
+    listAccountCards: { ok: true, count: 2, accounts },
+  });
+  const currency = page.getByRole('combobox', { name: 'العملة' });
+  await expect.poll(() => currency.textContent()).toContain('USD');
+  await page.getByRole('textbox', { name: 'العميل' }).focus();
+  await type(page, 'ندى');
+  await expect.poll(() => page.getByRole('textbox', { name: 'العميل' }).inputValue()).toBe('بقالة الندى');
+  expect(await currency.textContent()).toContain('USD');
+
+  const account = page.getByRole('textbox', { name: 'الحساب 2' });
+  await account.click();
+  await type(page, 'نقل');
+  await expect.poll(() => account.inputValue()).toBe('609 - أجور نقل');
 });
 
 test('a cash invoice keeps the cash account that its window showed, whatever is chosen for later ones', async () => {

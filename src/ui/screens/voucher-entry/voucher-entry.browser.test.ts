@@ -222,8 +222,9 @@ test('no digit of a long amount is cut off, stored or typed', async () => {
     expect(await amount.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 });
 
-test('the journal begins with the opening entries, which are changed elsewhere', async () => {
-  const { page, requests } = await openEntries('journal-entry&entryId=opening:7', [stored(1), stored(2)]);
+test('the journal begins with the opening entries, which are changed elsewhere, as daily vouchers are', async () => {
+  const entries = [stored(1), stored(2, { voucherType: 'daily' })];
+  const { page, requests } = await openEntries('journal-entry&entryId=opening:7', entries);
   const position = page.getByRole('textbox', { name: 'رقم السجل' });
   await expect.poll(() => title(page)).toContain('قيد افتتاحي JE-0007 — للعرض فقط');
   expect(await position.inputValue()).toBe('1');
@@ -234,6 +235,11 @@ test('the journal begins with the opening entries, which are changed elsewhere',
   await expect.poll(() => title(page)).toContain('JE-0001');
   expect(await position.inputValue()).toBe('2');
   expect(await findAccessibilityFaults(page)).toEqual([]);
+
+  await page.getByRole('button', { name: 'التالي', exact: true }).click();
+  await expect.poll(() => title(page)).toContain('سند يومية JE-0002 — للعرض فقط');
+  await page.getByRole('button', { name: 'أصل' }).click();
+  await expect.poll(() => requests.at(-1)?.name).toBe('openDailyVoucherWindow');
 });
 
 test('the journal follows what other windows save, unless something is typed', async () => {
