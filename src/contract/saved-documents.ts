@@ -99,7 +99,11 @@ export type SavedDocuments = EveryKind<{
   };
   currency: {
     /** The exchange rate beside the card's equivalent rate, where that one was typed. */
-    form: CardForm<Currency, 'exchangeRate'> & { exchangeRate?: string };
+    form: CardForm<Currency, 'exchangeRate'> & {
+      exchangeRate?: string;
+      /** Nobody has typed its rates: those that stand meanwhile stay. */
+      keepsRates?: boolean;
+    };
     saved: Currency;
   };
   'currency-bulletin': { form: CurrencyBulletin & { id?: string }; saved: SavedBulletin };

@@ -46,6 +46,14 @@ test('the base currency comes first, and a typed rate is the rate of the day', a
   expect(await getCurrencyRateAt({ currencyName: 'dollar' })).toMatchObject({ source: 'base-currency' });
 });
 
+test('another symbol leaves the rate that a colleague has set meanwhile', async () => {
+  const read = await find('TRY');
+  await saveCurrency({ ...read, rate: '48', exchangeRate: '' });
+  await saveCurrency({ ...read, symbol: '₺', keepsRates: true });
+  expect(await find('TRY')).toMatchObject({ symbol: '₺', rate: '48.0000000000' });
+  await saveCurrency({ ...read, exchangeRate: '' });
+});
+
 test.each([
   { name: 'no name', card: { currencyName: ' ' }, message: 'اسم العملة مطلوب' },
   { name: 'a name in use', card: { currencyName: 'try' }, message: 'العملة try موجودة بالفعل' },

@@ -163,6 +163,7 @@ const missingRatesError = (): Error => new Error('أدخل اسم العملة �
 
 /** Null where the card's rates were left as they stand. A new currency needs some. */
 function readTypedRates(form: SaveForm<'currency'>, before: Currency | undefined): CurrencyRatePair | null {
+  if (before && form.keepsRates) return null;
   const [equivalentRate, exchangeRate] = [form.rate, form.exchangeRate].map(parseRate) as [number, number];
   const isKept = before && equivalentRate === parseRate(before.rate);
   if (isKept && (!exchangeRate || exchangeRate === parseRate(before.exchangeRate))) return null;

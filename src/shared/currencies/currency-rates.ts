@@ -29,9 +29,15 @@ export const isReciprocal = (equivalent: number, exchange: number, tolerance = R
 export const isTypedRatePairReciprocal = (equivalent: number, exchange: number) =>
   isReciprocal(equivalent, exchange, TYPED_RECIPROCAL_TOLERANCE);
 
-/** Whether a rate is nothing more than the reciprocal of the other, cut to the length of its field. */
+/**
+ * Whether a rate is nothing more than the reciprocal of the other, cut to the length of its field. Where a half is left, windows,
+ * services and the server don't all go the same way.
+ */
 function isShortenedReciprocal(rate: number, other: number): boolean {
-  for (const decimals of SHORTENED_RATE_DECIMALS) if (round(1 / other, decimals) === rate) return true;
+  for (const decimals of SHORTENED_RATE_DECIMALS) {
+    const isCut = Math.abs(1 / other - rate) <= halfUnit(decimals) * (1 + 1e-5);
+    if (isCut && round(rate, decimals) === rate) return true;
+  }
   return false;
 }
 

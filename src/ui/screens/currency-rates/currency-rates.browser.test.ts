@@ -173,6 +173,27 @@ test('a rate that is being typed stays when another currency is added', async ()
   ]);
 });
 
+test('the cursor stays in its row when the list comes anew', async () => {
+  const euro = currency(3, 'EUR', '0.9000000000');
+  let listed = [currencies[0]!, euro, currencies[1]!];
+  const { page, emit } = await openPage('currency-rates', {
+    listCurrencies: () => ({ ...list, currencies: listed }),
+  });
+  await page.getByLabel('التعادل').nth(2).focus();
+  await page.keyboard.type('14');
+  listed = [
+    currencies[0]!,
+    currency(4, 'AED', '3.6700000000'),
+    { ...euro, rate: '0.8000000000' },
+    currencies[1]!,
+  ];
+  await emit('onCurrencyRatesChanged', { database: '', currency: null });
+  await expect.poll(() => page.getByLabel('العملة 4', { exact: true }).inputValue()).toBe('AED');
+  await page.keyboard.type('6');
+  expect(await page.getByLabel('العملة 3', { exact: true }).inputValue()).toBe('TRY');
+  expect(await page.getByLabel('التعادل').nth(2).inputValue()).toBe('146');
+});
+
 test('rates are not saved for another day than the one that is typed', async () => {
   const { page, requests } = await openPage('currency-bulletin', {
     listCurrencies: list,

@@ -35,7 +35,10 @@ export const blankCurrencyRow = (id: number): CurrencyRow => ({
 /** The table never looks shorter. */
 const LEAST_ROWS = 7;
 
-/** Stored currencies are shown as the host has them now, with what was typed since they were read; and so are new ones. */
+/**
+ * Stored currencies are shown as the host has them now, with what was typed since they were read; and so are new ones. No row that
+ * is known changes its place: somebody may be typing in it.
+ */
 export function currencyRows(
   currencies: readonly Currency[],
   before: readonly CurrencyRow[] = [],
@@ -45,11 +48,14 @@ export function currencyRows(
     const [row, asRead] = [before, read].map((rows) => rows.find(({ id }) => id === currency.id));
     return row && asRead ? keepTyped<CurrencyRow>(currency, asRead, row) : currency;
   });
+  const placeOf = ({ id }: CurrencyRow) => before.findIndex((row) => row.id === id);
+  const known = stored.filter((row) => placeOf(row) >= 0).sort((one, other) => placeOf(one) - placeOf(other));
+  const added = stored.filter((row) => placeOf(row) < 0);
   const typed = before.filter((row) => row.id < 0 && isTyped(row));
   const missing = Math.max(0, LEAST_ROWS - currencies.length - typed.length);
   const last = Math.min(0, ...typed.map(({ id }) => id));
   const blank = Array.from({ length: missing }, (_, index) => blankCurrencyRow(index + 1 - last));
-  return [...stored, ...typed, ...blank];
+  return [...known, ...typed, ...added, ...blank];
 }
 
 const typedFields = [
@@ -67,13 +73,18 @@ export const isTyped = (row: CurrencyRow): boolean =>
   typedFields.some((field) => cleanText(row[field]) !== '');
 
 /** What "موافق" saves: stored rows that differ from what was read, then the new ones. */
-export function rowsToSave(rows: readonly CurrencyRow[], read: readonly Currency[]): CurrencyRow[] {
+export function rowsToSave(
+  rows: readonly CurrencyRow[],
+  read: readonly Currency[],
+): (CurrencyRow & { keepsRates: boolean })[] {
   const before = new Map(read.map((currency) => [currency.id, currency]));
-  const isChanged = (row: CurrencyRow) => {
+  const differs = (row: CurrencyRow, fields: readonly (typeof typedFields)[number][]) => {
     const stored = before.get(row.id);
-    return stored ? typedFields.some((field) => row[field] !== stored[field]) : isTyped(row);
+    return stored ? fields.some((field) => row[field] !== stored[field]) : isTyped(row);
   };
-  return rows.filter(isChanged);
+  return rows
+    .filter((row) => differs(row, typedFields))
+    .map((row) => ({ ...row, keepsRates: !differs(row, ['rate', 'exchangeRate']) }));
 }
 
 /** The currency of the world's list that the company keeps under some name or symbol of its own. */

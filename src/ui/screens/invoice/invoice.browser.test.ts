@@ -887,6 +887,29 @@ test('a corrected rate holds for its day, and a renamed currency for the next in
   await expect.poll(() => page.getByRole('combobox', { name: 'العملة' }).textContent()).toContain('دينار');
 });
 
+test('another day leaves an agreed rate, and takes that of the day along', async () => {
+  const invoice = {
+    ...{ ...stored(1, 'بقالة الندى'), currencyName: 'USD', invoiceDate: '2026-01-05' },
+    ...{ equivalentRate: String(1 / 12_300), exchangeRate: '12300' },
+  } as never;
+  const rates: Record<string, number> = { '2026-01-05': 14_000, '2026-01-06': 14_000, '2026-01-07': 15_000 };
+  const { page } = await openInvoices([invoice], '&invoiceId=1', 1000, {
+    getCurrencyRateAt: ({ rateDate }: { rateDate: string }) => ({
+      ...{ ok: true as const, equivalentRate: 1 / rates[rateDate]!, exchangeRate: rates[rateDate]! },
+    }),
+  } as never);
+  const rate = page.getByRole('textbox', { name: 'التعادل', exact: true });
+  await expect.poll(() => rate.inputValue()).toBe('12300.00000');
+  await page.getByRole('combobox', { name: 'التاريخ' }).focus();
+  await type(page, '06/01/2026');
+  await page.waitForTimeout(200);
+  expect(await rate.inputValue()).toBe('12300.00000');
+  await rate.fill('14000');
+  await page.getByRole('combobox', { name: 'التاريخ' }).focus();
+  await type(page, '07/01/2026');
+  await expect.poll(() => rate.inputValue()).toBe('15000.00000');
+});
+
 test('a save waits for the rate of a currency that was chosen just before', async () => {
   const currencies = ['SYP', 'USD'].map((currencyName) => ({ currencyName }));
   const invoice = { ...stored(1, 'بقالة الندى'), currencyName: 'SYP' };

@@ -43,6 +43,7 @@ import {
   signatureOf,
   voucherState,
   voucherToSave,
+  withCash,
 } from './voucher-form.ts';
 import type { LineWork } from './voucher-lines.ts';
 import { useVoucherRates } from './use-voucher-rates.ts';
@@ -203,7 +204,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   /** A new entry stands before any of this is known. */
   const completeBlank = () => {
-    if (latest().id === null) shown.fillUntyped(blank());
+    if (latest().id !== null) return;
+    shown.fillUntyped(blank());
+    void readCashCurrency();
   };
 
   const pattern = useFollowedPattern(ownPattern, shown, completeBlank);
@@ -299,7 +302,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     setStatus({});
     const cashCurrency = await forShown(rates.read(currencyName));
     if (!cashCurrency) return undefined;
-    set({ cashAccountName: accountLabel(ref), cashCurrency });
+    set((form) => ({ cashAccountName: accountLabel(ref), ...withCash(form, cashCurrency, cash!) }));
     // In a stored voucher it means this one alone, and so where the pattern names one.
     const { id, form } = latest();
     if (id !== null || cashOfPattern(form.pattern) || !isPlaceOfMoney(ref.accountNumber)) return true;
@@ -326,7 +329,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     const account = await forShown(accounts.find(cashAccountName));
     if (!account?.currencyName) return;
     const cashCurrency = await forShown(rates.read(account.currencyName));
-    if (cashCurrency) fill({ cashCurrency });
+    if (cashCurrency) fill((form) => withCash(form, cashCurrency, cash));
   };
 
   // ── checks ─────────────────────────────────────────────────────────────────────────────────────────────────

@@ -17,21 +17,28 @@ import { VoucherSheet } from './voucher-sheet.tsx';
 import { blankLine, totalsOf, type VoucherTotals } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
 
-function Summary({ label, totals }: { label: string; totals: VoucherTotals }) {
-  const { debit, credit, difference } = totals;
+interface SummaryProps {
+  label: string;
+  totals: VoucherTotals;
+  baseCurrency: string;
+}
+
+function Summary({ label, totals, baseCurrency }: SummaryProps) {
+  const { debit, credit, difference, currencyName } = totals;
+  const money = (amount: number) => formatAmountFixed2(amount, currencyName);
   return (
     <div className="totals totals--plain" role="group" aria-label={label}>
       <p className="totals__cell totals__cell--emphasis">
-        مدين <strong className="num">{formatAmountFixed2(debit)}</strong>
+        مدين {currencyName || baseCurrency} <strong className="num">{money(debit)}</strong>
       </p>
       <p className="totals__cell totals__cell--emphasis">
-        دائن <strong className="num">{formatAmountFixed2(credit)}</strong>
+        دائن {currencyName || baseCurrency} <strong className="num">{money(credit)}</strong>
       </p>
       <p className="totals__cell">
         الفرق{' '}
         <strong className={difference === 0 ? 'num' : 'num num--negative'}>
           {difference !== 0 && <Icon name="warning" />}
-          {formatAmountFixed2(Math.abs(difference))}
+          {money(Math.abs(difference))}
         </strong>
       </p>
     </div>
@@ -69,6 +76,7 @@ export default function VoucherEntryWindow({
           number={shown.number}
           form={form}
           totals={totals}
+          baseCurrency={lineWork.baseCurrency()}
           sourceNumber={source?.number}
         />
       )}
@@ -99,7 +107,7 @@ export default function VoucherEntryWindow({
       </section>
       <footer className="row voucher__foot">
         {traits.cash && <StatementField voucher={voucher} />}
-        <Summary label={traits.summary} totals={totals} />
+        <Summary label={traits.summary} totals={totals} baseCurrency={lineWork.baseCurrency()} />
       </footer>
     </DocumentWindow>
   );

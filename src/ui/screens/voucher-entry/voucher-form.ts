@@ -22,9 +22,11 @@ import {
   amountOf,
   blankLine,
   blankLines,
+  hasProperty,
   isBegun,
   isComplete,
   totalsOf,
+  withCurrency,
   type VoucherLine,
   type VoucherPattern,
   type VoucherState,
@@ -49,6 +51,18 @@ export const cashOfPattern = (pattern: VoucherPattern | null): string => {
   return isCashOpen(pattern?.id ?? '', named) ? '' : named;
 };
 
+const namesCurrency = (pattern: VoucherPattern | null): boolean =>
+  Boolean(pattern?.defaultCurrency) || hasProperty(pattern, 'lockCurrency');
+
+/** Whoever takes euros from a box types euros: until then the voucher has the currency of its cash account. */
+export const withCash = (state: VoucherState, cashCurrency: RatedCurrency, cash: CashTraits) => ({
+  cashCurrency,
+  ...(cashCurrency.currencyName !== state.currencyName &&
+    !namesCurrency(state.pattern) &&
+    !state.lines.some((line) => amountOf(line, cash.side) > 0) &&
+    withCurrency(state, cashCurrency)),
+});
+
 export function blankVoucher(
   pattern: DocumentPattern | null,
   company: Company,
@@ -56,6 +70,7 @@ export function blankVoucher(
 ): VoucherState {
   const { baseCurrency, currencies } = company;
   const ofPattern = cash ? cashOfPattern(pattern) : '';
+  const ofCash = cash && !ofPattern && !namesCurrency(pattern) ? company.cashCurrencyName : '';
   const first: VoucherLine = {
     ...blankLine(1),
     account: cash ? '' : (pattern?.accounts.main ?? ''),
@@ -64,7 +79,7 @@ export function blankVoucher(
   };
   return {
     pattern,
-    ...ratedCurrency(currencies, pattern?.defaultCurrency || baseCurrency),
+    ...ratedCurrency(currencies, pattern?.defaultCurrency || ofCash || baseCurrency),
     entryDate: todayIsoDate(),
     description: '',
     cashAccountName: cash ? ofPattern || company.cashAccountName || cashNamedBy(pattern) : '',

@@ -13,6 +13,7 @@ interface VoucherSheetProps {
   number: string;
   form: VoucherState;
   totals: VoucherTotals;
+  baseCurrency: string;
   sourceNumber: string | undefined;
 }
 
@@ -25,8 +26,17 @@ const columns: (string | PrintedColumn)[] = [
   'البيان',
 ];
 
-export function VoucherSheet({ traits, number, form, totals, sourceNumber }: VoucherSheetProps) {
+export function VoucherSheet({
+  traits,
+  number,
+  form,
+  totals,
+  baseCurrency,
+  sourceNumber,
+}: VoucherSheetProps) {
   const { cash, title } = traits;
+  const currencyName = totals.currencyName || baseCurrency;
+  const money = (amount: number) => ({ value: formatAmountFixed2(amount, currencyName), currencyName });
   const rows = rowsToSave(form, cash).rows.map((row, index) => ({ ...row, id: index + 1 }));
   return (
     <AccountingPrintSheet
@@ -45,8 +55,8 @@ export function VoucherSheet({ traits, number, form, totals, sourceNumber }: Vou
           rows: rows.map((row) => [
             row.account,
             row.costCenter,
-            formatAmount(parseAmount(row.debit)),
-            formatAmount(parseAmount(row.credit)),
+            formatAmount(parseAmount(row.debit), row.currencyName),
+            formatAmount(parseAmount(row.credit), row.currencyName),
             row.currencyName,
             row.description?.trim() || form.description.trim(),
             ...(cash ? [] : [row.counterAccount || counterAccountOfLine(rows, row.id)]),
@@ -54,11 +64,11 @@ export function VoucherSheet({ traits, number, form, totals, sourceNumber }: Vou
         },
       ]}
       totals={[
-        { label: 'إجمالي المدين', value: formatAmountFixed2(totals.debit) },
-        { label: 'إجمالي الدائن', value: formatAmountFixed2(totals.credit) },
+        { label: 'إجمالي المدين', ...money(totals.debit) },
+        { label: 'إجمالي الدائن', ...money(totals.credit) },
         {
           label: totals.isReady ? 'القيد متوازن' : 'الفرق',
-          value: formatAmountFixed2(Math.abs(totals.difference)),
+          ...money(Math.abs(totals.difference)),
           emphasis: true,
           ...(!totals.isReady && { tone: 'danger' }),
         },

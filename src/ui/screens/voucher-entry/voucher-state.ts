@@ -1,13 +1,13 @@
 /** An entry while it is typed: its fields and lines as texts, and what they come to. */
 
 import type { VoucherLineDetails } from '../../../contract/journal-records.ts';
+import { baseDecimals, decimalsOf, roundMoney } from '../../../shared/currencies/decimals.ts';
 import type { DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import { blankRows } from '../../../shared/documents/document-grid.ts';
 import { lineHasAmount, roundedDifference } from '../../../shared/documents/journal-lines.ts';
 import type { VoucherPatternSnapshot } from '../../../shared/documents/pattern-snapshots.ts';
 import type { VoucherPropertyId } from '../../../shared/documents/voucher-properties.ts';
 import { parseAmount } from '../../../shared/numbers.ts';
-import { round } from '../../../shared/values.ts';
 import type { EntryRow } from '../../kits/entry-grid/entry-rows.ts';
 import { currencyOf, factorOf, hasRate, type RatedCurrency } from './voucher-rates.ts';
 import type { CashTraits } from './voucher-variants.ts';
@@ -90,6 +90,8 @@ export const isBegun = (line: VoucherLine, side: Side): boolean =>
   );
 
 export interface VoucherTotals {
+  /** Empty: that of the books. */
+  currencyName: string;
   debit: number;
   credit: number;
   difference: number;
@@ -103,7 +105,10 @@ export function totalsOf(state: VoucherState, side: Side): VoucherTotals {
   const lineCount = lines.length;
   if (side) {
     const total = lines.reduce((sum, line) => sum + amountOf(line, side), 0);
-    return { debit: total, credit: total, difference: 0, lineCount, isReady: total > 0 };
+    return {
+      ...{ currencyName: state.currencyName, debit: total, credit: total, difference: 0 },
+      ...{ lineCount, isReady: total > 0 },
+    };
   }
   const totals = { debit: 0, credit: 0 };
   for (const line of lines) {
@@ -113,8 +118,8 @@ export function totalsOf(state: VoucherState, side: Side): VoucherTotals {
     totals.debit += parseAmount(line.debit) * factor;
     totals.credit += parseAmount(line.credit) * factor;
   }
-  const difference = roundedDifference(totals.debit, totals.credit);
-  return { ...totals, difference, lineCount, isReady: lineCount >= 2 && difference === 0 };
+  const difference = roundedDifference(totals.debit, totals.credit, baseDecimals());
+  return { ...totals, currencyName: '', difference, lineCount, isReady: lineCount >= 2 && difference === 0 };
 }
 
 /**
@@ -133,10 +138,15 @@ export function withCurrency(state: VoucherState, currency: RatedCurrency): Part
 }
 
 /** A value added tax: on top of the amount, or a part of it. */
-export function taxValueOf(line: VoucherLine, pattern: VoucherPattern | null): string {
+export function taxValueOf(
+  line: VoucherLine,
+  pattern: VoucherPattern | null,
+  currencyName = line.currencyName,
+): string {
   const isIncluded = hasProperty(pattern, 'useTtc');
   if (!isIncluded && !hasProperty(pattern, 'useVat')) return line.taxValue;
   const [amount, rate] = [amountOf(line, undefined), parseAmount(line.taxPercent)];
   if (!(amount > 0 && rate > 0)) return '';
-  return String(round((amount * rate) / (isIncluded ? 100 + rate : 100), 2));
+  const decimals = currencyName ? decimalsOf(currencyName) : baseDecimals();
+  return String(roundMoney((amount * rate) / (isIncluded ? 100 + rate : 100), decimals));
 }
