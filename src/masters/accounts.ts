@@ -7,6 +7,7 @@ import { prepareCompanySchema } from '../data/prepared.ts';
 import { stampColumn, stampIn } from '../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { getBaseCurrencyName, requireActiveDatabaseName } from '../data/session.ts';
+import { accountCards } from '../schema/accounts.ts';
 import { inferAccountCardRelations } from '../shared/accounts/account-relations.ts';
 import { canCarryMovements } from '../shared/accounts/cost-centers.ts';
 import { describeKeptNumber } from '../shared/accounts/kept-numbers.ts';
@@ -27,6 +28,7 @@ import {
   ensureDefaultAccountCards,
   lockAccountCards,
 } from './default-chart.ts';
+import { writeCard } from './write-card.ts';
 
 const accountColumns =
   'id, account_number, account_name, parent_account_name, final_account_name, currency_name, require_cost_center, ' +
@@ -101,18 +103,20 @@ export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<A
     await refuseNames(client, { id, number: accountNumber, name: accountName }, before);
 
     const { parentAccountName, finalAccountName } = inferAccountCardRelations(accountNumber, form, others);
-    const saved = await writeAccountCard(client, id, [
-      accountNumber,
-      accountName,
-      parentAccountName,
-      finalAccountName,
-      normalizeCurrencyCode(form.currencyName, getBaseCurrencyName()),
-      Boolean(form.requireCostCenter),
-      defaultCostCenterId,
-      cleanText(form.partyType),
-      cleanText(form.renewalDate) || null,
-      cleanText(form.notes),
-    ]);
+    const written = await writeCard(client, accountCards, id, {
+      account_number: accountNumber,
+      account_name: accountName,
+      parent_account_name: parentAccountName,
+      final_account_name: finalAccountName,
+      currency_name: normalizeCurrencyCode(form.currencyName, getBaseCurrencyName()),
+      require_cost_center: Boolean(form.requireCostCenter),
+      default_cost_center_id: defaultCostCenterId,
+      party_type: cleanText(form.partyType),
+      renewal_date: cleanText(form.renewalDate) || null,
+      notes: cleanText(form.notes),
+    });
+    if (!written) throw new Error('The account was deleted or changed by another user');
+    const saved = mapAccountCardRow(written);
     if (before) {
       // A name that went over to another account means that one.
       const ownNames = previousNames.filter(
@@ -189,31 +193,6 @@ async function refuseNames(
     (field, other) =>
       `${field === 'number' ? 'رقم' : 'اسم'} الحساب مستخدم بالفعل في: ${cardLabel(other.number, other.name)}`,
   );
-}
-
-async function writeAccountCard(
-  client: SqlServerClient,
-  id: number,
-  values: readonly unknown[],
-): Promise<AccountCard> {
-  const { rows } = id
-    ? await client.query(
-        `UPDATE account_cards SET
-           account_number = $2, account_name = $3, parent_account_name = $4, final_account_name = $5,
-           currency_name = $6, require_cost_center = $7, default_cost_center_id = $8, party_type = $9,
-           renewal_date = $10, notes = $11, updated_at = SYSUTCDATETIME()
-         WHERE id = $1 RETURNING ${accountColumns}`,
-        [id, ...values],
-      )
-    : await client.query(
-        `INSERT INTO account_cards
-           (account_number, account_name, parent_account_name, final_account_name, currency_name,
-            require_cost_center, default_cost_center_id, party_type, renewal_date, notes)
-         VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10) RETURNING ${accountColumns}`,
-        values,
-      );
-  if (!rows[0]) throw new Error('The account was deleted or changed by another user');
-  return mapAccountCardRow(rows[0]);
 }
 
 /** Open invoices show the name of their party: they take the new one without counting it as a change. */

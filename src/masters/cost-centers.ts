@@ -13,6 +13,7 @@ import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, isSetFlag } from '../shared/values.ts';
 import { assertNoPatternProposes } from './pattern-defaults.ts';
 import { findReference, referencesTo } from './references.ts';
+import { writeCard } from './write-card.ts';
 
 export const COST_CENTER_TYPES: readonly CostCenterType[] = ['main', 'child', 'distribution', 'aggregate'];
 
@@ -126,30 +127,17 @@ export async function saveCostCenter(form: CostCenterForm): Promise<{ costCenter
       throw new Error('رقم مركز الكلفة أو اسمه مستخدم بالفعل');
     }
 
-    const values = [
-      centerCode,
-      centerName,
-      cleanText(form.latinName),
-      parentId || null,
-      normalizeCostCenterType(form.centerType),
-      cleanText(form.notes),
-      form.isActive !== false,
-    ];
-    const written = `id, center_code, center_name, latin_name, parent_id, center_type, notes, is_active`;
-    const { rows } = id
-      ? await client.query(
-          `UPDATE cost_centers SET center_code = $2, center_name = $3, latin_name = $4, parent_id = $5,
-             center_type = $6, notes = $7, is_active = $8, updated_at = SYSUTCDATETIME()
-           WHERE id = $1 RETURNING ${written}`,
-          [id, ...values],
-        )
-      : await client.query(
-          `INSERT INTO cost_centers (center_code, center_name, latin_name, parent_id, center_type, notes, is_active)
-           VALUES ($1, $2, $3, $4, $5, $6, $7) RETURNING ${written}`,
-          values,
-        );
-    if (!rows[0]) throw new Error('مركز الكلفة غير موجود');
-    const saved = mapCostCenterRow(rows[0]);
+    const written = await writeCard(client, costCenters, id, {
+      center_code: centerCode,
+      center_name: centerName,
+      latin_name: cleanText(form.latinName),
+      parent_id: parentId || null,
+      center_type: normalizeCostCenterType(form.centerType),
+      notes: cleanText(form.notes),
+      is_active: form.isActive !== false,
+    });
+    if (!written) throw new Error('مركز الكلفة غير موجود');
+    const saved = mapCostCenterRow(written);
     return { costCenter: { ...saved, updatedAt: (await readStamp(client, record, saved.id)) ?? '' } };
   });
 }

@@ -7,6 +7,7 @@ import { stampColumn, stampIn } from '../data/saving/record-stamps.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isDuplicateKeyError } from '../data/server/failures.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
+import { materialGroups } from '../schema/inventory-masters.ts';
 import { cardKey } from '../shared/meant-cards.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
@@ -16,6 +17,7 @@ import {
   cascadeMaterialGroupRename,
 } from './material-group-references.ts';
 import { readMaterialCardsFromDatabase } from './materials.ts';
+import { writeCard } from './write-card.ts';
 
 const groupColumns = 'id, group_number, group_name, parent_group_name';
 
@@ -82,24 +84,15 @@ export async function saveMaterialGroup(form: SaveForm<'material-group'>): Promi
     const before = id ? await readGroup(client, id) : null;
     if (id && !before) throw new Error(GONE);
     await refuseLoop(client, [groupName, before?.groupName ?? groupName], parentGroupName);
-    const values = [groupNumber, groupName, parentGroupName];
-    const { rows } = await (
-      id
-        ? client.query(
-            `UPDATE material_groups SET group_number = $2, group_name = $3, parent_group_name = $4, updated_at = SYSUTCDATETIME()
-             WHERE id = $1 RETURNING ${groupColumns}`,
-            [id, ...values],
-          )
-        : client.query(
-            `INSERT INTO material_groups (group_number, group_name, parent_group_name)
-             VALUES ($1, $2, $3) RETURNING ${groupColumns}`,
-            values,
-          )
-    ).catch((error: unknown) => {
+    const written = await writeCard(client, materialGroups, id, {
+      group_number: groupNumber,
+      group_name: groupName,
+      parent_group_name: parentGroupName,
+    }).catch((error: unknown) => {
       if (!isDuplicateKeyError(error)) throw error;
       throw new Error('رقم المجموعة مستخدم بالفعل', { cause: error });
     });
-    if (!rows[0]) throw new Error(GONE);
+    if (!written) throw new Error(GONE);
     if (before) {
       await cascadeMaterialGroupRename(client, {
         groupId: id,
@@ -107,7 +100,7 @@ export async function saveMaterialGroup(form: SaveForm<'material-group'>): Promi
         nextGroupName: groupName,
       });
     }
-    return mapMaterialGroupRow(rows[0]);
+    return mapMaterialGroupRow(written);
   });
   void broadcastMaterialCollectionsChanged(databaseName).catch(() => undefined);
   return saved;

@@ -7,12 +7,14 @@ import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { isDuplicateKeyError } from '../data/server/failures.ts';
 import { tableExists } from '../data/server/probes.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
+import { materials } from '../schema/inventory-masters.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { describeRepeatedUnit, findRepeatedUnit, unitNames } from '../shared/stock/units.ts';
 import { cleanText } from '../shared/values.ts';
 import { refuseConfusion } from './distinct-cards.ts';
 import { assertUsedUnitsStay, findRecountedUnits, renameMaterialUnits } from './material-units.ts';
 import { assertMaterialCanBeDeleted, updateMaterialReferencesForRename } from './stock-references.ts';
+import { writeCard } from './write-card.ts';
 
 const materialColumns = `id, material_number, material_name, group_name, unit_name, unit2_name, unit2_factor,
   unit3_name, unit3_factor, default_unit`;
@@ -91,17 +93,23 @@ export async function saveMaterialCard(form: SaveForm<'material-card'>): Promise
     }
 
     const defaultUnit = cleanText(form.defaultUnit);
-    const saved = await writeMaterial(client, id, [
-      materialNumber,
-      materialName,
-      groupName,
-      ...[form.unitName, form.unit2Name, form.unit2Factor, form.unit3Name, form.unit3Factor].map(cleanText),
-      ['1', '2', '3'].includes(defaultUnit) ? defaultUnit : '1',
-    ]).catch((error: unknown) => {
+    const written = await writeCard(client, materials, id, {
+      material_number: materialNumber,
+      material_name: materialName,
+      group_name: groupName,
+      unit_name: cleanText(form.unitName),
+      unit2_name: cleanText(form.unit2Name),
+      unit2_factor: cleanText(form.unit2Factor),
+      unit3_name: cleanText(form.unit3Name),
+      unit3_factor: cleanText(form.unit3Factor),
+      default_unit: ['1', '2', '3'].includes(defaultUnit) ? defaultUnit : '1',
+    }).catch((error: unknown) => {
       // Another desktop has saved the same number since it was looked for.
       if (!isDuplicateKeyError(error)) throw error;
       throw new Error(NUMBER_IN_USE, { cause: error });
     });
+    if (!written) throw new Error('The material was deleted or changed by another user');
+    const saved = mapMaterialRow(written);
     if (before) {
       await assertUsedUnitsStay(client, before, saved);
       await renameMaterialUnits(client, before, saved);
@@ -119,29 +127,6 @@ export async function findUnitsToRecount(form: SaveForm<'material-card'>): Promi
       units: before ? await findRecountedUnits(client, before, { ...before, ...form, id: before.id }) : [],
     };
   });
-}
-
-async function writeMaterial(
-  client: SqlServerClient,
-  id: number,
-  values: readonly unknown[],
-): Promise<MaterialCard> {
-  const { rows } = id
-    ? await client.query(
-        `UPDATE materials SET
-           material_number = $2, material_name = $3, group_name = $4, unit_name = $5, unit2_name = $6,
-           unit2_factor = $7, unit3_name = $8, unit3_factor = $9, default_unit = $10, updated_at = SYSUTCDATETIME()
-         WHERE id = $1 RETURNING ${materialColumns}`,
-        [id, ...values],
-      )
-    : await client.query(
-        `INSERT INTO materials (material_number, material_name, group_name, unit_name, unit2_name, unit2_factor,
-           unit3_name, unit3_factor, default_unit)
-         VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9) RETURNING ${materialColumns}`,
-        values,
-      );
-  if (!rows[0]) throw new Error('The material was deleted or changed by another user');
-  return mapMaterialRow(rows[0]);
 }
 
 export async function deleteMaterialCard(materialId: number | string): Promise<{ materialNumber: string }> {

@@ -1,0 +1,24 @@
+/** A card as it is stored: its columns stand once, beside their values. */
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import type { Table } from '../schema/engine/form.ts';
+
+/** Adds the card, or changes the one of that id. Answers the written cells; none where the card is gone. */
+export async function writeCard(
+  client: SqlServerClient,
+  { name, columns }: Table,
+  id: number,
+  cells: Readonly<Record<string, unknown>>,
+): Promise<SqlRow | undefined> {
+  const names = Object.keys(cells);
+  const places = names.map((_, index) => `$${index + 1}`);
+  const changes = names.map((column, index) => `${column} = ${places[index]}`);
+  if ('updated_at' in columns) changes.push('updated_at = SYSUTCDATETIME()');
+  const written = id
+    ? `UPDATE ${name} SET ${changes.join(', ')} WHERE id = $${names.length + 1}`
+    : `INSERT INTO ${name} (${names.join(', ')}) VALUES (${places.join(', ')})`;
+  const { rows } = await client.query(`${written} RETURNING id, ${names.join(', ')}`, [
+    ...Object.values(cells),
+    ...(id ? [id] : []),
+  ]);
+  return rows[0];
+}
