@@ -39,6 +39,8 @@ export interface BalanceRolloverPreview {
   };
   /** What the new file doesn't take over, beside the documents of the year. */
   staysBehind: {
+    /** Vouchers of the year that nobody has posted. */
+    drafts: number;
     /** Dated after the year. */
     laterDocuments: number;
     waitingOrders: number;

@@ -80,7 +80,7 @@ export async function readClosingBalances(
   toDate: string,
   baseCurrencyName: string,
 ): Promise<ClosingBalances> {
-  const accounts = await readFinalAccounts(client, { toDate, baseCurrencyName });
+  const accounts = await readFinalAccounts(client, { toDate, baseCurrencyName, postedOnly: true });
   const { report, directory } = accounts;
   return {
     report,

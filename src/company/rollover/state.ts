@@ -97,6 +97,8 @@ const LATER = DATED_DOCUMENTS.map((kind) => {
 const YEAR = `SELECT TOP (1) completed_at FROM dbo.year_closing_runs
 WHERE fiscal_year_id = $1 AND status = N'completed' ORDER BY id DESC;
 SELECT ${LATER} AS later,
+  (SELECT COUNT(*) FROM dbo.journal_entries WHERE posting_status = N'draft' AND entry_date <= $2)
+    + (SELECT COUNT(*) FROM dbo.opening_entries WHERE posting_status = N'draft' AND entry_date <= $2) AS drafts,
   (SELECT COUNT(*) FROM dbo.sales_order_inbox WHERE status = N'pending')
     + (SELECT COUNT(*) FROM dbo.purchase_order_inbox WHERE status = N'pending') AS waiting_orders,
   (SELECT COUNT(*) FROM dbo.manufacturing_orders WHERE status <> N'completed') AS open_production_orders;`;
@@ -134,6 +136,7 @@ export async function loadBalanceRolloverState(
     alreadyCompleted: runs.length > 0,
     completedAt: toIsoTimestamp(runs[0]?.completed_at) || null,
     staysBehind: {
+      drafts: storedNumber(counts[0]?.drafts),
       laterDocuments: storedNumber(counts[0]?.later),
       waitingOrders: storedNumber(counts[0]?.waiting_orders),
       openProductionOrders: storedNumber(counts[0]?.open_production_orders),

@@ -36,7 +36,7 @@ const preview: BalanceRolloverPreview = {
       value: 322_200_000,
     })),
   },
-  staysBehind: { laterDocuments: 12, waitingOrders: 3, openProductionOrders: 2 },
+  staysBehind: { drafts: 4, laterDocuments: 12, waitingOrders: 3, openProductionOrders: 2 },
   targetDatabaseName: 'MorDb002',
   targetDescriptiveName: 'شركة الندى للتجارة - 2027',
 };
@@ -95,6 +95,7 @@ test('the keyboard leads to the new year, and a failure loses nothing typed', as
   await page.getByText('21201 - أرباح مدورة').waitFor();
   await page.getByRole('button', { name: 'التالي' }).click();
   await page.getByText('البيانات جاهزة للتدوير.').waitFor();
+  await page.getByText('سندات غير مرحّلة: 4').waitFor();
   await page.getByText('طلبات بانتظار المراجعة: 3، أوامر إنتاج مفتوحة: 2. تبقى في الملف الحالي').waitFor();
   await isAccessible();
   await enter();

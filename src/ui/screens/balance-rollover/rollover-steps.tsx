@@ -295,8 +295,9 @@ const Accounts = ({ form, preview, onPickAccount }: StepProps) => {
 
 /** What has to be typed again in the new file, if it is still needed there: nobody shall learn that too late. */
 const StaysBehind = ({ preview: { staysBehind } }: Pick<StepProps, 'preview'>) => {
-  const { laterDocuments, waitingOrders, openProductionOrders } = staysBehind;
+  const { drafts, laterDocuments, waitingOrders, openProductionOrders } = staysBehind;
   const found = [
+    { count: drafts, label: 'سندات غير مرحّلة' },
     { count: laterDocuments, label: 'مستندات مؤرخة بعد نهاية السنة' },
     { count: waitingOrders, label: 'طلبات بانتظار المراجعة' },
     { count: openProductionOrders, label: 'أوامر إنتاج مفتوحة' },
@@ -304,7 +305,10 @@ const StaysBehind = ({ preview: { staysBehind } }: Pick<StepProps, 'preview'>) =
   const list = found.map(({ count, label }) => `${label}: ${formatFixedEnUs(count, 0)}`).join('، ');
   return (
     found.length > 0 && (
-      <Notice tone="warning" text={`${list}. تبقى في الملف الحالي ولا تنتقل إلى الملف الجديد.`} />
+      <Notice
+        tone="warning"
+        text={`${list}. تبقى في الملف الحالي ولا تنتقل إلى الملف الجديد.${drafts ? ' لترحيل السندات قبل ذلك شغّل «ترحيل سندات القيد» من «إدارة» ← «صيانة الملفات».' : ''}`}
+      />
     )
   );
 };
