@@ -31,7 +31,7 @@ import type {
 import type { DocumentPatternSettings } from '../shared/documents/document-patterns.ts';
 
 export interface AccountingDocumentChangeNotice {
-  documentType: WindowDocumentKind | 'accounting-engine';
+  documentType: WindowDocumentKind | 'accounting-engine' | 'cost-center';
   database: string;
   documentId?: number | string;
   revision?: number;

@@ -179,10 +179,10 @@ export function handleAccountingDocumentChangeNotification(
 
 /** For windows that could read nothing for a while. */
 export function tellAllMayHaveChanged(databaseName: string): void {
-  tellForeignChanges(
-    databaseName,
-    DOCUMENT_TYPES.flatMap((kind) => documentTable(kind) ?? []),
-  );
+  tellForeignChanges(databaseName, [
+    ...DOCUMENT_TYPES.flatMap((kind) => documentTable(kind) ?? []),
+    'cost_centers',
+  ]);
   notifyDerivedRowsChanged(databaseName);
 }
 
@@ -193,6 +193,14 @@ function tellForeignChanges(databaseName: string, tables: readonly string[]): vo
     const documentType = getWindowAccountingDocumentType(kind);
     broadcastAccountingDocumentChange({ documentType, database: databaseName, action: 'update' });
   }
+  const hasCenters = tables.includes('cost_centers');
+  if (hasCenters) {
+    broadcastAccountingDocumentChange({
+      documentType: 'cost-center',
+      database: databaseName,
+      action: 'update',
+    });
+  }
   // Entries and costs were mended.
-  if (tables.length && !kinds.length) notifyDerivedRowsChanged(databaseName);
+  if (tables.length && !kinds.length && !hasCenters) notifyDerivedRowsChanged(databaseName);
 }

@@ -85,13 +85,20 @@ test.each([
   ['the stamp of entries', 'DROP TRIGGER dbo.morvane_trg_journal_entries_fiscal'],
   ['a counter', 'DROP TRIGGER dbo.morvane_trg_connector_warehouses'],
   ['all counters', 'DROP TABLE dbo.morvane_connector_table_versions'],
+  ['a counter of its own', 'DROP TRIGGER dbo.morvane_trg_derived_material_groups'],
+  ['derived rows', 'DROP TABLE dbo.inventory_cost_movements'],
 ])('a current file gets %s back', async (_, loss) => {
   const { databaseName } = company;
   const count = () =>
     company.query('SELECT (SELECT COUNT(*) FROM sys.columns) + (SELECT COUNT(*) FROM sys.triggers) AS count');
   const before = await count();
+  await company.query(`DELETE FROM morvane_derived_parts;
+INSERT INTO morvane_derived_parts (part, is_proven, run_id) VALUES (N'costing', 1, N'x')`);
   await company.query(loss);
   expect(await bringCompanyFileUpToDate(databaseName)).toBe(true);
+  // Whatever was derived meanwhile is looked at before the next report.
+  const [costing] = await company.query('SELECT is_proven FROM morvane_derived_parts');
+  expect(costing).toEqual({ is_proven: loss.includes('COLUMN') });
   expect(await count()).toEqual(before);
   expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
 });

@@ -27,6 +27,7 @@ import { ensureManagedViews, MANAGED_VIEWS } from './managed-views.ts';
 import * as manufacturing from './manufacturing.ts';
 import {
   COMPANY_SCHEMA_MIGRATIONS,
+  FORGET_PROOFS,
   hasAllTriggers,
   runCompanySchemaMigrations,
 } from './migrations/migrations.ts';
@@ -135,6 +136,8 @@ export async function ensureCompleteCompanySchema(
   await currencies.ensureBaseCurrency(client, baseCurrencyName);
   await currencies.recordRatesOfCards(client);
   await runCompanySchemaMigrations(client);
+  const isLost = ({ name, extension }: Table) => !extension && !catalogue.has(name);
+  if (companyTables.some(isLost)) await client.query(FORGET_PROOFS);
   await client.query(NUMBER_SEQUENCES_SQL);
   if (!isSharedByDesktops(catalogue)) {
     for (const kind of DOCUMENT_TYPES) {

@@ -4,8 +4,9 @@ import { SqlError } from '../types.ts';
 /** An object, a list, or a single value as its text. */
 export type Json = Map<string, Json> | Json[] | string | null;
 
+/** Runs of letters between escapes: letter by letter, a photo of some megabytes would overflow the stack. */
 const scalarPattern =
-  /"(?:[^"\\\u0000-\u001f]|\\(?:["\\/bfnrt]|u[0-9a-fA-F]{4}))*"|-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?|true|false|null/y;
+  /"[^"\\\u0000-\u001f]*(?:\\(?:["\\/bfnrt]|u[0-9a-fA-F]{4})[^"\\\u0000-\u001f]*)*"|-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?|true|false|null/y;
 
 const deepest = 128;
 const quote = 34;

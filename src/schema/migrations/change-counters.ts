@@ -61,6 +61,10 @@ export const DERIVED_WATCHED_TABLES = [
   'accounting_invoice_settlements',
   'currency_rate_bulletins',
   'invoice_account_lines',
+  // Nothing is derived from these. Open lists follow what other desktops change in them.
+  'cost_centers',
+  'material_groups',
+  'party_details',
 ] as const;
 
 function changeTrigger(table: string, { name: versions }: Table, prefix: string): string {
@@ -96,9 +100,20 @@ export const derivedCountersSql = [
 ].join('\n\n');
 
 /** Watched tables that nothing counts yet. */
-export const uncountedTablesSql = `IF OBJECT_ID(${sqlLiteral(`dbo.${connectorTableVersions.name}`)}, N'U') IS NULL
-  SELECT ${sqlLiteral(connectorTableVersions.name)} AS name;
+const uncounted = (tables: readonly string[], { name: versions }: Table, prefix: string): string =>
+  `IF OBJECT_ID(${sqlLiteral(`dbo.${versions}`)}, N'U') IS NULL SELECT ${sqlLiteral(versions)} AS name;
 ELSE SELECT t.name FROM sys.tables AS t
-WHERE t.name IN (${CONNECTOR_WATCHED_TABLES.map(sqlLiteral).join(', ')})
-  AND (OBJECT_ID(N'dbo.morvane_trg_connector_' + t.name, N'TR') IS NULL
-    OR NOT EXISTS (SELECT 1 FROM ${tableName(connectorTableVersions.name)} AS c WHERE c.table_name = t.name));`;
+WHERE t.name IN (${tables.map(sqlLiteral).join(', ')})
+  AND (OBJECT_ID(N'dbo.${prefix}' + t.name, N'TR') IS NULL
+    OR NOT EXISTS (SELECT 1 FROM ${tableName(versions)} AS c WHERE c.table_name = t.name));`;
+
+export const uncountedTablesSql = uncounted(
+  CONNECTOR_WATCHED_TABLES,
+  connectorTableVersions,
+  'morvane_trg_connector_',
+);
+export const uncountedDerivedTablesSql = uncounted(
+  DERIVED_WATCHED_TABLES,
+  derivedTableVersions,
+  'morvane_trg_derived_',
+);

@@ -9,6 +9,7 @@ import {
   CHANGE_COUNTERS,
   changeCountersSql,
   derivedCountersSql,
+  uncountedDerivedTablesSql,
   uncountedTablesSql,
 } from './change-counters.ts';
 import * as commerce from '../commercial-documents.ts';
@@ -202,8 +203,13 @@ export async function runCompanySchemaMigrations(
   return { currentVersion: COMPANY_SCHEMA_MIGRATIONS.at(-1)?.version ?? 0, appliedNow };
 }
 
+/** What was changed uncounted, or lost with its table, may have left any derived row wrong: the next report looks at all. */
+export const FORGET_PROOFS = `IF OBJECT_ID(N'dbo.${derivedParts.name}', N'U') IS NOT NULL
+  EXEC(N'UPDATE dbo.${derivedParts.name} SET is_proven = 0');`;
+
 const triggers = [
   { missing: uncountedTablesSql, restore: [changeCountersSql] },
+  { missing: uncountedDerivedTablesSql, restore: [derivedCountersSql] },
   { missing: unstampedTablesSql, restore: fiscalTriggersSql },
 ];
 
@@ -211,7 +217,9 @@ const triggers = [
 async function restoreTriggers(client: Pick<SqlServerClient, 'query'>): Promise<void> {
   for (const { missing, restore } of triggers) {
     const { rows } = await client.query(missing);
-    if (rows.length > 0) await client.query(restore.join('\n\n'));
+    if (rows.length === 0) continue;
+    await client.query(restore.join('\n\n'));
+    await client.query(FORGET_PROOFS);
   }
 }
 

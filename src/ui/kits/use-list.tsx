@@ -1,10 +1,9 @@
 /** A list of records that a picker or directory reads, and the sentence that stands where it has none. */
 
 import { useState } from 'react';
-import type { WindowDocumentKind } from '../../shared/documents/document-kinds.ts';
 import { findLookupMatches, findSingleLookupMatch } from '../../shared/lookup.ts';
 import { Empty } from '../controls/status.tsx';
-import { useFollowedRead } from './followed-read.ts';
+import { useFollowedRead, type Kinds } from './followed-read.ts';
 import type { Reply } from './replies.ts';
 import { describeFailure } from '../failures.ts';
 
@@ -25,7 +24,7 @@ export interface List<Item> {
 export function useList<Item>(
   records: string,
   request: () => Promise<Reply<readonly Item[]>>,
-  kinds: readonly WindowDocumentKind[] = [],
+  kinds: Exclude<Kinds, 'all'> = [],
 ): List<Item> {
   const [state, setState] = useState({ items: [] as readonly Item[], isLoading: true, message: '' });
   const readNow = useFollowedRead(kinds, async () => {

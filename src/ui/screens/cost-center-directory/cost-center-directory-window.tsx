@@ -17,6 +17,7 @@ import { AppSelect } from '../../controls/selects.tsx';
 import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import { describeRenaming } from '../../kits/record-card/records.ts';
 import type { ScreenProps } from '../../routes.ts';
 import {
@@ -80,6 +81,7 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
   };
   const loadFirst = useEffectEvent(() => void load());
   useEffect(() => loadFirst(), []);
+  useChangedRecords(['cost-center'], () => void load());
 
   const askToChange = () => {
     const renaming = describeRenaming(selected?.centerName, form.centerName);

@@ -25,7 +25,7 @@ export default function CostCenterPickerWindow({ onClose }: ScreenProps) {
     <PickerWindow
       title="اختيار مركز الكلفة"
       onClose={onClose}
-      list={useList('مراكز الكلفة', listUsableCenters)}
+      list={useList('مراكز الكلفة', listUsableCenters, ['cost-center'])}
       search={useLookupSearch('cost-center-picker')}
       searched={['centerCode', 'centerName', 'latinName', 'parentName']}
       placeholder="ابحث بالرمز أو الاسم"
