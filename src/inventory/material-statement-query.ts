@@ -225,6 +225,14 @@ const isShown = (line: Record<Column, string>): string[] => [
   `($9 = N'' OR ${comparedText(line.warehouse_name)} = ${comparedText('$9')})`,
 ];
 
+const { order: firstTransfer } = MATERIAL_STATEMENT_SOURCES['transfer-out'];
+const { order: lastTransfer } = MATERIAL_STATEMENT_SOURCES['transfer-in'];
+/** Costing has replayed the day as it was typed (`short-days.ts`): in any other order it would show less than nothing. */
+const isTypedDay = `MAX(CASE WHEN s.sort_order NOT IN (${firstTransfer}, ${lastTransfer})
+  AND SUBSTRING(c.sequence_key, 12, 4) = N'0040' THEN 1 ELSE 0 END) OVER (PARTITION BY s.document_date)`;
+const IN_ORDER_OF_COSTING = `ORDER BY document_date, CASE WHEN s.sort_order > ${MATERIAL_STATEMENT_SOURCES.purchases.order} AND ${isTypedDay} = 1
+  THEN ${MATERIAL_STATEMENT_SOURCES.sales.order} ELSE s.sort_order END, created_at, document_id, sort_order, source_line_id`;
+
 /**
  * What a statement shows of the lines in its period, each with the average cost that it left behind. Their order names the
  * source: of 20,000 lines each text more takes 50 ms.
@@ -240,7 +248,7 @@ FROM (${readLines(
   ],
   (line) => [`($7 IS NULL OR ${line.document_date} >= $7::date)`, ...isShown(line)],
 )}) AS s LEFT JOIN dbo.inventory_cost_movements AS c ON c.movement_key = s.movement_key
-${IN_ORDER}`;
+${IN_ORDER_OF_COSTING}`;
 
 /** What came before the period, a sum for each unit. */
 export const MATERIAL_STATEMENT_OPENINGS_QUERY = `SELECT unit_name, SUM(signed_quantity) AS quantity

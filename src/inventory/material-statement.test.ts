@@ -181,3 +181,18 @@ test('what a request means to the server', () => {
     ...['2026-08-21', 'USD', 0],
   ]);
 });
+
+test('goods that are sold again on the day they came back never stand at less than nothing', async () => {
+  const on = { invoiceDate: '2026-06-01' };
+  const sugar = [line('سكر', 5, 9)];
+  const sold = await saveInvoiceOf('sales-invoice', { ...on, rows: sugar });
+  await saveInvoiceOf('return-sales-invoice', { ...on, sourceInvoiceId: sold.id, rows: sugar });
+  await saveInvoiceOf('sales-invoice', { ...on, rows: sugar });
+  const { rows } = await read({ materialId: 2, fromDate: '2026-06-01' });
+  expect(rows.map(({ sourceId, balance }) => [sourceId, balance])).toEqual([
+    ['sales', 0],
+    ['sales-returns', 5],
+    ['sales', 0],
+    ['opening-balance', 5],
+  ]);
+});
