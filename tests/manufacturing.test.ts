@@ -48,8 +48,9 @@ test('three stages are typed by keyboard, corrected, printed and deleted', async
   const typeOperation = async (from: string, to: string, ...grids: string[][]) => {
     await operation.find('مستودع الإخراج', from);
     await operation.find('مستودع الإدخال', to);
-    for (const texts of grids) {
-      await keyboard.press('Control+Enter');
+    // Enter has led from the second warehouse to the first lines.
+    for (const [place, texts] of grids.entries()) {
+      if (place > 0) await keyboard.press('Control+Enter');
       for (const text of texts) {
         await keyboard.type(text);
         await keyboard.press('Enter');
@@ -57,6 +58,7 @@ test('three stages are typed by keyboard, corrected, printed and deleted', async
     }
   };
   const status = operation.page.getByRole('status').first();
+  const title = operation.page.getByRole('heading', { level: 1 });
   const save = async () => {
     await keyboard.press('Control+s');
     await operation.page.getByRole('alertdialog').waitFor();
@@ -94,7 +96,7 @@ test('three stages are typed by keyboard, corrected, printed and deleted', async
 
   // Less came out of the first stage: all that follows costs more, and the open list says so.
   await program.ask('openManufacturingOperationWindow', { documentNumber: 'MF-0001' });
-  await expect.poll(() => status.textContent()).toBe('MF-0001');
+  await expect.poll(() => title.textContent()).toContain('MF-0001');
   const produced = operation.page
     .getByRole('region', { name: 'إدخال مواد جاهزة' })
     .getByRole('textbox', { name: 'الكمية' });
@@ -104,7 +106,7 @@ test('three stages are typed by keyboard, corrected, printed and deleted', async
   await expect.poll(() => rows.nth(1).textContent()).toContain(`${20 * 6}.0050.00${20 * 6 + 50}.00`);
 
   await program.ask('openManufacturingOperationWindow', { documentNumber: 'MF-0002' });
-  await expect.poll(() => status.textContent()).toBe('MF-0002');
+  await expect.poll(() => title.textContent()).toContain('MF-0002');
   const paper = program.surface.waitForEvent('frameattached');
   await operation.page.getByRole('button', { name: 'طباعة' }).click();
   await paper;
@@ -116,11 +118,11 @@ test('three stages are typed by keyboard, corrected, printed and deleted', async
   await program.ask('openJournalEntryWindow', { entryNumber: 'JE-0001' });
   const entry = await program.window('journal-entry');
   await entry.getByRole('button', { name: 'أصل', exact: true }).click();
-  await expect.poll(() => status.textContent()).toBe('MF-0001');
+  await expect.poll(() => title.textContent()).toContain('MF-0001');
   await remove();
   await expect.poll(() => status.textContent()).toContain('رصيد خلطة زعتر في المشغل سيصبح سالباً');
   await operation.page.getByRole('button', { name: 'التالي', exact: true }).click();
-  await expect.poll(() => status.textContent()).toBe('MF-0002');
+  await expect.poll(() => title.textContent()).toContain('MF-0002');
   await remove();
   await expect.poll(() => status.textContent()).toContain('تم حذف MF-0002');
   await expect.poll(() => rows.count()).toBe(1 + 1);

@@ -41,7 +41,7 @@ test('what the books begin with is moved to the showroom and sold there, and no 
   await sale.type('11', '5', '9');
   await sale.page.getByRole('button', { name: 'حفظ', exact: true }).click();
   const warning = sale.page.getByRole('alertdialog');
-  expect(await warning.textContent()).toContain('المستودع خالٍ من هذه المادة');
+  expect(await warning.textContent()).toContain('كمية هذه المادة في المستودع لا تكفي');
   await warning.getByRole('button', { name: 'لا', exact: true }).click();
   await sale.cell('الكمية').fill('4');
   await sale.save(/SI-0001/);
