@@ -26,10 +26,17 @@ export function computeCustomerBalances(
 
 /** A line with an account's id belongs to that account alone; the texts of others may hold more than the customer's name. */
 function customerFinder(customers: readonly AccountBalanceRow[]) {
-  const keysOf = new Map(customers.map((customer) => [customer, accountMatchKeys(customer)]));
-  const byKey = new Map([...keysOf].flatMap(([customer, keys]) => keys.map((key) => [key, customer])));
+  const byId = new Map(customers.map((customer) => [customer.id, customer]));
+  const readKeys = () => {
+    const keysOf = new Map(customers.map((customer) => [customer, accountMatchKeys(customer)]));
+    const byKey = new Map([...keysOf].flatMap(([customer, keys]) => keys.map((key) => [key, customer])));
+    return { keysOf, byKey };
+  };
+  // Few sums have no id, and the texts of 20,000 customers take long.
+  let texts: ReturnType<typeof readKeys> | undefined;
   return ({ accountId, account }: AccountSum): AccountBalanceRow | undefined => {
-    if (accountId) return byKey.get(`id:${String(accountId)}`);
+    if (accountId) return byId.get(String(accountId));
+    const { keysOf, byKey } = (texts ??= readKeys());
     const label = normalizeKey(account);
     if (label === '') return undefined;
     const labels = [label, label.replace(/\s*-\s*/g, '-')];

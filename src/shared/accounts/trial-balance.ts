@@ -180,14 +180,21 @@ export function computeTrialBalance(
   if (failed) throw new Error(failed.error || 'تعذر قراءة ميزان المراجعة');
 
   const rows = listTrialBalanceAccounts(accountsAnswer?.accounts ?? [], filter);
-  const byKey: AccountsByKey = new Map(rows.flatMap((row) => accountMatchKeys(row).map((key) => [key, row])));
+  const byId = new Map(rows.map((row) => [row.id, row]));
+  // Texts are compared where a line has no card: to write down those of 20,000 accounts would be felt.
+  let byKey: AccountsByKey | undefined;
+  const getKeys = () =>
+    (byKey ??= new Map(rows.flatMap((row) => accountMatchKeys(row).map((key) => [key, row]))));
   const currency = cleanText(filter.currencyName) && normalizeCurrencyCode(filter.currencyName);
   // Thousands of lines name the same few hundred accounts.
   const found = new Map<string, AccountBalanceRow | null>();
   const findAccount = (line: LedgerEntryLine) => {
+    const linked = byId.get(cleanText(line.accountId));
+    if (linked) return linked;
     const key = `${String(line.accountId ?? '')}|${String(line.account ?? '')}`;
     let account = found.get(key);
-    if (account === undefined) found.set(key, (account = resolveLedgerAccount(line, byKey, rows, filter)));
+    if (account === undefined)
+      found.set(key, (account = resolveLedgerAccount(line, getKeys(), rows, filter)));
     return account;
   };
 

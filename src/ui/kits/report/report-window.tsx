@@ -15,7 +15,7 @@ import {
   type Fact,
   type SummaryItem,
 } from '../../controls/report-parts.tsx';
-import { Empty } from '../../controls/status.tsx';
+import { Empty, StatusLine } from '../../controls/status.tsx';
 import { Table, type Column } from '../../controls/table.tsx';
 import { Window, type WindowProps } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
@@ -119,7 +119,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             </Button>
             <PrintButton
               label={labels.print}
-              disabled={shown.length === 0}
+              disabled={shown.length === 0 || (isLoading && !print)}
               print={print && (() => print(report.period))}
             />
             {children}
@@ -145,6 +145,9 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
           role={labels.facts && 'group'}
           aria-label={labels.facts}
         >
+          {isLoading && rows.length > 0 && (
+            <StatusLine state="loading" message="هذه أرقام سابقة، والجديدة قيد القراءة" />
+          )}
           <Facts facts={facts} />
         </div>
       </div>

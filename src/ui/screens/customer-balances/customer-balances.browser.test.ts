@@ -48,8 +48,13 @@ test('Customers without movements are listed; balances of the day are shown unti
   counted = new Promise((done) => (count = done));
   await page.reload();
   await expect.poll(async () => (await rows())[1]).toBe('1212ليلى55.000.0055.00');
+  const print = page.getByRole('button', { name: 'طباعة' });
+  const marked = page.getByText('هذه أرقام سابقة');
+  expect([await marked.isVisible(), await print.isDisabled()]).toEqual([true, true]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/former-balances.png` });
   count();
   await expect.poll(async () => (await rows())[1]).toBe('1212ليلى105.000.00105.00');
+  expect([await marked.isVisible(), await print.isDisabled()]).toEqual([false, false]);
 });
 
 test.each(['account-balances', 'trial-balance-preview&currencyName=USD'])(
