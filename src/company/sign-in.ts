@@ -25,6 +25,8 @@ export interface CheckedSignIn {
   offline: boolean;
   /** New, and to be shown once; else empty. */
   recoveryCode: string;
+  /** An updated program has saved the file before it changed it. */
+  isBackedUp: boolean;
 }
 
 const REFUSED = 'اسم المستخدم أو كلمة المرور غير صحيحة';
@@ -41,9 +43,10 @@ export async function checkSignIn(
   let company = requested;
   let user: UserSummary | null;
   let offline = false;
+  let isBackedUp = false;
   try {
     company = await findCompanyFile(databaseName);
-    user = await verifyCompanyLogin(company, username, password);
+    user = await verifyCompanyLogin(company, username, password, () => (isBackedUp = true));
   } catch (error) {
     offline =
       isOfflineNetworkError(error) && (await verifyOfflineLoginVerifier(databaseName, username, password));
@@ -57,10 +60,10 @@ export async function checkSignIn(
     }
     throw new Error(REFUSED);
   }
-  if (offline) return { company, user, offline, recoveryCode: '' };
+  if (offline) return { company, user, offline, recoveryCode: '', isBackedUp };
   await rememberOfflineLoginVerifier(databaseName, username, password, user);
   const recoveryCode = await ensureRecoveryCodeForUser(databaseName, username);
-  return { company, user, offline, recoveryCode };
+  return { company, user, offline, recoveryCode, isBackedUp };
 }
 
 /** Null: no such user, or the password is wrong, or he may not sign in. Brings an older file up to date first. */
@@ -68,10 +71,11 @@ export async function verifyCompanyLogin(
   company: CompanyFile,
   username: string,
   password: unknown,
+  onBackedUp: () => void = () => undefined,
 ): Promise<UserSummary | null> {
   await bringCompanyFileUpToDate(company.database, {
     ...(company.currencyName && { baseCurrencyName: company.currencyName }),
-    backUp: () => createSafetyBackupForDatabase(company.database),
+    backUp: () => createSafetyBackupForDatabase(company.database).then(onBackedUp),
   });
   return withCompanyClient(company.database, async (client) => {
     const found = await findUserWithSecrets(client, username);

@@ -17,7 +17,7 @@ import { tellAllMayHaveChanged } from '../../data/change-listener.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getDatabaseRuntimeUrl } from '../../data/server/runtime.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
-import { backUpInBackground } from '../daily-backup.ts';
+import { backUpInBackground, noteBackup } from '../daily-backup.ts';
 import { connectSqlServer, getSqlServerStatus, waitForChosenServer } from '../sql-server.ts';
 import { showMessage } from '../questions.ts';
 import { tellWrongClock } from '../wrong-clock.ts';
@@ -176,7 +176,7 @@ async function signIn(request: SignIn, from: Caller) {
   };
   refuseSwitch();
   const server = getDatabaseRuntimeUrl();
-  const { company, user, offline, recoveryCode } = await checkSignIn(requested, request);
+  const { company, user, offline, recoveryCode, isBackedUp } = await checkSignIn(requested, request);
   if (recoveryCode) {
     await showRecoveryCode(
       from ?? getOpenWindow('password'),
@@ -194,7 +194,8 @@ async function signIn(request: SignIn, from: Caller) {
   else tellAllMayHaveChanged(company.database);
   if (!offline) {
     await readOpenYear(company.database).catch(() => undefined);
-    void backUpInBackground(company.database);
+    if (isBackedUp) noteBackup(company.database);
+    else void backUpInBackground(company.database);
     tellWrongClock(company.database).catch((error: unknown) =>
       console.warn('Could not compare the clocks:', error),
     );

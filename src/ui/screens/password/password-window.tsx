@@ -20,6 +20,9 @@ import { cleanText } from '../../../shared/values.ts';
 /** As long as the window's farewell takes. */
 const LEAVING_MS = 165;
 
+const PATIENCE_MS = 4000;
+const LONG_CHECK = 'بعد تحديث البرنامج يطول ذلك مرة واحدة: يحفظ نسخة من الملف أولاً.';
+
 const noRecovery = { recoveryCode: '', newPassword: '', newPasswordConfirmation: '' };
 
 type FieldName = 'username' | 'password' | keyof typeof noRecovery;
@@ -67,7 +70,9 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
   const signIn = async () => {
     setBusy(true);
     setStatus({});
+    const patience = setTimeout(() => setStatus({ state: 'loading', message: LONG_CHECK }), PATIENCE_MS);
     const answer = await ask('verifyPassword', { database: company, username, password });
+    clearTimeout(patience);
     if (answer.ok) {
       writeStored(localStorage, LAST_USER_NAME_KEY, answer.user.username);
       return leave();
