@@ -83,8 +83,8 @@ async function provePart(
 type Mend = (client: SqlServerClient) => Promise<number>;
 
 interface PartWork {
-  /** Reads everything without a lock. */
-  find: (client: SqlServerClient, company: EngineCompany) => Promise<Mend[]>;
+  /** Reads everything without a lock, or less where the part is proven already. */
+  find: (client: SqlServerClient, company: EngineCompany, isProven: boolean) => Promise<Mend[]>;
   /** Before anything that stock documents wait for. */
   locksStock: boolean;
   carry: (client: SqlServerClient) => Promise<void>;
@@ -107,7 +107,7 @@ const parts: Readonly<Record<DerivedPart, PartWork>> = {
   costing: {
     locksStock: true,
     carry: (client) => carryTableVersions(client),
-    find: async (reader, { databaseName, baseCurrencyName }) => {
+    find: async (reader, { databaseName, baseCurrencyName }, isProven) => {
       const refreshOperations = async (client: SqlServerClient, operationIds: readonly number[]) => {
         if (!operationIds.length) return 0;
         const refreshed = await refreshManufacturingCostsFromInventory(client, databaseName, {
@@ -115,7 +115,7 @@ const parts: Readonly<Record<DerivedPart, PartWork>> = {
         });
         return refreshed.updatedOperations;
       };
-      const groups = await findWrongCosts(reader, baseCurrencyName);
+      const groups = await findWrongCosts(reader, baseCurrencyName, isProven);
       const operations = splitList(await findWrongManufacturingCosts(reader), OPERATIONS_AT_ONCE);
       return [
         ...groups.map(
@@ -150,8 +150,9 @@ async function lookAtPart(company: EngineCompany, part: DerivedPart): Promise<nu
   const { find, locksStock, carry } = parts[part];
   let updatedOperations = 0;
   for (let looks = 0; looks < MOST_LOOKS; looks += 1) {
+    const proven = await withCompanyClient(databaseName, readProvenParts);
     const look = await change(databaseName, (client) => startLook(client, part));
-    const mends = await withCompanyClient(databaseName, (client) => find(client, company));
+    const mends = await withCompanyClient(databaseName, (client) => find(client, company, proven.has(part)));
     if (mends.length > 0) await change(databaseName, (client) => disprovePart(client, part));
     for (const mend of mends) {
       updatedOperations += await change(databaseName, async (client) => {

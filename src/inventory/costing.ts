@@ -14,6 +14,7 @@ import { cleanText } from '../shared/values.ts';
 import { replayMovingWeightedAverage } from './moving-average.ts';
 import {
   expandManufacturingMaterialIds,
+  findMiscounted,
   loadCurrencies,
   loadInventoryEvents,
   loadMaterials,
@@ -223,14 +224,21 @@ function addUp({ baseCurrencyName }: CurrencyContext, runs: readonly GroupCosts[
 
 // ── without stopping the others ──────────────────────────────────────────────────────────────────────────────
 
-/** Reads and replays everything without a lock, and answers the materials that `mendCosts` has to see to. */
+/**
+ * Reads and replays everything without a lock, and answers the materials that `mendCosts` has to see to. Where the costing is
+ * proven it can miss only what came past the triggers: there the server counts, and what it finds is replayed.
+ */
 export async function findWrongCosts(
   client: SqlServerClient,
   baseCurrencyName: string,
+  isProven = false,
 ): Promise<CostingMaterialScope[]> {
   const currencies = await loadCurrencies(client, baseCurrencyName);
+  const suspects = isProven ? await findMiscounted(client) : null;
+  if (suspects?.size === 0) return [];
   const wrong: CostingMaterialScope[] = [];
   for (const group of await readCostingGroups(client)) {
+    if (suspects && !group.materialIds.some((id) => suspects.has(id))) continue;
     const { writings } = await workOutCosts(client, currencies, group, true);
     if (writings.some(({ rows }) => rows.length)) wrong.push(group);
   }

@@ -44,6 +44,8 @@ export interface CostingMaterialScope {
 
 interface LineSource {
   kind: StockDocumentKind;
+  /** How much its movement enters. */
+  entered: string;
   /** Of the line (l) and its document (d). Plain columns: the server is slow where it has to choose texts. */
   fields: readonly string[];
   joins?: string;
@@ -83,6 +85,7 @@ function invoiceSource(
   const { originalCostKind } = STOCK_SOURCE_TYPES[sourceType];
   return {
     kind,
+    entered: 'l.stock_quantity',
     fields: [
       ...pricedFields,
       'd.equivalent_rate',
@@ -140,6 +143,7 @@ const lineSources: readonly LineSource[] = [
   invoiceSource('return-sales-invoice', 'l.unit_cost'),
   {
     kind: 'beginning-inventory',
+    entered: 'CASE WHEN l.stock_quantity <> 0 THEN l.stock_quantity ELSE l.quantity END',
     fields: [...pricedFields, 'l.quantity', 'l.stock_quantity', 'l.cost AS price'],
     condition: POSTED,
     toEvents: (row, context) => [
@@ -154,6 +158,7 @@ const lineSources: readonly LineSource[] = [
   },
   {
     kind: 'transfer-operation',
+    entered: 'l.quantity',
     fields: ['l.quantity', ...sides('from', 'to')],
     toEvents: (row, context) => [
       createEventFromLine(row, 'transfer_out', context, warehouseOf(row, 'from')),
@@ -162,6 +167,7 @@ const lineSources: readonly LineSource[] = [
   },
   {
     kind: 'manufacturing-operation',
+    entered: 'l.quantity',
     fields: [
       'l.quantity',
       'l.line_type',
@@ -216,6 +222,30 @@ export const FIRST_DAY = '0001-01-01';
 const UNLINKED_NAMES = lineSources
   .map(({ kind }) => `SELECT item_name FROM dbo.${documentKinds[kind].lines} WHERE material_id IS NULL`)
   .join('\nUNION ');
+
+/** A transfer moves twice what stands on its line. */
+const movesOfLine = (kind: StockDocumentKind): number => (kind === 'transfer-operation' ? 2 : 1);
+
+const COUNTED = lineSources
+  .map(({ kind, entered, condition = '1 = 1' }) => {
+    const { table, lines, owner, movements } = documentKinds[kind];
+    const moves = movesOfLine(kind);
+    return `SELECT N'${kind}' AS kind, l.material_id, COUNT(*) * ${moves} AS lines, SUM(l.id) * ${moves} AS ids,
+  SUM(${entered}) * ${moves} AS quantity
+FROM dbo.${lines} AS l INNER JOIN dbo.${table} AS d ON d.id = l.${owner} WHERE ${condition} GROUP BY l.material_id
+UNION ALL SELECT N'${kind}', material_id, -COUNT(*), -SUM(source_line_id), -SUM(entered_quantity)
+FROM dbo.inventory_cost_movements WHERE source_type IN (${movements.map((type) => `N'${type}'`).join(', ')}) GROUP BY material_id`;
+  })
+  .join('\nUNION ALL ');
+
+/** Materials whose documents and movements differ by their number of lines, by which these are, or by what they move. */
+export async function findMiscounted(client: ReadingClient): Promise<Set<number>> {
+  const { rows } = await client.query(`SELECT DISTINCT material_id FROM (
+  SELECT material_id FROM (${COUNTED}) AS counts GROUP BY kind, material_id
+  HAVING SUM(lines) <> 0 OR SUM(ids) <> 0 OR ABS(SUM(quantity)) > 0.000001
+) AS found`);
+  return new Set(rows.map(({ material_id }) => Number(material_id ?? WITHOUT_CARD)));
+}
 
 /** Stands among the ids of materials for all that lines of older files name and no card knows. */
 export const WITHOUT_CARD = 0;
