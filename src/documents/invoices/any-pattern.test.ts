@@ -22,6 +22,7 @@ import {
   invoiceState,
   invoiceToSave,
   totalsOf,
+  type AccountLine,
   type GridLine,
   type InvoiceState,
 } from '../../ui/screens/invoice/invoice-form.ts';
@@ -94,7 +95,17 @@ function anyPattern(random: Random, type: DocumentPatternType): DocumentPattern 
   };
 }
 
-function typeInvoice(random: Random, { isCustomerSide, party, sold }: Side): InvoiceState {
+/** Paid ahead, or to somebody else: it doesn't come back with the goods. */
+const KEPT = [
+  { account: '131', discount: '5' },
+  { account: '43', addition: '4', counterAccount: '132' },
+];
+
+function typeInvoice(
+  random: Random,
+  { isCustomerSide, party, sold }: Side,
+  invoiceDate: string,
+): InvoiceState {
   const blank = blankInvoice(anyPattern(random, sold.pattern), isCustomerSide, 'USD');
   const sometimes = (text: () => string) => (random.chance(0.3) ? text() : '');
   const lines = blank.lines.map((row, index): GridLine => {
@@ -114,13 +125,18 @@ function typeInvoice(random: Random, { isCustomerSide, party, sold }: Side): Inv
       expiryDate: sometimes(() => '2026-06-01'),
     };
   });
-  const accountLines = blank.accountLines.with(0, {
-    ...blank.accountLines[0]!,
-    ...{ account: '43', discountPercent: sometimes(() => '7'), addition: sometimes(() => '3.35') },
-  });
+  const [first, second] = blank.accountLines as [AccountLine, AccountLine];
+  const accountLines = blank.accountLines
+    .with(0, {
+      ...first,
+      account: '43',
+      discountPercent: sometimes(() => '7'),
+      addition: sometimes(() => '3.35'),
+    })
+    .with(1, { ...second, ...(random.chance(0.2) ? random.pick(KEPT) : { account: '' }) });
   return {
     ...blank,
-    ...{ supplier: party, costCenter: 'المركز', invoiceDate: '2026-05-14', lines, accountLines },
+    ...{ supplier: party, costCenter: 'المركز', invoiceDate, lines, accountLines },
     paymentType: random.pick(['نقدي', 'آجل']),
     warehouseName: blank.warehouseName || 'الرئيسي',
   };
@@ -207,7 +223,8 @@ test('under any pattern: saved, read, saved again, corrected, taken back and del
     const side = random.pick(sides);
     const { sold, isCustomerSide } = side;
     const before = await readBooks();
-    const typed = typeInvoice(random, side);
+    // What stays was sold before: its goods cost what they did.
+    const typed = typeInvoice(random, side, `2026-05-${10 + lived}`);
     // Some patterns refuse what was typed, as they should.
     if (checkInvoice(typed, facts)) continue;
     lived += 1;
@@ -233,7 +250,9 @@ test('under any pattern: saved, read, saved again, corrected, taken back and del
     const corrected = { ...first, ...withQuantity(first, String(Number(first.quantity) + 1), undefined) };
     await save(sold.kind, { ...again, lines: again.lines.with(0, corrected) }, id);
     const returns = isBinding(stored.documentStatus) ? await takeAllBack(random, side, id) : [];
-    if (returns.length > 0) expect(withoutTrade(await readBooks()), told).toEqual(withoutTrade(before));
+    const comesBack = KEPT.every(({ account }) => typed.accountLines[1]!.account !== account);
+    if (returns.length > 0 && comesBack)
+      expect(withoutTrade(await readBooks()), told).toEqual(withoutTrade(before));
 
     for (const one of returns) await deleteSqlServerDocument(side.returned.kind, one);
     await deleteSqlServerDocument(sold.kind, id);
