@@ -182,6 +182,36 @@ it('tells a page that a field was left when another one gets the keyboard, not w
   expect(await first.inputValue()).toBe('25000 left');
 });
 
+it('hands a page what a barcode scanner has read, and a question none of its keys', async () => {
+  const { window, frame } = await open2('one');
+  await frame.evaluate(() => {
+    addEventListener('scan', (event) => {
+      event.preventDefault();
+      document.title = `scanned ${(event as CustomEvent<string>).detail}`;
+    });
+    addEventListener('keydown', ({ key }) => key === 'Enter' && (document.title += ' Enter'));
+  });
+  const scan = async () => {
+    await surface.keyboard.type('6221031490026');
+    await surface.keyboard.press('Enter');
+  };
+  await scan();
+  await expect.poll(() => frame.title()).toBe('scanned 6221031490026');
+
+  let isAnswered = false;
+  const box = { kind: 'question' as const, title: 'حفظ', message: 'هل؟', buttons: ['إلغاء', 'حفظ'] };
+  void test.desktop
+    .message({ ...box, defaultButton: 1, cancelButton: 0, owner: window })
+    .then(() => (isAnswered = true));
+  await surface.getByRole('alertdialog').waitFor();
+  await surface.waitForTimeout(400);
+  await scan();
+  await shortly();
+  expect(isAnswered).toBe(false);
+  await surface.keyboard.press('Enter');
+  await expect.poll(() => isAnswered).toBe(true);
+});
+
 it('returns to the same field and caret, also where the page selects on focus', async () => {
   const { window, frame } = await open2('one');
   await frame.evaluate(() =>

@@ -1,6 +1,7 @@
 /** Keeps the keyboard where the user works: pages that open in the background must not take it. */
 
 import type { Place } from './sides.ts';
+import { createScanReader } from './scans.ts';
 import { pressOf, pressOfText, type Press } from './type-ahead.ts';
 import { typeKey } from './typing.ts';
 
@@ -144,7 +145,24 @@ export function guardKeyboard(place: Place) {
     event.stopImmediatePropagation();
   };
   let isTyping = false;
-  addEventListener('keydown', (event) => event.isTrusted && hold(event, pressOf(event)), true);
+  /** A page that knows what was scanned takes it as a whole, and its Enter is no key any more. */
+  const readScan = createScanReader();
+  const isScanned = (press: Press): boolean => {
+    const detail = readScan(press);
+    return detail !== null && !dispatchEvent(new CustomEvent('scan', { detail, cancelable: true }));
+  };
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted) return;
+      const press = pressOf(event);
+      hold(event, press);
+      if (event.defaultPrevented || !isScanned(press)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    true,
+  );
   addEventListener(
     'paste',
     (event) => {
@@ -180,6 +198,7 @@ export function guardKeyboard(place: Place) {
         awaitEnd();
         return false;
       }
+      if (isScanned(press)) return true;
       isTyping = true;
       typeKey(press, stepFocus);
       isTyping = false;

@@ -7,6 +7,7 @@ import { createNotices, createStrip } from './corners.ts';
 import { followDrag } from './moving.ts';
 import { createPanel, type PanelView } from './panels.ts';
 import type { PageSide, Place, Surface } from './sides.ts';
+import { createScanReader } from './scans.ts';
 import { createTypeAhead, isForWindow, pressOf, type Press } from './type-ahead.ts';
 import { isSwitch } from './window-keys.ts';
 
@@ -298,6 +299,7 @@ function checkHere() {
   });
 }
 
+const readScan = createScanReader();
 // Keys that a question gets. Pages hold back their own.
 addEventListener(
   'keydown',
@@ -310,7 +312,9 @@ addEventListener(
       question.pass();
       question.pass = null;
     }
-    if (!typeAhead.hold(press)) return;
+    // Goods that are scanned meanwhile are no answer.
+    const isScan = readScan(press) !== null;
+    if (!typeAhead.hold(press) && !isScan) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   },

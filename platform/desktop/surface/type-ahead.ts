@@ -8,6 +8,8 @@ export interface Press extends Pick<
   KeyboardEvent,
   'key' | 'code' | 'location' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'repeat'
 > {
+  /** When it was pressed, by a clock that all pages share: it may wait before it is typed. */
+  at: number;
   /** Came without a key: from the clipboard or a keyboard on the screen. */
   text?: string;
 }
@@ -17,7 +19,8 @@ export function pressOf(event: KeyboardEvent): Press {
   // AltGr counts as Ctrl and Alt, and types a letter.
   const isLetter = key.length === 1 && event.getModifierState('AltGraph');
   const [ctrlKey, altKey] = isLetter ? [false, false] : [event.ctrlKey, event.altKey];
-  return { key, code, location, ctrlKey, altKey, shiftKey, metaKey, repeat };
+  const at = performance.timeOrigin + event.timeStamp;
+  return { key, code, location, ctrlKey, altKey, shiftKey, metaKey, repeat, at };
 }
 
 export const pressOfText = (text: string): Press => ({ ...pressOf(new KeyboardEvent('keydown')), text });

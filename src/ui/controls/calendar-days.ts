@@ -1,6 +1,7 @@
 /** The days of a month sheet, and where the keys lead on it. Days are year-month-day texts. */
 
-import { addDays, todayIsoDate } from '../../shared/dates.ts';
+import { addDays, readTypedDate, todayIsoDate } from '../../shared/dates.ts';
+import { toLatinDigits } from '../../shared/values.ts';
 import { readingStep } from './keys.ts';
 
 export const toDate = (day: string): Date => {
@@ -75,3 +76,19 @@ export function dayByTyping(day: string, typed: string): string | null {
   const named = isTooFar ? inYear(String(Number(day.slice(0, 4)) - 1)) : next;
   return todayIsoDate(toDate(named)) === named ? named : null;
 }
+
+/** What the keys of a date have written with this one; null where it writes nothing. */
+export function typeDateKey(
+  before: string,
+  { key: pressed, ctrlKey, altKey }: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey'>,
+): string | null {
+  const key = toLatinDigits(pressed);
+  const isKey = /^\d$/.test(key) || (before !== '' && /^(Backspace|\S)$/u.test(key));
+  if (ctrlKey || altKey || !isKey) return null;
+  // On Arabic keyboards letters have the places of "/" and ".".
+  return key === 'Backspace' ? before.slice(0, -1) : before + (/[\d/.-]/.test(key) ? key : '/');
+}
+
+/** The day that was typed into a field which holds this value. */
+export const dayOfTyped = (value: string, typed: string): string | null =>
+  dayByTyping(dayOrToday(value), typed) ?? (readTypedDate(typed) || null);

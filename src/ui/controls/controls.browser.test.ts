@@ -179,6 +179,20 @@ test('a date is typed without its calendar where that has a window of its own', 
   expect(await textOf(page, 'تاريخ النشرة')).toBe('01/10/2026');
 });
 
+test('the calendar that has a window of its own reads typed digits as the field does', async () => {
+  const { page, requests, emit } = await openPage('date-picker');
+  await emit('onDatePickerShow', { requestId: 'one', value: '2026-03-28' });
+  for (const [typed, key, value] of [
+    ['15/2', 'Enter', '2026-02-15'],
+    ['0101', 'Tab', '2026-01-01'],
+  ] as const) {
+    await page.keyboard.type(typed);
+    await page.keyboard.press(key);
+    await expect.poll(() => requests.at(-1)?.argument).toEqual({ requestId: 'one', value });
+    await emit('onDatePickerShow', { requestId: 'one', value: '2026-03-28' });
+  }
+});
+
 test('a date field of a small window takes the answer meant for it alone', async () => {
   const { page, requests, emit } = await openSheet();
   await combobox(page, 'تاريخ النشرة').click();

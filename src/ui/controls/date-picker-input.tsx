@@ -1,10 +1,9 @@
 /** A date field. Its calendar opens in the window or, where the window is too small for it, as a popup of the host. */
 
 import { useId, useState, type FocusEvent, type KeyboardEvent } from 'react';
-import { isoToDisplayDate, readTypedDate } from '../../shared/dates.ts';
-import { toLatinDigits } from '../../shared/values.ts';
+import { isoToDisplayDate } from '../../shared/dates.ts';
 import { bridge, useHostEvent } from '../bridge.ts';
-import { dayByTyping, dayOrToday, monthOf } from './calendar-days.ts';
+import { dayOfTyped, dayOrToday, monthOf, typeDateKey } from './calendar-days.ts';
 import { dayId, handleSheetKey, MonthSheet } from './calendar.tsx';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
@@ -73,17 +72,11 @@ export function DatePickerInput({
   };
 
   /** The day that the digits name: in the field, and on the sheet that opens with the first. */
-  const dayOf = (text: string): string | null =>
-    dayByTyping(dayOrToday(value), text) ?? (readTypedDate(text) || null);
+  const dayOf = (text: string): string | null => dayOfTyped(value, text);
   const typeDay = (event: KeyboardEvent): boolean => {
-    const key = toLatinDigits(event.key);
-    const before = typed.isLeft ? '' : typed.text;
-    const isKey = /^\d$/.test(key) || (before !== '' && /^(Backspace|\S)$/u.test(key));
-    if (event.ctrlKey || event.altKey || !isKey) return false;
+    const text = typeDateKey(typed.isLeft ? '' : typed.text, event);
+    if (text === null) return false;
     event.preventDefault();
-    // On Arabic keyboards letters have the places of "/" and ".".
-    const sign = /[\d/.-]/.test(key) ? key : '/';
-    const text = key === 'Backspace' ? before.slice(0, -1) : before + sign;
     setTyped({ text, isLeft: false });
     if (!isOpen && !externalWindow) open();
     const day = text === '' ? dayOrToday(value) : dayOf(text);

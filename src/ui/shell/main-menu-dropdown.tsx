@@ -49,7 +49,7 @@ export function MainMenuDropdown({
             key={label}
             {...row}
             isOpen={isOpen}
-            onChoose={() => setOpenSubMenu(isOpen ? null : label)}
+            onChoose={() => setOpenSubMenu(label)}
             onEnter={() => isEnabled && setOpenSubMenu(label)}
             onLeave={() => setOpenSubMenu(null)}
           >

@@ -19,7 +19,7 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { withThousands } from '../../../shared/formats.ts';
-import { LONGEST_TEXT } from '../../../shared/values.ts';
+import { LONGEST_TEXT, toLatinDigits } from '../../../shared/values.ts';
 import { useFigureWidths } from '../../controls/figure-widths.ts';
 import { canSelectOnFocus } from '../../controls/grid-keys.ts';
 import { directionOf } from '../../controls/reading-direction.ts';
@@ -89,6 +89,10 @@ export interface EntryGridHandle {
   settle: () => Promise<void>;
   /** Puts the cursor there, wherever the view stands. */
   focus: (place: CellPlace) => void;
+  /** In which column the cursor stands, if it is in these lines. */
+  cursorColumn: () => string | undefined;
+  /** Frees the cell under the cursor of what a scanner has typed into it. */
+  takeBack: (scanned: string) => void;
   /** On the first line that has no figure yet, where Enter stops first. */
   focusFreeLine: () => void;
 }
@@ -453,8 +457,28 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     const stop = stops.find(({ text }) => text(row) === '') ?? stops[0] ?? columns[0]!;
     focusCell({ index, columnId: stop.id });
   };
+  const takeBack = (scanned: string) => {
+    const { typed: left } = latest.current;
+    if (!left) return;
+    setTypedNow(null);
+    const before = toLatinDigits(left.text).endsWith(scanned) ? left.text.slice(0, -scanned.length) : '';
+    const row = rowOf(left.rowId);
+    if (before && row) {
+      typeText(row, columnOf(left.columnId), before);
+      return leaveCell();
+    }
+    const kept = history.rowsBefore(left.step)?.find(({ id }) => id === left.rowId);
+    if (kept) latest.current.props.onRows((all) => all.map((row) => (row.id === kept.id ? kept : row)));
+  };
   const handle: EntryGridHandle = {
     focus: focusPlace,
+    cursorColumn: () => {
+      const { activeElement } = document;
+      return activeElement && scroll.current?.contains(activeElement)
+        ? cellOf(activeElement)?.columnId
+        : undefined;
+    },
+    takeBack: (scanned) => flushSync(() => takeBack(scanned)),
     focusFreeLine,
     settle: async () => {
       flushSync(leaveCell);

@@ -96,6 +96,10 @@ export class EntryHistory<Row extends EntryRow> {
     return this.lastNumber;
   }
 
+  rowsBefore(number: number): readonly Row[] | undefined {
+    return this.steps.find((step) => step.number === number)?.rows;
+  }
+
   back(): Step<Row> | undefined {
     return this.steps.pop();
   }

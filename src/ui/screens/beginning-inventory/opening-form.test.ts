@@ -4,9 +4,17 @@ import { systemDocumentPatterns } from '../../../shared/documents/document-patte
 import { calculateInvoiceDocument } from '../../../shared/documents/invoice-calculation.ts';
 import type { InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
 import { getOpeningPrice } from '../../../shared/stock/opening-price.ts';
-import { withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { findCounted, withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { withScanned } from '../../kits/stock-lines/scanned-lines.ts';
 import { materialCard } from '../../testing.ts';
-import { blankLine, blankOpening, openingState, openingToSave, type OpeningLine } from './opening-form.ts';
+import {
+  blankLine,
+  blankOpening,
+  isBegun,
+  openingState,
+  openingToSave,
+  type OpeningLine,
+} from './opening-form.ts';
 import { shownTotal, withQuantity, withTotal } from './opening-lines.ts';
 
 const systemPattern = systemDocumentPatterns().find(({ id }) => id === 'beginning-inventory')!;
@@ -60,25 +68,19 @@ test('a discount in percent follows the quantity, also of a stored line', () => 
   expect(changed).toMatchObject({ total: String(200 - 20) });
 });
 
-test('one more piece of a material that is there is worth as much as the first', () => {
-  const lines = [typed({ quantity: '1', cost: '10', total: '10' }), blankLine(2)];
-  const again = withMaterial(lines[1]!, materialCard(1, 'شاي'), [], true, withQuantity);
-  const [first, second] = typeof again === 'function' ? again(lines) : [];
-  expect(first).toMatchObject({ quantity: '2.00', cost: '10' });
-  expect(shownTotal(first!)).toBe('20.00');
-  expect(second).toMatchObject({ item: '', unit: '' });
-
-  // A piece more is no carton more: it gets a line of its own.
-  const inCartons = [typed({ quantity: '1', unit: 'كرتون' }), blankLine(2)];
-  const piece = withMaterial(
-    inCartons[1]!,
-    materialCard(1, 'شاي', { unitName: 'علبة' }),
-    [],
-    true,
-    withQuantity,
-  );
-  const lineOfPieces = (typeof piece === 'function' ? piece(inCartons) : [])[1];
-  expect(lineOfPieces).toMatchObject({ item: 'شاي', unit: 'علبة' });
+test.each([
+  { has: 'one', first: { quantity: '1', cost: '10', total: '10' }, quantities: ['2.00', ''], shown: '20.00' },
+  // A piece more is no carton more, and the next ones may expire on another day.
+  { has: 'a carton', first: { quantity: '1', unit: 'كرتون' }, quantities: ['1', '1'] },
+  { has: 'a batch', first: { quantity: '1', expiryDate: '2027-01-01' }, quantities: ['1', '1'] },
+])('a scanned piece of goods of which a line has $has', ({ first, quantities, shown }) => {
+  const tea = materialCard(1, 'شاي', { unitName: 'علبة' });
+  const after = withScanned([typed(first), blankLine(2)], '6221031490026', tea, {
+    ...{ isFree: (line) => !isBegun(line), withQuantity, findCounted },
+    take: (line, material) => withMaterial(line, material, [tea]),
+  });
+  expect(after?.lines.map(({ quantity }) => quantity)).toEqual(quantities);
+  if (shown) expect(shownTotal(after!.lines[0]!)).toBe(shown);
 });
 
 test('of cost and total the one that was typed last decides', () => {

@@ -18,13 +18,14 @@ import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
 import { useChangedRecords } from '../../kits/followed-read.ts';
 import {
-  describeCounted,
+  findCounted,
   findLineMaterial,
   stockPlace,
   withMaterial,
 } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty, isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { useScans } from '../../kits/stock-lines/use-scans.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import {
   blankOpening,
@@ -181,15 +182,18 @@ export function useOpening(): OpeningWork {
 
   const findMaterial: OpeningWork['findMaterial'] = (line, text) => {
     const { id, form } = latest();
-    const { warehouseName, pattern } = form;
-    const place = stockPlace('beginning-inventory', id, warehouseName);
-    return findLineMaterial(materials, text, place, (material) => {
-      const countsAgain = hasProperty(pattern, 'barcodeInvoice');
-      const counted = countsAgain && describeCounted(latest().form.lines, line, material);
-      if (counted) setStatus({ state: 'saved', message: counted });
-      return withMaterial(line, material, materials, countsAgain, withQuantity);
-    });
+    const place = stockPlace('beginning-inventory', id, form.warehouseName);
+    return findLineMaterial(materials, text, place, (material) => withMaterial(line, material, materials));
   };
+  useScans(shown, {
+    ...{ grid, materials },
+    rules: {
+      isFree: (line) => !isBegun(line),
+      take: (line, material) => withMaterial(line, material, materials),
+      withQuantity,
+      ...(hasProperty(shown.form.pattern, 'barcodeInvoice') && { findCounted }),
+    },
+  });
   /** What a look-up left open is asked once more, in the picker. */
   const chooseMaterial = async (line: OpeningLine) => {
     const change = await forShown(Promise.resolve(findMaterial(line, line.item)));

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { InvoiceLine } from '../../../contract/invoice-records.ts';
 import { blankLine, gridLines, returnedLines, totalsOf, type GridLine } from './invoice-form.ts';
 import { lineColumns, withQuantity } from './invoice-lines.ts';
-import { withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { findCounted, withMaterial } from '../../kits/stock-lines/line-materials.ts';
+import { withScanned } from '../../kits/stock-lines/scanned-lines.ts';
 import type { InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
 import { materialCard } from '../../testing.ts';
 
@@ -21,21 +22,22 @@ test('the quantity in other units follows the unit, another material and the sca
   const unit = lineColumns(null, { ...work, materialOf: () => rice }).find(({ id }) => id === 'unit')!;
   expect(unit.leave!(line, 'شوال')).toMatchObject({ secondQuantity: '20.00' });
 
-  const take = (material: typeof rice, more: Partial<GridLine> = {}, countsAgain = false) =>
-    withMaterial({ ...line, id: 2, ...more }, material, [rice, sugar], countsAgain, withQuantity);
+  const take = (material: typeof rice, more: Partial<GridLine> = {}) =>
+    withMaterial({ ...line, id: 2, ...more }, material, [rice, sugar]);
   // Twenty bags stay twenty bags, where the other material comes in bags and a quantity was typed.
   const soap = materialCard(13, 'صابون', { unitName: 'كيس' });
   const inSacks = { ...line, secondUnit: 'شوال', secondQuantity: '20.00' };
-  expect(withMaterial(inSacks, soap, [soap], false, withQuantity)).toMatchObject({
+  expect(withMaterial(inSacks, soap, [soap])).toMatchObject({
     ...{ secondUnit: '', secondQuantity: '' },
   });
   expect(take(sugar)).toMatchObject({ unit: 'شوال', secondQuantity: '20.00' });
   expect(take(sugar, { quantity: '' })).toMatchObject({ unit: 'كيس' });
   expect(take(sugar, { unit: 'كيلة' })).toMatchObject({ unit: 'كيس', secondQuantity: '5.00' }); // 20 / 4
-  const scanned = take(rice, {}, true) as (lines: readonly GridLine[]) => GridLine[];
-  expect(scanned([{ ...line, unit: 'كيس', quantity: '9' }])).toMatchObject([
-    { quantity: '10.00', secondQuantity: '2.00' }, // (9 + 1) / 5
-  ]);
+  const scanned = withScanned<GridLine>([{ ...line, unit: 'كيس', quantity: '9' }], '11', rice, {
+    ...{ isFree: () => false, withQuantity, findCounted },
+    take: (_, material) => take(material),
+  });
+  expect(scanned?.lines).toMatchObject([{ quantity: '10.00', secondQuantity: '2.00' }]); // (9 + 1) / 5
 });
 
 test.each([

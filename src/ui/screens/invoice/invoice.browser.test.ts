@@ -127,8 +127,7 @@ test('an invoice is typed and saved by keyboard alone, and a whole number means 
   await tabTo(page.getByRole('textbox', { name: 'المستودع' }));
   await type(page, 'رئيسي');
   await type(page, '1', '48', '6.75', 'رز', '30', '8.4');
-  await type(page, '1', '1'); // scanned again: each counts one more, and the cursor waits for the next
-  expect(await status(page)).toBe('زيت زيتون في السطر 1: أصبحت الكمية 50.00');
+  await type(page, '1', '2', '6.75'); // typed by hand, it is a line of its own
   await page.keyboard.press('ArrowUp');
   for (const key of ['Control+s', 'Control+s']) await page.keyboard.press(key); // asks once all the same
   await page.getByRole('alertdialog').waitFor();
@@ -136,8 +135,9 @@ test('an invoice is typed and saved by keyboard alone, and a whole number means 
   await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('');
   expect(saved()).toMatchObject({ supplier: 'بقالة الندى', currencyName: 'SYP', patternId: 'sales' });
   expect(saved().rows.map(({ item, unit, quantity, price }) => [item, unit, quantity, price])).toEqual([
-    ['زيت زيتون', 'عبوة', '50.00', '6.75'],
+    ['زيت زيتون', 'عبوة', '48.00', '6.75'],
     ['أرز بسمتي', 'كيس', '30.00', '8.40'],
+    ['زيت زيتون', 'عبوة', '2.00', '6.75'],
   ]);
   expect(saved().rows[1]).toMatchObject({ secondUnit: 'شوال', secondQuantity: '6.00' });
 
@@ -1076,4 +1076,63 @@ test('Enter in the customer leads to a warehouse that is missing, and without a 
   await expect.poll(() => page.getByRole('textbox', { name: 'العميل' }).count()).toBe(0);
   await page.getByRole('button', { name: 'جديد' }).click();
   await expect.poll(() => hasCursor(cell(page, 'المادة'))).toBe(true);
+});
+
+test('what a scanner reads becomes a line wherever the cursor stands, and answers no question', async () => {
+  const [oil, unknown] = ['6221031490026', '6221031490033'];
+  const { page, requests } = await openInvoices([], '', 1000, {
+    listMaterialCards: { ok: true, count: 1, materials: [{ ...materials[0]!, barcodes: [oil] }] },
+  });
+  // The frame of the page knows a scanner by its speed, and hands on what it has read.
+  const scan = async (code: string) => {
+    await page.keyboard.type(code);
+    const isHeard = await page.evaluate(
+      (detail) => !dispatchEvent(new CustomEvent('scan', { detail, cancelable: true })),
+      code,
+    );
+    if (!isHeard) await page.keyboard.press('Enter');
+    await page.waitForTimeout(100);
+  };
+  const lines = () =>
+    Promise.all(
+      [0, 1, 2].map((row) =>
+        Promise.all(['المادة', 'الكمية'].map((name) => cell(page, name, row).inputValue())),
+      ),
+    );
+  await page.getByRole('textbox', { name: 'العميل' }).focus();
+  await scan(oil);
+  await scan(oil);
+  expect(await lines()).toEqual([
+    ['زيت زيتون', '2.00'],
+    ['', ''],
+    ['', ''],
+  ]);
+  expect(await page.getByRole('textbox', { name: 'العميل' }).inputValue()).toBe('');
+  await cell(page, 'الكمية').click();
+  await scan(oil);
+  await scan(unknown);
+  expect(await lines()).toEqual([
+    ['زيت زيتون', '3.00'],
+    [unknown, ''],
+    ['', ''],
+  ]);
+  expect(await hasCursor(cell(page, 'المادة', 2))).toBe(true);
+  expect(requests.map(({ name }) => name)).not.toContain('openMaterialPickerWindow');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => status(page)).toContain(`«${unknown}» لا يدل على بطاقة بعينها`);
+
+  await cell(page, 'المادة', 1).press('Control+Delete');
+  await page.getByRole('button', { name: 'حذف', exact: true }).focus();
+  await cell(page, 'سعر الوحدة').fill('9');
+  await page.getByRole('textbox', { name: 'العميل' }).fill('بقالة الندى');
+  await page.keyboard.press('Control+s');
+  await page.getByRole('alertdialog').waitFor();
+  await scan(oil);
+  expect(await page.getByRole('alertdialog').count()).toBe(1);
+  await page.keyboard.press('Escape');
+  await expect.poll(lines).toEqual([
+    ['زيت زيتون', '4.00'],
+    ['', ''],
+    ['', ''],
+  ]);
 });

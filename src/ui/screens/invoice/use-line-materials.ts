@@ -10,7 +10,6 @@ import { ask } from '../../bridge.ts';
 import { noteLookup } from '../../controls/lookups-under-way.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
 import {
-  describeCounted,
   findLineMaterial,
   stockPlace,
   unitFor,
@@ -19,10 +18,11 @@ import {
 } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty } from '../../kits/stock-lines/stock-line.ts';
 import { isPriceOpen, type GridLine, type InvoiceState } from './invoice-form.ts';
-import { withQuantity, type lineColumns } from './invoice-lines.ts';
+import type { lineColumns } from './invoice-lines.ts';
 import type { VariantTraits } from './invoice-variants.ts';
 
 export interface LineMaterials {
+  takeMaterial: (line: GridLine, material: FoundMaterial) => Partial<GridLine>;
   findMaterial: Parameters<typeof lineColumns>[1]['findMaterial'];
   /** The price of a line whose unit has changed. */
   priceAgain: (line: GridLine, unitName: string) => void;
@@ -100,12 +100,10 @@ export function useLineMaterials(
   const takeMaterial = (line: GridLine, material: FoundMaterial) => {
     queueMicrotask(() => noteLookup(suggestPrice(line, String(material.id), unitFor(material, line))));
     tellPrice(line, unitFor(material, line));
-    const countsAgain = hasProperty(latest().form.pattern, 'barcodeInvoice');
-    const counted = countsAgain && describeCounted(latest().form.lines, line, material);
-    if (counted) setStatus({ state: 'saved', message: counted });
-    return withMaterial(line, material, materials, countsAgain, withQuantity);
+    return withMaterial(line, material, materials);
   };
   return {
+    takeMaterial,
     priceAgain,
     priceAllAgain,
     findMaterial: (line, text) => {

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { createScanReader } from './surface/scans.ts';
+import type { Press } from './surface/type-ahead.ts';
+
+const code = '6221031490026';
+const press = (key: string, at: number): Press => ({
+  ...{ key, at, code: '', location: 0, ctrlKey: false, altKey: false, shiftKey: false },
+  ...{ metaKey: false, repeat: false },
+});
+
+test.each([
+  { of: 'a scanner', keys: [...code, 'Enter'], gap: 10, scan: code },
+  {
+    of: 'a scanner that presses Shift for letters',
+    keys: ['Shift', 'A', ...'B12345', 'Enter'],
+    gap: 30,
+    scan: 'AB12345',
+  },
+  { of: 'a quick hand', keys: [...code, 'Enter'], gap: 80, scan: null },
+  { of: 'a short number', keys: [...'13201', 'Enter'], gap: 10, scan: null },
+  { of: 'a scanner that ends with Tab', keys: [...code, 'Tab', 'Enter'], gap: 10, scan: null },
+])('what $of has typed', ({ keys, gap, scan }) => {
+  const read = createScanReader();
+  expect(keys.map((key, index) => read(press(key, index * gap))).at(-1)).toBe(scan);
+});
+
+test('digits typed by hand before a scan are none of it', () => {
+  const read = createScanReader();
+  for (const [index, key] of [...'25'].entries()) read(press(key, index * 100));
+  const keys = [...code, 'Enter'].map((key, index) => read(press(key, 500 + index * 10)));
+  expect(keys.at(-1)).toBe(code);
+});
