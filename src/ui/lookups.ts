@@ -42,6 +42,14 @@ export const isActiveWarehouse = (name: string): boolean =>
     [warehouseName, cardLabel(warehouseNumber, warehouseName)].map(normalizeKey).includes(normalizeKey(name)),
   );
 
+/** The same document, in the only warehouse that there is where it names none. */
+export function inOnlyWarehouse<Form extends object>(form: Form, ...fields: (keyof Form)[]): Form {
+  const [only, other] = activeWarehouseCardCache;
+  const open = fields.filter((field) => form[field] === '');
+  if (!only || other || open.length === 0) return form;
+  return { ...form, ...Object.fromEntries(open.map((field) => [field, cleanText(only.warehouseName)])) };
+}
+
 function keepActiveCards(cards: readonly WarehouseCard[] | null | undefined): string[] {
   const before = activeWarehouseCardCache;
   activeWarehouseCardCache = (cards ?? []).filter((card) => card.isActive !== false);

@@ -26,6 +26,7 @@ import {
 import { hasProperty, isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { useScans } from '../../kits/stock-lines/use-scans.ts';
+import { inOnlyWarehouse } from '../../lookups.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import {
   blankOpening,
@@ -60,7 +61,8 @@ export function useOpening(): OpeningWork {
   const baseCurrency = useRef('USD');
   const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>(['USD']);
 
-  const blank = () => blankOpening(ownPattern.latest(), baseCurrency.current);
+  const blank = () =>
+    inOnlyWarehouse(blankOpening(ownPattern.latest(), baseCurrency.current), 'warehouseName');
   const shown = useDocument<BeginningInventoryEntry, OpeningState>(
     {
       texts: {
@@ -91,7 +93,7 @@ export function useOpening(): OpeningWork {
       blank,
       toForm: (entry) => openingState(entry, ownPattern.latest(), baseCurrency.current),
       signature: signatureOf,
-      dayOf: ({ entryDate }) => entryDate,
+      dayField: 'entryDate',
       isFor: ({ warehouseName }) => warehouseName,
       follows: ['beginning-inventory'],
       confirmLeave: askToLeave,

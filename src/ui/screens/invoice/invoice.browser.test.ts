@@ -1136,3 +1136,14 @@ test('what a scanner reads becomes a line wherever the cursor stands, and answer
     ['', ''],
   ]);
 });
+
+test('an invoice is of the day on which its first key is typed, however long its window has stood open', async () => {
+  const { page, requests } = await openInvoices([]);
+  const day = page.getByRole('combobox', { name: 'التاريخ' });
+  await expect.poll(() => requests.map(({ name }) => name)).toContain('getCurrencyRateAt');
+  await page.clock.setFixedTime('2031-05-06T08:00:00');
+  await page.getByRole('textbox', { name: 'العميل' }).fill('ن');
+  await expect.poll(() => day.textContent()).toBe('06/05/2031');
+  const rated = () => requests.findLast(({ name }) => name === 'getCurrencyRateAt')?.argument;
+  await expect.poll(rated).toMatchObject({ rateDate: '2031-05-06' });
+});

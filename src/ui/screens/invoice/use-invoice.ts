@@ -26,6 +26,7 @@ import { hasProperty, showingAll, type InvoicePattern } from '../../kits/stock-l
 import { blameLine, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { findWarehouseCard } from '../../lookups.ts';
 import { useScans } from '../../kits/stock-lines/use-scans.ts';
+import { inOnlyWarehouse } from '../../lookups.ts';
 import { windowIsShown } from '../../page-start.ts';
 import { readInitialPatternParam, readInvoiceWindowParams } from '../../window-params.ts';
 import { checkInvoice } from './invoice-check.ts';
@@ -105,7 +106,10 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
   const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>([]);
 
   const blank = () =>
-    blankInvoice(ownPattern.latest(), traits.isCustomerSide, baseCurrency.current, cashOfCompany.current);
+    inOnlyWarehouse(
+      blankInvoice(ownPattern.latest(), traits.isCustomerSide, baseCurrency.current, cashOfCompany.current),
+      'warehouseName',
+    );
   const target: DocumentTarget = {
     id: request.invoiceId,
     number: request.invoiceNumber,
@@ -124,7 +128,8 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       toForm: (invoice) =>
         invoiceState(invoice, ownPattern.latest(), traits.isCustomerSide, cashOfCompany.current),
       signature: signatureOf,
-      dayOf: ({ invoiceDate }) => invoiceDate,
+      dayField: 'invoiceDate',
+      onDay: () => void rates.read(),
       isFor: ({ supplier }) => supplier,
       follows: [traits.notice],
       confirmLeave: async () => (await bridge().confirmUnsavedInvoiceLeave?.())?.action === 'discard',

@@ -21,6 +21,7 @@ import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { needsShares, SHARES_NEEDED, withoutWorkedOutShares } from '../../kits/stock-lines/product-lines.ts';
 import { isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { inOnlyWarehouse } from '../../lookups.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import {
   blankOperation,
@@ -67,6 +68,8 @@ export function useOperation(): OperationWork {
   });
   const [baseCurrency, setBaseCurrency] = useState('USD');
 
+  const blank = () =>
+    inOnlyWarehouse(blankOperation(ownPatterns.current), 'outputWarehouseName', 'inputWarehouseName');
   const shown = useDocument<ManufacturingOperation, OperationState>(
     {
       texts: {
@@ -94,10 +97,10 @@ export function useOperation(): OperationWork {
         number: operationNumber,
         updatedAt,
       }),
-      blank: () => blankOperation(ownPatterns.current),
+      blank,
       toForm: (operation) => withOpenShares(operationState(operation)),
       signature: signatureOf,
-      dayOf: ({ operationDate }) => operationDate,
+      dayField: 'operationDate',
       isFor: ({ produced }) => produced.find(isFilled)?.item ?? '',
       follows: ['manufacturing-operation'],
       confirmLeave: askToLeave,
@@ -170,7 +173,7 @@ export function useOperation(): OperationWork {
   /** The window stands before any of this is there, and what was typed meanwhile stays. */
   const start = useEffectEvent(async () => {
     await takePatterns(request.patternId);
-    if (latest().id === null) shown.fillUntyped(blankOperation(ownPatterns.current));
+    if (latest().id === null) shown.fillUntyped(blank());
     const { input, output } = ownPatterns.current;
     const currencies = await loadCurrencyOptions(input?.defaultCurrency || output?.defaultCurrency);
     setBaseCurrency(currencies.defaultCurrencyName);
@@ -179,7 +182,7 @@ export function useOperation(): OperationWork {
   useEffect(() => void (company.current = start()), []);
   useChangedRecords(['company-setting'], async () => {
     await takePatterns();
-    if (latest().id === null && !shown.isChanged()) shown.fillUntyped(blankOperation(ownPatterns.current));
+    if (latest().id === null && !shown.isChanged()) shown.fillUntyped(blank());
   });
 
   useHostEvent('onDocumentOpenRequested', ({ patternId, ...wanted }) => {

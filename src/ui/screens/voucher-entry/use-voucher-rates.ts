@@ -17,6 +17,8 @@ interface VoucherRates {
   readOpenLine: (line: RatedCurrency) => Promise<RatePair>;
   setCurrency: (currencyName: string) => void;
   setDate: (entryDate: string) => void;
+  /** Where the day has changed by itself. */
+  followDay: (before: string) => void;
   /** Once the rates of the chosen currency and day are there. */
   settle: () => Promise<void>;
 }
@@ -104,6 +106,7 @@ export function useVoucherRates(document: OpenDocument<VoucherState>): VoucherRa
       set({ entryDate });
       if (entryDate && entryDate !== before) afterwards(() => followDay(before, entryDate));
     },
+    followDay: (before) => afterwards(() => followDay(before, latest().form.entryDate)),
     settle: () => reading.current,
   };
 }

@@ -47,6 +47,7 @@ import {
 } from './voucher-form.ts';
 import type { LineWork } from './voucher-lines.ts';
 import { useVoucherRates } from './use-voucher-rates.ts';
+import { hasRate, type RatedCurrency } from './voucher-rates.ts';
 import { idInJournal, readVouchers, sourceOf } from './voucher-records.ts';
 import { isComplete, type VoucherLine, type VoucherState } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
@@ -112,7 +113,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       blank,
       toForm: (record) => voucherState(record, ownPattern.latest(), cash),
       signature: signatureOf,
-      dayOf: ({ entryDate }) => entryDate,
+      dayField: 'entryDate',
+      onDay: (before) => rates.followDay(before),
       isFor: ({ lines }) => lines.find((line) => isComplete(line, cash?.side))?.account ?? '',
       follows: followed[kind] ?? ['journal-entry'],
       confirmLeave: askToLeave,
@@ -230,7 +232,13 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       ? answer.costCenters.filter((center) => center.isActive && canCarryMovements(center))
       : [];
   };
-  const takeAccount = async (account: ChosenAccount): Promise<Partial<VoucherLine> | null> => {
+  /** Cost centres that came with an account, by line: they go with it. */
+  const ofAccount = useRef(new Map<string, string>());
+  /** Of a line whose account is corrected, what was typed stays: the rate while the currency does, and its cost centre. */
+  const takeAccount = async (
+    account: ChosenAccount,
+    line: VoucherLine,
+  ): Promise<Partial<VoucherLine> | null> => {
     await ready.current;
     const { pattern, currencyName } = latest().form;
     const card = (await accounts.read()).find(({ id }) => String(id) === String(account.id));
@@ -244,13 +252,17 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     const isOffered =
       ownCenter !== '' && (await readCostCenters()).some(({ id }) => String(id) === ownCenter);
     const center = isOffered ? card : pattern;
+    const place = `${latest().shown} ${line.id}`;
+    const hasCenter = center?.defaultCostCenterId || ofAccount.current.get(place) === line.costCenterId;
+    ofAccount.current.set(place, cleanText(center?.defaultCostCenterId));
+    const rated = own === line.currencyName && hasRate(line) ? {} : await rates.read(own);
     return {
       account: accountLabel(account),
-      costCenter: cleanText(center?.defaultCostCenter),
-      costCenterId: cleanText(center?.defaultCostCenterId),
-      ...(own === currencyName
-        ? { currencyName: '', equivalentRate: '', exchangeRate: '' }
-        : await rates.read(own)),
+      ...(hasCenter && {
+        costCenter: cleanText(center?.defaultCostCenter),
+        costCenterId: cleanText(center?.defaultCostCenterId),
+      }),
+      ...(own === currencyName ? { currencyName: '', equivalentRate: '', exchangeRate: '' } : rated),
     };
   };
   const takeCounterAccount = (account: ChosenAccount): Partial<VoucherLine> => ({
@@ -259,16 +271,16 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   });
 
   type Taken = Partial<VoucherLine> | null;
-  const accountLookup = (take: (account: ChosenAccount) => Taken | Promise<Taken>) => {
-    const choose = async (_: VoucherLine, search: string) => {
+  const accountLookup = (take: (account: ChosenAccount, line: VoucherLine) => Taken | Promise<Taken>) => {
+    const choose = async (line: VoucherLine, search: string) => {
       const account = await pick('account-picker', { search: search.trim() });
-      return account && take(account);
+      return account && take(account, line);
     };
     return {
       pick: choose,
       find: async (line: VoucherLine, text: string) => {
         const account = await accounts.find(text);
-        return account ? take(account) : choose(line, text);
+        return account ? take(account, line) : choose(line, text);
       },
     };
   };
@@ -293,6 +305,13 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
 
   // ── the account of the money ───────────────────────────────────────────────────────────────────────────────
 
+  /** At what the money counts, also while another account is being typed for it. */
+  const lastCash = useRef<{ shown: number; currency: RatedCurrency }>(null);
+  const { cashCurrency } = shown.form;
+  useEffect(() => {
+    if (cashCurrency) lastCash.current = { shown: shown.shown, currency: cashCurrency };
+  }, [shown.shown, cashCurrency]);
+
   const takeCash = async (account: ChosenAccount, held: string) => {
     await ready.current;
     const ref = toAccountRef(account);
@@ -300,7 +319,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     if (accountLabel(ref) === held && latest().form.cashCurrency) return true;
     const currencyName = normalizeCurrencyCode(ref.currencyName, latest().form.currencyName);
     setStatus({});
-    const cashCurrency = await forShown(rates.read(currencyName));
+    const before = lastCash.current?.shown === latest().shown ? lastCash.current.currency : null;
+    const isKept = before?.currencyName === currencyName && hasRate(before);
+    const cashCurrency = isKept ? before : await forShown(rates.read(currencyName));
     if (!cashCurrency) return undefined;
     set((form) => ({ cashAccountName: accountLabel(ref), ...withCash(form, cashCurrency, cash!) }));
     // In a stored voucher it means this one alone, and so where the pattern names one.

@@ -297,6 +297,10 @@ test('a line counts at the rate of the day of its entry, until somebody types an
   await expect.poll(() => rate(1)).toBe('40.00');
   expect(await status(page)).toContain('أُخذ سعر اليوم للعملة TRY');
   await cell(page, 'سعر العملة', 1).fill('35');
+  await cell(page, 'الحساب', 1).fill('1212'); // corrected to one in the same currency
+  await page.keyboard.press('Enter');
+  await page.waitForTimeout(100);
+  expect(await rate(1)).toBe('35.00');
   await chooseDay('15012026');
   await expect.poll(() => rate()).toBe('30.00');
   expect(await rate(1)).toBe('35.00');
