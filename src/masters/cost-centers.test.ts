@@ -25,7 +25,9 @@ beforeAll(async () => {
   await company.query(
     `INSERT INTO journal_entries (entry_number, entry_date) VALUES (N'JE-0001', '2026-02-01');
      INSERT INTO journal_entry_lines (entry_id, line_no, account_id, account_name, cost_center_id, debit)
-     SELECT MAX(id), 1, $1, N'51 - رواتب', $2, 100 FROM journal_entries;
+     SELECT MAX(id), 1, $1, N'51 - رواتب', $2, 60 FROM journal_entries;
+     INSERT INTO journal_entry_lines (entry_id, line_no, account_id, account_name, cost_center_id, debit, currency_name, equivalent_rate, exchange_rate)
+     SELECT MAX(id), 2, $1, N'51 - رواتب', $2, 32, N'EUR', 0.8, 1.25 FROM journal_entries;
      INSERT INTO opening_entries (entry_number, entry_date) VALUES (N'OE-0001', '2026-01-01');
      INSERT INTO opening_entry_lines (entry_id, line_no, account_id, account_name, cost_center_id, credit)
      SELECT MAX(id), 1, $1, N'51 - رواتب', $2, 40 FROM opening_entries;`,
@@ -48,10 +50,11 @@ test('a centre shows what was loaded on it and on those beneath it', async () =>
     );
   expect(await report({})).toEqual([
     ['OE-0001', 0, 40],
-    ['JE-0001', 100, 0],
+    ['JE-0001', 60, 0],
+    ['JE-0001', 32, 0],
   ]);
-  expect(await report({ sources: ['journal'], currencyName: 'usd' })).toEqual([['JE-0001', 100, 0]]);
-  expect(await report({ costCenterId: sales.id })).toHaveLength(2);
+  expect(await report({ sources: ['journal'], currencyName: 'usd' })).toEqual([['JE-0001', 60, 0]]);
+  expect(await report({ costCenterId: sales.id })).toHaveLength(3);
   expect(await report({ costCenterId: town.id, accountId: account.id + 1 })).toEqual([]);
   expect(await report({ sources: [] })).toEqual([]);
 });

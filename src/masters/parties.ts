@@ -1,10 +1,11 @@
 /** Customers and suppliers: accounts with a role. Their details stand beside the account and outlive the role. */
-import type { PartyDetails } from '../contract/records.ts';
+import type { AccountCard, PartyDetails } from '../contract/records.ts';
 import type { Saved, SaveForm } from '../contract/saved-documents.ts';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { stampColumn, stampIn } from '../data/saving/record-stamps.ts';
-import type { SqlRow } from '../data/server/client.ts';
+import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
+import { resolvePartyType } from '../shared/accounts/accounts.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { cleanText } from '../shared/values.ts';
 
@@ -55,6 +56,20 @@ export async function savePartyCardDetails(form: SaveForm<'party-card'>): Promis
     );
     return { id: accountId, accountId, ...mapPartyRow(rows[0]) };
   });
+}
+
+/** Who buys and sells is in the reports of customers and of suppliers. */
+export async function takeBothRoles(
+  client: Pick<SqlServerClient, 'query'>,
+  account: AccountCard,
+  role: 'customer' | 'supplier',
+): Promise<void> {
+  const other = role === 'customer' ? 'supplier' : 'customer';
+  if (resolvePartyType(account) !== other) return;
+  await client.query(
+    `UPDATE account_cards SET party_type = N'customer-supplier', updated_at = SYSUTCDATETIME() WHERE id = $1`,
+    [account.id],
+  );
 }
 
 /** Takes the role from the account. Its details and all documents stay. */

@@ -27,7 +27,7 @@ export interface AccountReference {
 }
 
 const resolvedAccountColumns = `id, account_number, account_name, currency_name, final_account_name, require_cost_center,
-  default_cost_center_id`;
+  default_cost_center_id, parent_account_name, party_type`;
 
 const findAmongAccounts = (rows: readonly SqlRow[]): CardFinder<AccountCard> =>
   findAmongCards(rows.map(mapAccountCardRow), ({ id, accountNumber: number, accountName: name }) => ({

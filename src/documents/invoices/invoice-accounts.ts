@@ -1,4 +1,5 @@
 /** The account cards that an invoice names: its party's, and those of its general discounts and additions. */
+import type { AccountCard } from '../../contract/records.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { resolveRequiredAccounts, type AccountReference } from '../../masters/resolve-references.ts';
 import { isBalanceSheetAccount } from '../../shared/accounts/trial-balance.ts';
@@ -34,7 +35,7 @@ export async function resolveInvoiceAccounts(
   client: SqlServerClient,
   party: AccountReference | null,
   lines: readonly PreparedInvoiceAccountLine[],
-): Promise<{ partyAccountId: number | null; accountLines: StoredAccountLine[] }> {
+): Promise<{ party: AccountCard | null; accountLines: StoredAccountLine[] }> {
   const references = lines.flatMap((line): AccountReference[] => [
     { reference: line.account, id: line.accountId, label: 'invoice adjustment account' },
     ...(line.counterAccount
@@ -47,13 +48,13 @@ export async function resolveInvoiceAccounts(
       : []),
   ]);
   const cards = await resolveRequiredAccounts(client, [...(party ? [party] : []), ...references]);
+  const partyCard = party ? cards.shift()! : null;
   const found = cards.map((card) => ({
     id: card.id,
     label: cardLabel(card.accountNumber, card.accountName),
     isBesideGoods: isBalanceSheetAccount(card.accountNumber, card.finalAccountName),
   }));
   const next = () => found.shift()!;
-  const partyAccountId = party ? next().id : null;
   const accountLines = lines.map((line) => {
     const account = next();
     const counterAccount = line.counterAccount ? next() : null;
@@ -62,5 +63,5 @@ export async function resolveInvoiceAccounts(
     }
     return toStoredAccountLine(line, account, counterAccount);
   });
-  return { partyAccountId, accountLines };
+  return { party: partyCard, accountLines };
 }

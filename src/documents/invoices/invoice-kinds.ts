@@ -20,7 +20,12 @@ export interface InvoiceKind {
   table: Table;
   lines: Table;
   posting: (typeof documentKinds)[InvoiceKindName]['posting'];
-  party: { column: 'supplier_name' | 'customer_name'; label: string; withoutAccount: string };
+  party: {
+    role: 'customer' | 'supplier';
+    column: 'supplier_name' | 'customer_name';
+    label: string;
+    withoutAccount: string;
+  };
   /** Orders become invoices, never returns. */
   orders?: OrderInboxKind;
   /** Of returns: what is returned. */
@@ -28,8 +33,18 @@ export interface InvoiceKind {
   messages: { vanished: string; nothingToDelete: string; notFound: string };
 }
 
-const supplier = { column: 'supplier_name', label: 'supplier account', withoutAccount: 'طرف نقدي' } as const;
-const customer = { column: 'customer_name', label: 'customer account', withoutAccount: 'عميل نقدي' } as const;
+const supplier = {
+  role: 'supplier',
+  column: 'supplier_name',
+  label: 'supplier account',
+  withoutAccount: 'طرف نقدي',
+} as const;
+const customer = {
+  role: 'customer',
+  column: 'customer_name',
+  label: 'customer account',
+  withoutAccount: 'عميل نقدي',
+} as const;
 
 const messages = (name: string) => ({
   vanished: `The ${name} was deleted or changed by another user`,

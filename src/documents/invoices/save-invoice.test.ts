@@ -221,3 +221,15 @@ test('an offer knows what its goods cost on its day, in its own unit and currenc
     7, // nothing there, so that what was known stays
   ]);
 });
+
+test('who buys from us and sells to us stands among customers and suppliers', async () => {
+  const typeOf = async () =>
+    (await company.query("SELECT party_type FROM account_cards WHERE account_number = '221900'"))[0]
+      ?.party_type;
+  await saveInvoiceOf('sales-invoice', { supplier: '221900', properties: ['showPriceOffer'] });
+  expect(await typeOf()).toBe('supplier');
+  await saveInvoiceOf('purchase-invoice', { supplier: '221900' });
+  expect(await typeOf()).toBe('supplier');
+  await saveInvoiceOf('sales-invoice', { supplier: '221900' });
+  expect(await typeOf()).toBe('customer-supplier');
+});

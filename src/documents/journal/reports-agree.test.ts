@@ -6,7 +6,7 @@ import { getReliableFinalAccounts } from '../../accounting/final-accounts/final-
 import { withActiveCompanyClient } from '../../data/clients.ts';
 import { saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { readAccountCardsFromDatabase } from '../../masters/accounts.ts';
-import { saveRate } from '../../masters/testing/cards.ts';
+import { saveAccount, saveRate } from '../../masters/testing/cards.ts';
 import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
 import { round } from '../../shared/values.ts';
 import { credit, debit, entryForm, saveEntry } from '../testing/entries.ts';
@@ -171,6 +171,60 @@ test('a payment counts in the currency that it has paid, in every report of one 
       balance,
       balance,
     ]);
+  }
+});
+
+test('who has paid ahead in another currency than he owes, and a loan that was repaid, stand at nothing', async () => {
+  const { databaseName } = company;
+  await saveAccount({
+    accountNumber: '121950',
+    accountName: 'نور',
+    partyType: 'customer',
+    currencyName: 'EUR',
+  });
+  await saveAccount({ accountNumber: '22550', accountName: 'قرض اليورو', currencyName: 'EUR' });
+  const [early, late] = [1.2, 1.3].map((rate) => ({
+    ...{ currencyName: 'EUR', equivalentRate: (1 / rate).toFixed(10), exchangeRate: String(rate) },
+  })) as [typeof euro, typeof euro];
+  const dollars = { currencyName: 'USD', equivalentRate: '1', exchangeRate: '1' };
+  await saveEntry({
+    ...{ ...dollars, voucherType: 'receipt', cashAccountName: '131', entryDate: '2028-01-10' },
+    rows: [debit('131', 120, dollars), credit('121950', 100, early)],
+  });
+  const sale = { supplier: '121950', invoiceDate: '2028-02-10', rows: [line('شاي', 1, 100)] };
+  await saveInvoiceOf('sales-invoice', { ...sale, ...late });
+  await saveEntry({
+    ...{ ...dollars, entryDate: '2028-01-10' },
+    rows: [debit('131', 240, dollars), credit('22550', 200, early)],
+  });
+  await saveEntry({
+    ...{ ...dollars, entryDate: '2028-02-10' },
+    rows: [debit('22550', 200, late), credit('131', 260, dollars)],
+  });
+  await bringEngineUpToDate({ databaseName, baseCurrencyName: 'USD' });
+
+  const ofYear = { fromDate: '2028-01-01', toDate: '2028-12-31' };
+  const { accounts } = await readAccountCardsFromDatabase(databaseName);
+  const { sums } = await readJournal(databaseName, { as: 'sums', ...ofYear });
+  const summed = computeSummedBalances(
+    ofYear,
+    { ok: true, accounts },
+    [
+      { ok: true, sums },
+      { ok: true, sums: [] },
+    ],
+    'USD',
+  );
+  const { trialBalance } = await withActiveCompanyClient((client) =>
+    getReliableFinalAccounts(client, { ...ofYear, baseCurrencyName: 'USD' }),
+  );
+  for (const accountNumber of ['121950', '22550']) {
+    const read = (currencyName = '') =>
+      readLedgerEntriesFromDatabase(databaseName, { ...ofYear, accountNumber, currencyName, as: 'balance' });
+    const balances = [await read(), await read('EUR'), await read('USD')].map(({ balance }) => balance);
+    const of = (rows: readonly { accountNumber: string; balance: number }[]) =>
+      rows.find((row) => row.accountNumber === accountNumber)?.balance ?? 0;
+    expect([...balances, of(summed.rows), of(trialBalance.accounts)]).toEqual([0, 0, 0, 0, 0]);
   }
 });
 

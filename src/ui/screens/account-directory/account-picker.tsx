@@ -36,16 +36,20 @@ interface BalanceProps {
   /** Missing while it is being read. */
   amount: number | undefined;
   currencyName: string;
+  hasAccountsBelow: boolean;
 }
 
-function Balance({ amount, currencyName }: BalanceProps) {
+function Balance({ amount, currencyName, hasAccountsBelow }: BalanceProps) {
   const text = amount === undefined ? '…' : formatAmountFixed2(amount);
   const currency = amount === undefined ? '' : currencyName;
   const name = amount === undefined ? 'قيد التحميل' : `${text} ${currency}`;
   return (
-    <span role="img" aria-label={`رصيد الحساب ${name}`}>
-      <Num>{text}</Num> <small className="quiet">{currency}</small>
-    </span>
+    <>
+      {hasAccountsBelow && amount !== undefined && <small className="quiet">مع الحسابات الفرعية </small>}
+      <span role="img" aria-label={`رصيد الحساب ${name}`}>
+        <Num>{text}</Num> <small className="quiet">{currency}</small>
+      </span>
+    </>
   );
 }
 
@@ -72,7 +76,13 @@ export function AccountPicker({ onClose }: ScreenProps) {
   const describe = useCallback(
     (node: AccountNode, hasChildren: boolean) => ({
       ...treeOfAccounts.describe(node, hasChildren),
-      end: <Balance amount={balances?.of(node)} currencyName={balances?.currencyName ?? ''} />,
+      end: (
+        <Balance
+          amount={balances?.of(node)}
+          currencyName={balances?.currencyName ?? ''}
+          hasAccountsBelow={hasChildren}
+        />
+      ),
     }),
     [balances],
   );

@@ -47,7 +47,7 @@ function AccountShortcutItem(props: ItemProps) {
           )}
         </span>
         <span className="shortcut__balance">
-          <span className="quiet">الرصيد</span>
+          <span className="quiet">الرصيد{balance?.hasAccountsBelow && ' مع الحسابات الفرعية'}</span>
           <span className="money">
             {balance ? (
               <>

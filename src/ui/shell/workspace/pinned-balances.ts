@@ -11,6 +11,8 @@ import { readStored, workspaceBalanceCacheKey, writeStored, type PageStorage } f
 export interface PinnedBalance {
   balance: number;
   currencyName: string;
+  /** Theirs are counted too. */
+  hasAccountsBelow?: true;
 }
 
 export type PinnedBalances = Partial<Record<string, PinnedBalance>>;
@@ -62,7 +64,8 @@ async function loadAccountShortcutBalance(
     as: 'balance',
   });
   if (!answer.ok) return null;
-  return { balance: answer.balance ?? 0, currencyName: answer.currencyName ?? '' };
+  const { balance = 0, currencyName = '', hasAccountsBelow } = answer;
+  return { balance, currencyName, ...(hasAccountsBelow && { hasAccountsBelow }) };
 }
 
 /** Read again with every document that is saved anywhere, with the list, and whenever the user comes back. */

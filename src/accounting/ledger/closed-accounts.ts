@@ -1,0 +1,32 @@
+/**
+ * Who holds nothing in any currency owes nothing, nor does a loan that was repaid: what the books still say is what exchange rates
+ * have made of it.
+ */
+import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
+import { decimalsOf, halfUnit } from '../../shared/currencies/decimals.ts';
+import { normalizeKey } from '../../shared/lookup.ts';
+import { round } from '../../shared/values.ts';
+
+/** A part of what one account has moved, in a currency and in base currency. */
+export interface MovedAmount {
+  /** Empty for what counts in base currency alone. */
+  currencyName: string;
+  balance: number;
+  baseBalance: number;
+}
+
+/** What the account is left with in base currency, 0 unless it has moved foreign money and holds none of any kind. */
+export function differenceLeftIn(moved: readonly MovedAmount[], baseCurrencyName: string): number {
+  const isForeign = ({ currencyName }: MovedAmount) =>
+    currencyName !== '' && !isSameCurrency(currencyName, baseCurrencyName);
+  if (!moved.some(isForeign)) return 0;
+  const held = new Map<string, number>();
+  for (const { currencyName, balance } of moved) {
+    const key = normalizeKey(currencyName);
+    if (key !== '') held.set(key, (held.get(key) ?? 0) + balance);
+  }
+  const isClosed = [...held].every(
+    ([currency, balance]) => Math.abs(balance) < halfUnit(decimalsOf(currency)),
+  );
+  return isClosed ? round(moved.reduce((sum, { baseBalance }) => sum + baseBalance, 0)) : 0;
+}
