@@ -1,6 +1,6 @@
 /** What typed texts in an invoice's lines mean, and what a material cost the last time. */
 
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { resolveInvoicePatternPolicy } from '../../../shared/documents/invoice-calculation.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
@@ -43,10 +43,13 @@ export function useLineMaterials(
   materials: readonly MaterialCard[],
 ): LineMaterials {
   /** Where the pattern remembers prices and nobody has typed one, the material's last one for that unit. */
+  const asked = useRef(new Map<number, number>());
   const suggestPrice = async (line: GridLine, materialId: string, unitName: string) => {
     const { form } = latest();
     const remembers = isCustomerSide ? 'affectsCustomerPrice' : 'affectsLastPurchasePrice';
     if (!hasProperty(form.pattern, remembers) || !isPriceOpen(line)) return;
+    const own = (asked.current.get(line.id) ?? 0) + 1;
+    asked.current.set(line.id, own);
     const answer = await forShown(
       ask('getInvoiceSuggestedPrice', {
         materialId,
@@ -59,7 +62,9 @@ export function useLineMaterials(
         taxRate: cleanNumber(form.pattern?.taxRate),
       }),
     );
-    if (!answer || latest().form.currencyName !== form.currencyName) return;
+    // Another customer or currency was chosen meanwhile.
+    if (!answer || asked.current.get(line.id) !== own) return;
+    if (latest().form.currencyName !== form.currencyName) return;
     const suggestion = answer.ok ? answer.suggestion : null;
     const price = suggestion?.price ?? 0;
     const suggested = {
@@ -91,7 +96,7 @@ export function useLineMaterials(
   };
   const priceAllAgain = () => {
     for (const line of latest().form.lines) {
-      if (line.suggestedPrice !== undefined && isPriceOpen(line)) priceAgain(line, line.unit);
+      if (line.materialId !== '' && isPriceOpen(line)) priceAgain(line, line.unit);
     }
   };
   const followCurrency = useEffectEvent(priceAllAgain);
