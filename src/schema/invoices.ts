@@ -222,25 +222,38 @@ export const invoiceAccountLines = table(
   },
 );
 
-const observe = (type: string, invoiceType: string, values: string, from: string, which: string): string =>
+const remember = (type: string, invoiceType: string, key: string, values: string, from: string): string =>
   `INSERT INTO dbo.invoice_price_observations (observation_type, invoice_type, invoice_id, exchange_rate, material_id,
   party_account_id, unit_name, unit_price, currency_name, document_date, observed_at)
-SELECT N'${type}', N'${invoiceType}', 0, 1, ${values} FROM dbo.${from} AS p WHERE ${which} AND NOT EXISTS (
-  SELECT 1 FROM dbo.invoice_price_observations AS o WHERE o.observation_type = N'${type}' AND o.material_id =`;
+SELECT N'${type}', N'${invoiceType}', 0, 1, ${values} FROM ${from} AND NOT EXISTS (
+  SELECT 1 FROM dbo.invoice_price_observations AS o WHERE o.observation_type = N'${type}' AND ${key}
+);`;
+
+/** Those of former releases stayed when their document was deleted. What is older than all documents is of the year before. */
+const forgetDeleted = (invoiceType: string, documents: string): string =>
+  `DELETE o FROM dbo.invoice_price_observations AS o
+WHERE o.invoice_type = N'${invoiceType}' AND o.invoice_id > 0 AND o.observed_at >= (SELECT MIN(created_at) FROM dbo.${documents})
+  AND NOT EXISTS (SELECT 1 FROM dbo.${documents} AS d WHERE d.id = o.invoice_id);`;
 
 /** A new year's file took over what cards and customers remember, but not where former releases had seen it. */
-const rememberedPrices = [
-  `${observe(
+const fillPrices = [
+  remember(
     ...(['customer_price', 'sales_invoice'] as const),
-    `p.material_id, p.party_account_id, p.unit_name, p.unit_price, p.currency_name, p.source_date, p.updated_at`,
-    ...(['material_customer_prices', '1 = 1'] as const),
-  )} p.material_id AND o.party_account_id = p.party_account_id AND o.unit_name = p.unit_name);`,
-  `${observe(
+    'o.material_id = p.material_id AND o.party_account_id = p.party_account_id AND o.unit_name = p.unit_name',
+    'p.material_id, p.party_account_id, p.unit_name, p.unit_price, p.currency_name, p.source_date, p.updated_at',
+    `dbo.material_customer_prices AS p
+WHERE p.updated_at < COALESCE((SELECT MIN(created_at) FROM dbo.sales_invoices), '9999-12-31')`,
+  ),
+  remember(
     ...(['last_purchase_price', 'purchase_invoice'] as const),
-    `p.id, NULL, N'', p.last_purchase_price, COALESCE(p.last_purchase_currency, N''),
-  COALESCE(p.last_purchase_date, '2000-01-01'), COALESCE(p.last_purchase_date, '2000-01-01')`,
-    ...(['materials', 'p.last_purchase_price IS NOT NULL'] as const),
-  )} p.id);`,
+    'o.material_id = p.id',
+    `p.id, NULL, N'', p.last_purchase_price, COALESCE(p.last_purchase_currency, N''), p.last_purchase_date, p.last_purchase_date`,
+    `dbo.materials AS p
+WHERE p.last_purchase_date < COALESCE((SELECT MIN(invoice_date) FROM dbo.purchase_invoices), '9999-12-31')
+  AND p.last_purchase_price IS NOT NULL`,
+  ),
+  forgetDeleted('sales_invoice', 'sales_invoices'),
+  forgetDeleted('purchase_invoice', 'purchase_invoices'),
 ];
 
 /** The prices that saved documents show. */
@@ -282,7 +295,7 @@ export const invoicePriceObservations = table(
         'id DESC',
       ],
     },
-    fill: rememberedPrices,
+    fill: fillPrices,
   },
 );
 

@@ -2,8 +2,10 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
 import type { PriceTax } from '../../contract/invoices.ts';
+import { withActiveCompanyClient } from '../../data/clients.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
 import { saveMaterial } from '../../masters/testing/cards.ts';
+import { invoicePriceObservations } from '../../schema/invoices.ts';
 import type { InvoicePropertyId } from '../../shared/documents/invoice-properties.ts';
 import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../testing/invoices.ts';
 import { getInvoiceSuggestedPrice } from './invoice-prices.ts';
@@ -166,5 +168,30 @@ describe('a customer', () => {
     expect((await ask(tax))?.price).toBeCloseTo(expected, 6);
     await company.query('UPDATE invoice_price_observations SET tax_mode = NULL, tax_rate = NULL');
     expect((await ask(tax))?.price).toBeCloseTo(expected, 6);
+  });
+
+  test('keeps what he paid in the year before, and nothing of invoices that a former release has deleted', async () => {
+    const [customer] = await company.query("SELECT id FROM account_cards WHERE account_number = N'121900'");
+    const see = (price: number, invoice: number, at: string) =>
+      company.query(
+        `INSERT INTO invoice_price_observations (observation_type, invoice_type, invoice_id, material_id, party_account_id,
+           unit_name, unit_price, currency_name, exchange_rate, document_date, observed_at)
+         VALUES (N'customer_price', N'sales_invoice', $1, 2, $2, N'قطعة', $3, N'USD', 1, '2026-01-01', $4)`,
+        [invoice, customer?.id, price, at],
+      );
+    await sell(5, {}, { unit: 'كرتونة' });
+    await see(15, 77, '2020-12-31');
+    await see(70_000, 78, '9000-01-01');
+    const fill = () =>
+      withActiveCompanyClient(async (client) => {
+        for (const statement of invoicePriceObservations.fill) await client.query(statement);
+      });
+    await fill();
+    expect(await ask()).toMatchObject({ price: 15 });
+    await company.query(`DELETE FROM invoice_price_observations WHERE invoice_id = 77;
+      INSERT INTO material_customer_prices (material_id, party_account_id, unit_name, unit_price, currency_name, source_date, updated_at)
+      SELECT 2, id, N'قطعة', 14, N'USD', '2020-12-31', '2020-12-31' FROM account_cards WHERE account_number = N'121900'`);
+    await fill();
+    expect(await ask()).toMatchObject({ price: 14 });
   });
 });
