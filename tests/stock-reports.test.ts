@@ -1,6 +1,6 @@
 /** What one purchase and one sale look like in every report on materials and in the final accounts, from the menu to the figures. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { todayIsoDate } from '../src/shared/dates.ts';
+import { isoToDisplayDate, todayIsoDate } from '../src/shared/dates.ts';
 import { snapshotInvoicePattern } from '../src/shared/documents/pattern-snapshots.ts';
 import type { TestProgram } from './program.ts';
 import { startWithCards } from './typing.ts';
@@ -53,12 +53,13 @@ test('its warehouse shows the same quantity, and what it cost', async () => {
   await shot('program-stock');
 });
 
+const today = isoToDisplayDate(todayIsoDate());
 const reports = [
-  ['report-material-totals', `11أرز بسمتيكيس106${todayIsoDate()}`],
-  ['report-warehouse-totals', `الرئيسي111236.00${todayIsoDate()}`],
-  ['report-material-groups', `عام11236.00${todayIsoDate()}`],
+  ['report-material-totals', `11أرز بسمتيكيس106${today}`],
+  ['report-warehouse-totals', `الرئيسي111236.00${today}`],
+  ['report-material-groups', `عام11236.00${today}`],
   ['report-materials-inventory', '11أرز بسمتيالرئيسي6كيس6.0036.00'],
-  ['report-invoice-profit', `${todayIsoDate()}بقالة الندىSYP36.0024.0012.00`],
+  ['report-invoice-profit', `SI-0001${today}بقالة الندىSYP36.0024.0012.00`],
   ['report-material-profit', '11أرز بسمتيكيسSYP436.0024.0012.00'],
 ] as const;
 

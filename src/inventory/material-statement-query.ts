@@ -55,6 +55,8 @@ interface SourceColumns {
 
 interface StatementSelect extends SourceColumns {
   kind: StockDocumentKind;
+  /** Of the document: the column that names whom it was for. */
+  party?: string;
   condition?: string;
 }
 
@@ -66,8 +68,9 @@ const inDocumentCurrency = {
 };
 const inBaseCurrency = { currency_name: '$5', equivalent_rate: '1', exchange_rate: '1' };
 
-const invoice = (kind: StockDocumentKind): StatementSelect => ({
+const invoice = (kind: StockDocumentKind, party: 'supplier_name' | 'customer_name'): StatementSelect => ({
   kind,
+  party,
   ...inDocumentCurrency,
   warehouse_name: `COALESCE(NULLIF(l.warehouse_name, N''), d.warehouse_name)`,
   account_id: 'd.party_account_id',
@@ -108,10 +111,10 @@ const selects: Record<MaterialStatementSourceId, StatementSelect> = {
     price: 'COALESCE(l.cost_unit_price, l.cost)',
     condition: POSTED,
   },
-  purchases: invoice('purchase-invoice'),
-  sales: invoice('sales-invoice'),
-  'purchase-returns': invoice('return-purchase-invoice'),
-  'sales-returns': invoice('return-sales-invoice'),
+  purchases: invoice('purchase-invoice', 'supplier_name'),
+  sales: invoice('sales-invoice', 'customer_name'),
+  'purchase-returns': invoice('return-purchase-invoice', 'supplier_name'),
+  'sales-returns': invoice('return-sales-invoice', 'customer_name'),
   'transfer-out': transfer('from'),
   'transfer-in': transfer('to'),
   'manufacturing-input': manufacturing('output', `COALESCE(l.line_type, N'') <> N'output'`),
@@ -137,10 +140,11 @@ const linesOf = (
 
 /** What a source tells of each line, in the order of the answer. */
 function describeLine(id: MaterialStatementSourceId) {
-  const { kind, condition: _condition, ...columns } = selects[id];
+  const { kind, party, condition: _condition, ...columns } = selects[id];
   const { label, order, side, movement } = MATERIAL_STATEMENT_SOURCES[id];
   const { dateColumn, numberColumn } = documentKinds[kind];
   const isTransfer = kind === 'transfer-operation';
+  const whom = party ? `N' - ' + NULLIF(d.${party}, N'')` : `N''`;
   return {
     source_id: `N'${id}'`,
     source_label: `N'${label}'`,
@@ -150,7 +154,8 @@ function describeLine(id: MaterialStatementSourceId) {
     document_number: `d.${numberColumn}`,
     document_date: `d.${dateColumn}`,
     created_at: 'd.created_at',
-    statement: `COALESCE(d.notes, N'')`,
+    // Without notes a document is told by its number, and by whom it was for.
+    statement: `COALESCE(NULLIF(d.notes, N''), CONCAT(d.${numberColumn}, ${whom}))`,
     ...columns,
     warehouse_name: `COALESCE(${columns.warehouse_name}, N'')`,
     item_name: 'l.item_name',

@@ -73,6 +73,15 @@ test('returns lower revenue and cost, in base currency, and only invoices that c
   });
 });
 
+test('work that leaves no warehouse is earned too, at no cost', async () => {
+  const properties = ['affectsProfit', 'autoJournalEntry', 'noWarehouseTransfer'] as const;
+  await saveInvoiceOf('sales-invoice', on(2, 3, 100, { properties: [...properties] }));
+  await saveInvoiceOf('sales-invoice', on(3, 3, 100, { properties: [...properties, 'showPriceOffer'] }));
+  const { invoiceRows, materialRows } = await read();
+  expect(invoiceRows).toMatchObject([{ revenue: 300, cost: 0, profit: 300 }]);
+  expect(materialRows).toMatchObject([{ quantity: 3, revenue: 300, cost: 0 }]);
+});
+
 test.each<[string, InvoiceOfTest, revenue: number]>([
   ['that is never booked earns nothing', { properties: ['affectsProfit', 'noJournalEntry'] }, 0],
   [

@@ -92,7 +92,7 @@ export function readSource(row: SqlRow, isInJournal: boolean) {
 
 // ── postings of invoices ─────────────────────────────────────────────────────────────────────────────────────
 
-const postingLabels: Partial<Record<PostingSourceType, string>> = {
+export const postingLabels: Partial<Record<PostingSourceType, string>> = {
   purchase_invoice: 'فاتورة شراء',
   sales_invoice: 'فاتورة مبيعات',
   return_purchase_invoice: 'مرتجع فاتورة شراء',

@@ -90,7 +90,7 @@ const windows = `
   openMaterialCardWindow                  | material-card                    | 580x430  | 540x390 | cascades            | بطاقة مادة
   openMaterialGroupWindow                 | material-group                   | 700x500  | 640x430 | cascades            | بطاقة مجموعة
   openMaterialGroupPickerWindow           | material-group-picker            | 470x380  | 430x330 | -                   | اختيار مجموعة
-  openMaterialPickerWindow                | material-picker                  | 540x420  | 480x360 | -                   | اختيار مادة
+  openMaterialPickerWindow                | material-picker                  | 720x430  | 480x360 | -                   | اختيار مادة
   openMaterialDirectoryWindow             | material-directory               | 900x560  | 780x480 | -                   | دليل المواد
   openWarehouseCardWindow                 | warehouse-card                   | 760x360  | 680x330 | cascades            | بطاقة مستودع
   openWarehouseDirectoryWindow            | warehouse-directory              | 820x520  | 720x440 | -                   | دليل المستودعات

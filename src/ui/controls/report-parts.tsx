@@ -2,6 +2,7 @@
 
 import { isoToDisplayDate } from '../../shared/dates.ts';
 import { Code, Num } from './number.tsx';
+import { numberInFoot, usePrintedFoot } from './printed-foot.ts';
 
 interface ReportPeriodRangeProps {
   fromDate: string;
@@ -41,15 +42,19 @@ interface PrintedHeadProps {
 }
 
 /** What paper says in place of bars and fields. */
-export const PrintedHead = ({ title, facts, period }: PrintedHeadProps) => (
-  <header className="printhead">
-    <div>
-      <h1>{title}</h1>
-      <Facts facts={facts} />
-    </div>
-    {period && <ReportPeriodRange {...period} />}
-  </header>
-);
+export function PrintedHead({ title, facts, period }: PrintedHeadProps) {
+  const days = period && [period.fromDate, period.toDate].map(isoToDisplayDate).map(numberInFoot).join(' - ');
+  usePrintedFoot([title, days].filter(Boolean).join(' · '));
+  return (
+    <header className="printhead">
+      <div>
+        <h1>{title}</h1>
+        <Facts facts={facts} />
+      </div>
+      {period && <ReportPeriodRange {...period} />}
+    </header>
+  );
+}
 
 export interface SummaryItem {
   label: string;

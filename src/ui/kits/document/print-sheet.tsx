@@ -1,7 +1,8 @@
 /** Documents on paper: everything arrives as text, and what is shown on the screen plays no part. */
 
-import { useLayoutEffect, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { withThousands } from '../../../shared/formats.ts';
+import { numberInFoot, usePrintedFoot } from '../../controls/printed-foot.ts';
 import { directionOf } from '../../controls/reading-direction.ts';
 import type { EntryColumn } from '../entry-grid/entry-grid.tsx';
 
@@ -170,20 +171,10 @@ function ReceiptSection(section: PrintedSection) {
   );
 }
 
-/** The foot of each further sheet says what it belongs to. A page's margin reads nothing but the styles of the root. */
-function useFootOfSheets(title: string, number = '') {
-  useLayoutEffect(() => {
-    const { style } = document.documentElement;
-    // The number reads from left to right, whatever it begins with.
-    style.setProperty('--printed-document', JSON.stringify(`${title} \u2066${number}\u2069`));
-    return () => void style.removeProperty('--printed-document');
-  }, [title, number]);
-}
-
 export function PrintSheet(props: PrintSheetProps) {
   const { title, documentNumber, numberLabel = 'رقم المستند', date, metadata = [], sections = [] } = props;
   const { totals = [], notes, notesLabel = 'البيان', duplicateCopy, isReceipt, hasParty } = props;
-  useFootOfSheets(title, documentNumber);
+  usePrintedFoot(`${title} ${numberInFoot(documentNumber ?? '')}`);
   const endsTable = sections.length > 0 && !isReceipt;
   const end = (
     <>

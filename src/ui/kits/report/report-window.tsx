@@ -74,6 +74,8 @@ interface ReportWindowProps<Row> extends ReportForm<Row> {
   /** What the bar says in another way, or not at all: a field that chooses, the day of the figures. */
   printedFacts?: ReportForm<Row>['facts'];
   backdrop?: WindowProps['backdrop'];
+  /** Below the totals: what they come to with that which isn't listed. */
+  closing?: readonly SummaryItem[];
   /** Further tools. */
   children?: ReactNode;
 }
@@ -93,7 +95,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
   } = props;
   const { totals, search, print, lead, printedFacts = [], backdrop } = props;
   const { placesTotals = false, totalsFollowSearch = false, hideTools = false, isStatement = false } = props;
-  const { labels, texts, report, hasNoPeriod = false, onClose, children } = props;
+  const { labels, texts, report, hasNoPeriod = false, closing, onClose, children } = props;
   const period = hasNoPeriod ? undefined : report.period;
   const rows = report.result?.rows ?? noRows;
   const [searched, setSearched] = useState('');
@@ -174,6 +176,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             onOpen={onOpen}
             openHint={openHint}
             autoFocus={!search}
+            keepsPlace
           >
             <Empty icon={icon ?? 'report'} loading={isLoading && rows.length === 0}>
               {isLoading && rows.length === 0 ? texts.loading : (nothing ?? texts.nothing)}
@@ -185,6 +188,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
             lead={searched && !totalsFollowSearch ? 'مجموع كل السطور، لا نتائج البحث وحدها' : undefined}
             columns={placesTotals ? columns : undefined}
           />
+          <BalanceSummaryFooter items={closing} ariaLabel="الرصيد مع ما قبل الفترة" />
         </section>
       </div>
     </Window>

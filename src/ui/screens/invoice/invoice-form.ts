@@ -352,6 +352,12 @@ export const separateAdditions = (lines: readonly AccountLine[], bases: GeneralB
     .filter(({ counterAccount }) => cleanText(counterAccount) !== '')
     .reduce((sum, line) => sum + getGeneralAmounts(line, bases).addition, 0);
 
+/** What the customer's paper calls by its own words: transport, fitting, an agreed discount. */
+export const namedAmounts = (lines: readonly AccountLine[], bases: GeneralBases) =>
+  accountLinesToSend(lines)
+    .filter(({ statement }) => cleanText(statement) !== '')
+    .map((line) => ({ statement: cleanText(line.statement), ...getGeneralAmounts(line, bases) }));
+
 // ── the whole form ───────────────────────────────────────────────────────────────────────────────────────────
 
 /** A returned line in the unit in which it was sold: there its price is that of the sale. */

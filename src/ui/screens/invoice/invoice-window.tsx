@@ -150,7 +150,7 @@ export default function InvoiceWindow({
           {total('المجموع', money(subtotal))}
           {totals.discountTotal > 0 && total('الحسم', money(totals.discountTotal))}
           {totals.additionTotal > 0 && total('الإضافة', money(totals.additionTotal))}
-          {totals.taxTotal > 0 && total('الضريبة', money(totals.taxTotal))}
+          {totals.taxTotal > 0 && total(has('useTtc') ? 'منها ضريبة' : 'الضريبة', money(totals.taxTotal))}
           {has('showItemCount') && total('عدد الأقلام', totals.itemCount)}
           {has('showQuantityTotal') && total('مجموع الكميات', totals.quantityTotal)}
           {total('النهائي', money(totals.total), true)}

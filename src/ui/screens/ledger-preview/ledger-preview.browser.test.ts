@@ -70,6 +70,7 @@ test('A notice reads again behind the shown rows, and the button lets the host l
   });
   await page.getByText('تعذر الاتصال بالخادم').waitFor();
   expect(await page.getByText('رواتب أيار').count()).toBe(0);
+  answer = ledger;
   await page.getByRole('button', { name: 'تحديث' }).click();
   await page.getByText('رواتب أيار').waitFor();
   expect(requests.filter(({ name }) => name === 'refreshLedgerEntries')).toHaveLength(1);

@@ -4,6 +4,7 @@ import { rollUpAccountHierarchy, type HierarchyBalanceRow } from '../../../share
 import type { LedgerInvoice, ShownLedgerRow } from '../../../shared/accounts/ledger-rows.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { isSameCurrency } from '../../../shared/currencies/currency-rates.ts';
+import { addDays } from '../../../shared/dates.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
@@ -44,7 +45,7 @@ export interface LedgerLine extends ShownLedgerRow {
 }
 
 export type LedgerPreview = { currencyName: string; loading?: boolean } & (
-  | { mode: 'detail'; rows: readonly LedgerLine[] }
+  | { mode: 'detail'; rows: readonly LedgerLine[]; /** The balance before the period. */ before: number }
   | { mode: 'hierarchy'; rows: readonly HierarchyBalanceRow[] }
 );
 
@@ -66,9 +67,28 @@ export async function loadLedgerPreviewRows(
   return {
     mode: 'detail',
     rows: request.showInvoiceDetails ? rows.flatMap(withInvoice(currencyName)) : rows,
+    before: await readBalanceBefore(request, period.fromDate, currencyName),
     currencyName,
     loading,
   };
+}
+
+/** In the currency of the rows, else 0: the sum of two currencies says nothing. */
+async function readBalanceBefore(
+  request: LedgerPreviewRequest,
+  firstDay: string,
+  currencyName: string,
+): Promise<number> {
+  const wanted = {
+    ...request,
+    fromDate: '1900-01-01',
+    toDate: addDays(firstDay, -1),
+    as: 'balance',
+  } as const;
+  const answer = await ask('getLedgerEntries', wanted);
+  if (!answer.ok) throw new Error(describeFailure(answer.error, 'تعذر قراءة حركات دفتر الأستاذ'));
+  const isSame = isSameCurrency(answer.currencyName ?? currencyName, currencyName);
+  return isSame ? (answer.balance ?? 0) : 0;
 }
 
 const withInvoice =

@@ -15,10 +15,10 @@ interface OperationSheetProps {
 
 const materials = (title: string, lines: readonly MaterialLine[]): PrintedSection => ({
   title,
-  columns: ['المادة', { label: 'الكمية', kind: 'num' }],
+  columns: ['المادة', { label: 'الكمية', kind: 'num' }, { label: 'الوحدة', kind: 'short' }],
   rows: lines
     .filter(isFilled)
-    .map(({ item, quantity }) => [item, formatQuantityFixed2(cleanNumber(quantity))]),
+    .map(({ item, quantity, unit }) => [item, formatQuantityFixed2(cleanNumber(quantity)), unit]),
 });
 
 export function OperationSheet({ number, form, modelName }: OperationSheetProps) {
