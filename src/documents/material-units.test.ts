@@ -8,6 +8,7 @@ import { followStockCards } from '../inventory/stock-card-changes.ts';
 import { findUnitsToRecount } from '../masters/materials.ts';
 import { masterDataServices } from '../masters/services.ts';
 import { saveMaterial } from '../masters/testing/cards.ts';
+import { readInvoices } from './invoices/read-invoices.ts';
 import { line, prepareInvoices, saveInvoiceOf } from './testing/invoices.ts';
 import { saveOperation, worked } from './testing/manufacturing.ts';
 
@@ -95,4 +96,27 @@ test('two units that change their names count the past anew, too', async () => {
   await expect(
     saveSqlServerDocument('material-card', { ...sand, unit2Name: 'طن', unit3Name: 'كيس' }),
   ).rejects.toThrow('لأن رصيد رمل في الرئيسي سيصبح سالباً');
+});
+
+test.each([
+  { name: 'another word for a kilogram', before: 'كغ', after: 'كيلوغرام' },
+  { name: 'a unit where there was none', before: '', after: 'قطعة' },
+])('a sale is corrected and comes back after its material got $name', async ({ before, after }) => {
+  const { updatedAt: _, ...material } = await saveMaterial({
+    ...{ materialNumber: `U-${after}`, materialName: `بضاعة ${after}`, unitName: before },
+  });
+  const rows = [line(material.materialName, 3, 5, { unit: before })];
+  await saveInvoiceOf('purchase-invoice', { rows });
+  const { id } = await saveInvoiceOf('sales-invoice', { rows });
+  await saveSqlServerDocument('material-card', { ...material, unitName: after });
+  const { invoices } = await readInvoices(company.databaseName, 'sales-invoice', {
+    show: { id: String(id) },
+  });
+  const sale = invoices.find((invoice) => invoice.id === id)!;
+  await saveSqlServerDocument('sales-invoice', sale as never);
+  const { rows: sold } = sale;
+  await saveInvoiceOf('return-sales-invoice', {
+    sourceInvoiceId: id,
+    rows: [line(sold[0]!.item, 1, 5, { unit: sold[0]!.unit })],
+  });
 });

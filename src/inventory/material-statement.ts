@@ -11,7 +11,7 @@ import { getBaseCurrencyName } from '../data/session.ts';
 import { readDayRates } from '../masters/day-rates.ts';
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { addDays, toIsoDate, toIsoTimestamp } from '../shared/dates.ts';
-import { normalizeKey } from '../shared/lookup.ts';
+import { cardKey } from '../shared/meant-cards.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import {
   MATERIAL_STATEMENT_SOURCES,
@@ -228,8 +228,6 @@ async function readAverageCost(
 ): Promise<number | null> {
   const balances = await readBalancesAt(client, day, [materialId]);
   return getAverageCost(
-    balances.filter(
-      (balance) => !warehouseName || normalizeKey(balance.warehouseName) === normalizeKey(warehouseName),
-    ),
+    balances.filter((balance) => !warehouseName || cardKey(balance.warehouseName) === cardKey(warehouseName)),
   );
 }

@@ -8,7 +8,7 @@ import type {
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { listed } from '../schema/engine/json-rows.ts';
 import { toIsoDate } from '../shared/dates.ts';
-import { normalizeKey } from '../shared/lookup.ts';
+import { cardKey } from '../shared/meant-cards.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
 import { cleanText, round } from '../shared/values.ts';
 import { COSTING_EPSILON as EPSILON, roundNumber } from './stock-events.ts';
@@ -150,9 +150,9 @@ export async function getInventoryValuation(
   const balances = filters.movementsOnly
     ? []
     : await readBalancesAt(client, toDate, materialId ? [materialId] : undefined);
-  const warehouse = normalizeKey(filters.warehouseName);
+  const warehouse = cardKey(filters.warehouseName);
   const isWanted = (row: InventoryValuationRow) =>
-    isLeft(row) && (!warehouse || normalizeKey(row.warehouseName) === warehouse);
+    isLeft(row) && (!warehouse || cardKey(row.warehouseName) === warehouse);
   const rows = balances.filter(isWanted);
   const movements = filters.includeMovements ? await readMovements(client, toDate, materialId) : [];
   return {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { toBaseUnits } from './units.ts';
+import { findUnit, toBaseUnits } from './units.ts';
 
 const card = {
   unitName: 'كغ',
@@ -22,8 +22,18 @@ test.each([
   { unit: 'KG', material: card, expected: 2 },
   { unit: 'طرد', material: card, expected: 2 },
   { unit: 'كرتونة', material: row, expected: 2 },
+  { unit: 'كرتونه', material: { ...row, unit2_factor: '12' }, expected: 2 * 12 },
   { unit: '', material: row, expected: 2 },
   { unit: 'كيس', material: undefined, expected: 2 },
 ])('2 $unit are $expected base units', ({ unit, material, expected }) => {
   expect(toBaseUnits(2, unit, material)).toBe(expected);
+});
+
+test.each([
+  ['كرتونه', 'كرتونة'],
+  ['كغ', 'كغ'],
+  ['طن', undefined],
+  ['', undefined],
+])('the unit "%s" of a line means %s', (typed, unit) => {
+  expect(findUnit({ unitName: 'كيلوغرام', unit2Name: 'كرتونة' }, typed)).toBe(unit);
 });

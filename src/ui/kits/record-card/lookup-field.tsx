@@ -77,10 +77,11 @@ export function LookupField<Form, Item>(props: LookupFieldProps<Form, Item>) {
           card.set({ [field]: target.value, ...alongWith?.(target.value) } as unknown as Partial<Form>);
         }}
         onKeyDown={(event) => event.key === 'Enter' && void lookUp(find)}
-        // Not when a picker gets the keyboard.
-        onBlur={({ relatedTarget }) =>
-          relatedTarget && isOpen.current && void noteLookup(find({ isLeaving: true }))
-        }
+        onBlur={({ target }) => {
+          // Where another window gets the keyboard, the field keeps its place.
+          const isLeft = document.activeElement !== target;
+          if (isLeft && isOpen.current) void noteLookup(find({ isLeaving: true }));
+        }}
         onPick={() => void pick()}
       />
     </Field>

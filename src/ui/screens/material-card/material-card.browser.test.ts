@@ -62,6 +62,9 @@ test('the group is found by its name, or chosen; a picker closed without a choic
   await group.fill('زيو');
   await group.press('Enter');
   await expect.poll(() => group.inputValue()).toBe('زيوت');
+  await group.fill('زي');
+  await group.press('Tab');
+  await expect.poll(() => group.inputValue()).toBe('زيوت');
   await group.fill('أخرى');
   await group.press('Enter');
   await expect.poll(() => requests.map(({ name }) => name)).toContain('openMaterialGroupPickerWindow');
