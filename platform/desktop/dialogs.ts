@@ -44,6 +44,7 @@ export function createDialogs(model: Model, tell: (command: Command) => void, fo
         defaultButton,
         cancelButton,
         isNews: box.isNews ?? false,
+        isShownOnce: box.isShownOnce ?? false,
       };
       ask(panel, box.owner ?? null, (answer) => {
         done(answer && 'button' in answer ? answer.button : cancelButton);

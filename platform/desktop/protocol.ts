@@ -48,6 +48,8 @@ export type Panel =
       cancelButton: number;
       /** Only tells something: whoever types on goes on below it. */
       isNews: boolean;
+      /** Enter doesn't take it away. */
+      isShownOnce: boolean;
     }
   | { kind: 'file'; mode: 'save' | 'open'; title: string; path: string }
   | { kind: 'menu'; items: ({ text: string; enabled: boolean } | 'line')[] };

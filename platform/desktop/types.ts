@@ -131,6 +131,8 @@ export interface MessageBox {
   cancelButton?: number;
   /** Only tells something: whoever types on goes on below it. */
   isNews?: boolean;
+  /** What it tells is shown this once: an impatient Enter doesn't take it away. */
+  isShownOnce?: boolean;
   owner?: DesktopWindow | null;
 }
 export interface FileQuestion {

@@ -46,6 +46,7 @@ function messageBox(panel: Panel & { kind: 'message' }, answer: Answer): PanelVi
   onKeys(element, {
     Escape: () => answer({ button: panel.cancelButton }),
     Enter: () =>
+      panel.isShownOnce ||
       (document.activeElement instanceof HTMLButtonElement ? document.activeElement : preferred)?.click(),
     ArrowRight: () => step(buttons, -1),
     ArrowLeft: () => step(buttons, 1),

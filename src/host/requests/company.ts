@@ -136,6 +136,7 @@ interface Notice {
   message: string;
   detail?: string;
   button: string;
+  isShownOnce?: true;
 }
 
 /** Answers once it has been dismissed. */
@@ -149,6 +150,7 @@ const showRecoveryCode = (owner: Caller, recoveryCode: string, message: string):
     message,
     detail: `${recoveryCode}\n\nستحتاج إلى هذا الرمز إذا نسيت كلمة المرور. لن يظهر الرمز الحالي مرة أخرى.`,
     button: 'فهمت',
+    isShownOnce: true,
   });
 
 function refuseWhileInUse(): void {

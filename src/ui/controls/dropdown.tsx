@@ -5,7 +5,7 @@ import { foldText } from '../../shared/lookup.ts';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
 import { placeList, usePopup } from './popup.ts';
-import { typeAhead, type FindTyped } from './type-ahead.ts';
+import { isWithinWord, typeAhead, type FindTyped } from './type-ahead.ts';
 
 export interface DropdownItem {
   id: string;
@@ -124,7 +124,9 @@ export function BasicDropdown(props: DropdownProps) {
       return;
     }
     event.stopPropagation();
+    const isBlankInWord = event.key === ' ' && !search && isWithinWord(typed.current, event.timeStamp);
     if (event.key === 'Escape') close();
+    else if (isBlankInWord) markByLetter(event, marked);
     else if (event.key === 'Enter' || (event.key === ' ' && !search)) choose(shown[marked]);
     else if (event.key === 'ArrowDown') mark(marked + 1, 1);
     else if (event.key === 'ArrowUp') mark(marked - 1, -1);

@@ -11,6 +11,10 @@ export type FindTyped = (text: string, after: number) => number;
 
 const PAUSE_MS = 750;
 
+/** Within a typed word a blank is a letter: "ليرة سورية". */
+export const isWithinWord = ({ text, at }: TypedLetters, now: number): boolean =>
+  text !== '' && now - at <= PAUSE_MS;
+
 /** The same letter again steps through the items that begin with it; letters in quick succession make a word. */
 export function typeAhead(
   before: TypedLetters,

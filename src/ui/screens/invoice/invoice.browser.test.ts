@@ -551,7 +551,7 @@ test('an invoice that was opened while the server was away is saved when it is b
   expect(saved()).toMatchObject({ supplier: 'بقالة الندى', rows: [{ quantity: '2.00', price: '9.00' }] });
 });
 
-test('a sale is warned of by all that its lines take, in base units, where it takes anything', async () => {
+test('a sale of more than there is is refused at once, by all that its lines take, in base units', async () => {
   const sold = {
     ...stored(1, 'بقالة الندى'),
     rows: [rice('2', '8.4'), { ...(rice('3', '40') as object), unit: 'شوال' } as never],
@@ -559,17 +559,15 @@ test('a sale is warned of by all that its lines take, in base units, where it ta
   const { page, requests } = await openInvoices([sold], '&invoiceId=1', 16);
   await expect.poll(() => cell(page, 'الكمية', 1).inputValue()).toBe('3.00');
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
-  const question = page.getByRole('alertdialog');
-  await question.waitFor();
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/shortage.png` });
-  expect(await question.innerText()).toContain(
-    ['المادة: 11-أرز بسمتي', `المطلوب: ${2 + 3 * 5} كيس`, 'الموجود: 16 كيس'].join('\n'),
-  );
+  await expect
+    .poll(() => status(page))
+    .toBe(`لا يكفي ما في المستودع من 11-أرز بسمتي: المطلوب ${2 + 3 * 5} كيس، والموجود 16 كيس`);
+  expect(await page.getByRole('alertdialog').count()).toBe(0);
   const asked = requests.filter(({ name }) => name === 'getMaterialQuantities');
   expect(asked.map(({ argument }) => argument)).toEqual([
     { materialIds: [11], warehouseName: 'الرئيسي', except: 'sales-invoice:1' },
   ]);
-  await page.getByRole('button', { name: 'لا', exact: true }).click();
+  await expect.poll(() => hasCursor(cell(page, 'الكمية'))).toBe(true);
   await cell(page, 'الكمية').fill('1');
   await confirm(page, 'تأكيد التعديل');
   await expect.poll(() => status(page)).toBe('تم التعديل SI-0001');
@@ -1146,4 +1144,14 @@ test('an invoice is of the day on which its first key is typed, however long its
   await expect.poll(() => day.textContent()).toBe('06/05/2031');
   const rated = () => requests.findLast(({ name }) => name === 'getCurrencyRateAt')?.argument;
   await expect.poll(rated).toMatchObject({ rateDate: '2031-05-06' });
+});
+
+test('a customer whom the company no longer has is named, with the cursor in his field', async () => {
+  const { page } = await openInvoices([stored(1, 'مطبعة الأمل')], '&invoiceId=1', 1000, {
+    saveSalesInvoice: { ok: false, error: 'Select customer account from the account directory' },
+  });
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(() => status(page)).toContain('مطبعة الأمل ليس في دليل الحسابات');
+  expect(await hasCursor(page.getByRole('textbox', { name: 'العميل' }))).toBe(true);
 });

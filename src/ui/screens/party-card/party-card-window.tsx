@@ -36,7 +36,7 @@ const startForm = {
 
 /** Whoever opens the card from the menu says here whose it shall be. */
 function PartyField() {
-  const party = useCriterion(partyCriterion);
+  const party = useCriterion(ofParties);
   const { item } = party;
   useEffect(() => {
     if (item) void bridge().openPartyCardWindow?.({ ...item, accountId: item.id });
@@ -51,6 +51,10 @@ function PartyField() {
     />
   );
 }
+
+/** This window completes parties, and makes none. */
+const none = 'لا يوجد زبون أو مورد بهذا الاسم. يُضاف ببطاقة حساب تحت «الزبائن» أو «الموردون»';
+const ofParties = { ...partyCriterion, texts: { ...partyCriterion.texts, none } };
 
 export default function PartyCardWindow({ onClose }: ScreenProps) {
   const accountId = account.accountId.trim();
