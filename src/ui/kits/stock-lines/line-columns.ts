@@ -111,6 +111,7 @@ const otherOf: Partial<Record<keyof StockLine, keyof StockLine>> = {
 function optionalColumn<Line extends StockLine>(
   field: OptionalColumnId,
   netsOf: NetsOf<Line>,
+  currencyName: string,
 ): EntryColumn<Line> {
   const {
     key,
@@ -121,7 +122,7 @@ function optionalColumn<Line extends StockLine>(
     INVOICE_OPTIONAL_COLUMNS[field];
   const column = { id: key, label, width };
   if (key === 'itemNet' || key === 'itemTaxNet') {
-    const shown = (line: Line) => (line.item ? formatAmountFixed2(netsOf(line)?.[key]) : '');
+    const shown = (line: Line) => (line.item ? formatAmountFixed2(netsOf(line)?.[key], currencyName) : '');
     return { ...column, widest: 160, kind: 'num', text: shown };
   }
   const text = (line: Line) => String(line[key]);
@@ -157,10 +158,11 @@ export function visibleColumns<Line extends StockLine>(
   usual: readonly EntryColumn<Line>[],
   total: EntryColumn<Line>,
   netsOf: NetsOf<Line>,
+  currencyName = '',
 ): EntryColumn<Line>[] {
   return [
     ...usual.filter(({ id }) => visible.includes(id)),
-    ...visible.filter(isOptional).map((field) => optionalColumn(field, netsOf)),
+    ...visible.filter(isOptional).map((field) => optionalColumn(field, netsOf, currencyName)),
     ...(visible.includes('total') ? [total] : []),
   ];
 }

@@ -94,7 +94,10 @@ export default function BeginningInventoryWindow({ onClose }: ScreenProps) {
     return lineColumns(pattern, { findMaterial, materialOf, netsOf });
   }, [pattern, materials, netsOf]); // eslint-disable-line react-hooks/exhaustive-deps
 
-  const amount = (label: string, value: number) => ({ label, value: formatAmountFixed2(value) });
+  const amount = (label: string, value: number) => ({
+    label,
+    value: formatAmountFixed2(value, form.currencyName),
+  });
   return (
     <DocumentWindow
       document={shown}

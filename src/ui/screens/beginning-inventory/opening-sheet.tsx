@@ -18,9 +18,9 @@ export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProp
   const printed = withUnitColumns(columns);
   const nets = new Map(totals.rows.map(({ id, itemTaxNet }) => [id, itemTaxNet]));
   const cell = (column: EntryColumn<OpeningLine>, line: OpeningLine) => {
-    if (column.id === 'total') return formatAmountFixed2(nets.get(line.id));
+    if (column.id === 'total') return formatAmountFixed2(nets.get(line.id), currencyName);
     const text = column.text(line);
-    return column.kind === 'num' && text ? formatAmountFixed2(text) : text;
+    return column.kind === 'num' && text ? formatAmountFixed2(text, currencyName) : text;
   };
   return (
     <AccountingPrintSheet
@@ -38,7 +38,14 @@ export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProp
           rows: form.lines.filter(isFilled).map((line) => printed.map((column) => cell(column, line))),
         },
       ]}
-      totals={[{ label: 'الإجمالي', value: formatAmountFixed2(totals.total), currencyName, emphasis: true }]}
+      totals={[
+        {
+          label: 'الإجمالي',
+          value: formatAmountFixed2(totals.total, currencyName),
+          currencyName,
+          emphasis: true,
+        },
+      ]}
       notes={form.notes.trim()}
       duplicateCopy={hasProperty(pattern, 'printRepeatedCopy') && form.printCount > 0}
       isReceipt={hasProperty(pattern, 'printReceipt')}

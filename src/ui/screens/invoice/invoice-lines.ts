@@ -75,8 +75,10 @@ function withLineTotal(line: GridLine, text: string): Partial<GridLine> | undefi
   return next.quantity === quantity && next.price === price ? undefined : next;
 }
 
-const lineTotal = ({ quantity, price }: GridLine): string =>
-  quantity || price ? formatAmountFixed2(Math.max(0, cleanNumber(quantity) * cleanNumber(price))) : '';
+const lineTotal = ({ quantity, price }: GridLine, currencyName: string): string =>
+  quantity || price
+    ? formatAmountFixed2(Math.max(0, cleanNumber(quantity) * cleanNumber(price)), currencyName)
+    : '';
 
 /** The invoice decides what a part of its line brings back: whatever were typed here, nothing would come of it. */
 const OF_SOURCE: ReadonlySet<string> = new Set<'item' | 'unitPrice' | 'total' | OptionalColumnKey>([
@@ -93,11 +95,13 @@ interface LineWork {
   priceAgain: (line: GridLine, unitName: string) => void;
   materialOf: (line: GridLine) => MaterialCard | undefined;
   netsOf: NetsOf<GridLine>;
+  /** Empty: that of the books. */
+  currencyName?: string;
 }
 
 export function lineColumns(
   pattern: InvoicePattern | null,
-  { findMaterial, priceAgain, materialOf, netsOf }: LineWork,
+  { findMaterial, priceAgain, materialOf, netsOf, currencyName = '' }: LineWork,
 ): EntryColumn<GridLine>[] {
   // Another material comes back from another line.
   const typeItem = (_: GridLine, item: string) => ({
@@ -128,7 +132,7 @@ export function lineColumns(
     kind: 'num',
     width: 112,
     widest: 160,
-    text: lineTotal,
+    text: (line) => lineTotal(line, currencyName),
     leave: withLineTotal,
   };
   const visible = visibleFieldsOf(pattern, DEFAULT_FIELDS);
@@ -140,5 +144,5 @@ export function lineColumns(
     visible.includes('unit') ? quantity : { ...quantity, width: 128, unit: ({ unit }: GridLine) => unit },
     price,
   ];
-  return visibleColumns(visible, usual, total, netsOf).map(asSold);
+  return visibleColumns(visible, usual, total, netsOf, currencyName).map(asSold);
 }

@@ -118,7 +118,8 @@ function describeInvoice(invoice: LedgerInvoice | undefined, shownCurrency: stri
   const { currencyName, lines, discount, addition, tax } = invoice;
   const isForeign = !isSameCurrency(currencyName, shownCurrency);
   const money = (amount: number) =>
-    formatAmountFixed2(amount) + (isForeign ? ` ${apart(normalizeCurrencyCode(currencyName))}` : '');
+    formatAmountFixed2(amount, currencyName) +
+    (isForeign ? ` ${apart(normalizeCurrencyCode(currencyName))}` : '');
   const adjustments = (of: Pick<LedgerInvoice, 'discount' | 'addition'>) => [
     { sign: '-', label: 'الحسم', amount: of.discount },
     { sign: '+', label: 'الإضافة', amount: of.addition },
@@ -127,8 +128,8 @@ function describeInvoice(invoice: LedgerInvoice | undefined, shownCurrency: stri
     ...lines.map(({ item, unit, quantity, price, total, ...own }) => {
       const adjusted = adjustments(own)
         .filter(({ amount }) => amount > 0)
-        .map(({ sign, label, amount }) => ` ${sign} ${label} ${formatAmountFixed2(amount)}`);
-      const product = `${quantity} ${apart(unit)} × ${formatAmountFixed2(price)}${adjusted.join('')}`;
+        .map(({ sign, label, amount }) => ` ${sign} ${label} ${formatAmountFixed2(amount, currencyName)}`);
+      const product = `${quantity} ${apart(unit)} × ${formatAmountFixed2(price, currencyName)}${adjusted.join('')}`;
       return `${READ_FROM_RIGHT}${apart(item)}: ${product} = ${money(total)}`;
     }),
     ...[...adjustments({ discount, addition }), { label: 'الضريبة', amount: tax }]
