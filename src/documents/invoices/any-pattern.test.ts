@@ -27,7 +27,7 @@ import {
   type InvoiceState,
 } from '../../ui/screens/invoice/invoice-form.ts';
 import { withQuantity, withUnit } from '../../ui/screens/invoice/invoice-lines.ts';
-import { linesLeft, returnOf } from '../../ui/screens/invoice/invoice-return.ts';
+import { linesLeft, returnOf, withSource } from '../../ui/screens/invoice/invoice-return.ts';
 import { line, prepareInvoices, saveInvoiceOf } from '../testing/invoices.ts';
 import type { InvoiceKindName } from './invoice-kinds.ts';
 import { readInvoices } from './read-invoices.ts';
@@ -137,6 +137,7 @@ function typeInvoice(
   return {
     ...blank,
     ...{ supplier: party, costCenter: 'المركز', invoiceDate, lines, accountLines },
+    ...(random.chance(0.3) && { currencyName: 'TRY', equivalentRate: '41', exchangeRate: String(1 / 41) }),
     paymentType: random.pick(['نقدي', 'آجل']),
     warehouseName: blank.warehouseName || 'الرئيسي',
   };
@@ -183,7 +184,14 @@ async function takeAllBack(
       ...taken,
     };
     expect(checkInvoice(state, facts)).toBeUndefined();
-    ids.push(await save(returned.kind, state));
+    const newId = await save(returned.kind, state);
+    ids.push(newId);
+    const others = await readInvoices(company.databaseName, sold.kind, {
+      ...{ show: { id: String(id) }, returned: { exceptId: String(newId) } },
+    });
+    const again = invoiceState(await read(returned.kind, newId), null, isCustomerSide, null);
+    const lines = withSource(again.lines, source, others.returned!);
+    await save(returned.kind, { ...again, lines, left: others.left }, newId);
   }
 }
 
