@@ -53,9 +53,17 @@ export function isOfflineNetworkError(error: unknown): boolean {
   return networkWords.test(String(message ?? error).toLowerCase());
 }
 
-/** The connection stood, and the answer took too long: mostly the server waits for somebody else's long work. */
+const LOST = 'SQL Server connection lost';
+
+/**
+ * The connection stood, and the answer took too long: mostly the server waits for somebody else's long work. One that doesn't
+ * even answer that nobody waits any more was cut off.
+ */
 export const isSlowAnswer = (error: unknown): boolean =>
-  error instanceof Error && error.name === 'RequestError' && fieldsOf(error).code === 'ETIMEOUT';
+  error instanceof Error &&
+  error.name === 'RequestError' &&
+  fieldsOf(error).code === 'ETIMEOUT' &&
+  !error.message.startsWith(LOST);
 
 /** Some failures of a lost connection don't speak of a connection at all. */
 export function nameLostConnection(error: unknown): void {
@@ -63,7 +71,7 @@ export function nameLostConnection(error: unknown): void {
   const { code } = fieldsOf(error);
   const isUnnamed = code === 'EINVALIDSTATE' || error.message.startsWith('Failed to cancel request');
   if (isUnnamed || isLostOverOdbc(error)) {
-    error.message = `SQL Server connection lost: ${error.message}`;
+    error.message = `${LOST}: ${error.message}`;
   }
 }
 

@@ -8,7 +8,7 @@ import { startServer } from '../../../platform/sqlserver/listen.ts';
 import { SqlServerPool } from './client.ts';
 import type { SqlServerPoolOptions } from './connection-url.ts';
 import { setLocalSignIn } from './driver.ts';
-import { isOfflineNetworkError } from './failures.ts';
+import { isOfflineNetworkError, isSlowAnswer } from './failures.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'sql-outage-'));
 let server: Awaited<ReturnType<typeof startServer>>;
@@ -111,3 +111,14 @@ test('a server that hangs on a COMMIT may have saved, and the user is told so', 
   await expect(saving.query('COMMIT')).rejects.toThrow('قد يكون الحفظ تم');
   await road.close();
 });
+
+test('a connection that died alone is told as lost, not as a busy server', async () => {
+  const road = await openRoad({ requestTimeoutMillis: 200 });
+  const client = await road.remote.connect();
+  await client.query('BEGIN');
+  road.fallSilent();
+  const failure = await client.query('SELECT 1 AS one').catch((error: unknown) => error);
+  expect([isSlowAnswer(failure), isOfflineNetworkError(failure)]).toEqual([false, true]);
+  await client.query('ROLLBACK').catch(() => undefined);
+  await road.close();
+}, 15_000);
