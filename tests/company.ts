@@ -27,9 +27,10 @@ export interface TestCompany {
   close(): Promise<void>;
 }
 
-/** The runtime of this process, without the first-run set-up: the test server needs none. */
-export async function connectToTestServer(port: number | string): Promise<void> {
+/** The runtime of this process, without the first-run set-up: the test server needs none. `force` leaves the one before. */
+export async function connectToTestServer(port: number | string, { force = false } = {}): Promise<void> {
   const status = await initializeLocalSqlServerRuntime({
+    force,
     settings: { server: `127.0.0.1,${port}`, database: 'master' },
     runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
   });
