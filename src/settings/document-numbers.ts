@@ -29,20 +29,17 @@ export async function getNextDocumentNumber(
     await ensureNumberSequence(client, sequenceName);
     markCompanySchemaReady(client, databaseName, mark);
   }
-  let value = await draw(client, sequenceName);
+  let { value, isTaken } = await drawOne(client, target);
   for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
     const number = formatDocumentNumber(target, value);
-    const taken = await client.query(
-      `SELECT 1 AS taken FROM dbo.${quote(tableName)} WHERE ${quote(columnName)} = $1`,
-      [number],
-    );
-    if (!taken.rows.length) return number;
+    if (!isTaken) return number;
     const isSuspicious = attempt % SUSPICIOUS_ATTEMPTS === 0;
     const highest = isSuspicious
       ? await readHighestNumber(client, tableName, columnName, prefix, value + MOST_DRAWN)
       : value;
     // To restart the sequence would close it to other desktops, and could give a number again that one has just drawn.
-    value = await draw(client, sequenceName, Math.max(highest - value, 0) + 1);
+    if (highest > value) await draw(client, sequenceName, highest - value);
+    ({ value, isTaken } = await drawOne(client, target));
   }
   throw new Error('Could not allocate a unique document number');
 }
@@ -91,14 +88,22 @@ WHERE ${quote(columnName)} LIKE N'${prefix}-%' AND ${digits} < $1`,
 /** Each makes a row of the statement that draws them. */
 const MOST_DRAWN = 10 ** 5;
 
-/** Answers the last of so many. */
-async function draw(client: SqlServerClient, sequenceName: string, count = 1): Promise<number> {
-  const one = `SELECT NEXT VALUE FOR dbo.${quote(sequenceName)} AS value`;
-  const { rows } =
-    count === 1
-      ? await client.query(one)
-      : await client.query(`${one} FROM OPENJSON($1) WITH (place INT '$')`, [
-          JSON.stringify(Array(count).fill(0)),
-        ]);
-  return rows.reduce((last, { value }) => Math.max(last, Number(value)), 0);
+const draw = (client: SqlServerClient, sequenceName: string, count: number): Promise<unknown> =>
+  client.query(
+    `SELECT NEXT VALUE FOR dbo.${quote(sequenceName)} AS value FROM OPENJSON($1) WITH (place INT '$')`,
+    [JSON.stringify(Array(count).fill(0))],
+  );
+
+/** With the answer whether a document has this number, as somebody may have typed it. */
+async function drawOne(
+  client: SqlServerClient,
+  { tableName, columnName, sequenceName, prefix, digits }: NumberingTarget,
+): Promise<{ value: number; isTaken: boolean }> {
+  const { recordsets } =
+    await client.query(`DECLARE @value BIGINT; SET @value = NEXT VALUE FOR dbo.${quote(sequenceName)};
+SELECT @value AS value;
+SELECT 1 AS taken FROM dbo.${quote(tableName)} WHERE ${quote(columnName)} = CONCAT(N'${prefix}-',
+  CASE WHEN LEN(@value) < ${digits} THEN RIGHT(CONCAT(REPLICATE(N'0', ${digits}), @value), ${digits}) ELSE CAST(@value AS NVARCHAR(20)) END);`);
+  const [drawn = [], taken = []] = recordsets;
+  return { value: Number(drawn[0]?.value), isTaken: taken.length > 0 };
 }

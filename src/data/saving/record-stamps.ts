@@ -6,7 +6,8 @@ import type { Stamped } from '../../contract/records.ts';
 import { namesOf } from '../../shared/documents/document-kinds.ts';
 import { cleanText } from '../../shared/values.ts';
 import type { Reader, SqlRow, SqlServerClient } from '../server/client.ts';
-import { getMutationContext, type StampedRecord } from './mutation-context.ts';
+import { together } from '../together.ts';
+import type { MutationContext, StampedRecord } from './mutation-context.ts';
 
 /** For the SELECT of records that windows show. As a date of JavaScript it would lose its last digits. */
 export const stampColumn = (alias = ''): string =>
@@ -74,31 +75,41 @@ export async function refuseOutdated(
   known: string | undefined,
   wanted: 'save' | 'delete' = 'save',
 ): Promise<void> {
-  await lockRecord(client, record.kind, record.id);
+  const [, stored] = await together([
+    lockRecord(client, record.kind, record.id),
+    known === undefined ? undefined : readStamp(client, record, record.id),
+  ]);
   if (known === undefined) return;
-  const stored = await readStamp(client, record, record.id);
   // An account has nothing beside it until its details are saved: then there is no stamp either.
   if ((stored ?? '') !== known) {
     throw new OutdatedRecordError(stored === undefined ? 'deleted' : 'changed', wanted);
   }
 }
 
-/** Around the transaction by which a service writes the record. Later ones of the same save write something else. */
-export async function keepOthersChanges<Result>(
+/** What the transaction writes, unless an earlier one of the same save has written the record already. */
+export interface WrittenRecord {
+  /** Who brings back what others have changed since is refused. */
+  compare: () => Promise<void>;
+  /** Once the service has answered `saved`. */
+  readNewStamp: (saved: unknown) => Promise<void>;
+}
+
+export function findWrittenRecord(
   client: SqlServerClient,
-  write: () => Promise<Result>,
-): Promise<Result> {
-  const context = getMutationContext();
-  const record = context?.stampedRecord;
-  if (!record || record.isWritten) return write();
+  { documentType: kind, documentKey, stampedRecord: record }: MutationContext,
+): WrittenRecord | null {
+  if (!record || record.isWritten) return null;
   record.isWritten = true;
-  const { documentType: kind, documentKey } = context;
   const names = namesOf(kind);
-  const stored = { ...names, kind, id: documentKey };
-  if (!record.isNew) await refuseOutdated(client, stored, record.known, record.isDeleted && 'delete');
-  const saved = await write();
-  const { id = documentKey } = record.isDeleted ? {} : (saved as { id?: unknown });
-  if (!record.isDeleted) record.updatedAt = await readStamp(client, names, id);
-  proveByStamp(client, names, id, record);
-  return saved;
+  return {
+    async compare() {
+      const stored = { ...names, kind, id: documentKey };
+      if (!record.isNew) await refuseOutdated(client, stored, record.known, record.isDeleted && 'delete');
+    },
+    async readNewStamp(saved) {
+      const { id = documentKey } = record.isDeleted ? {} : (saved as { id?: unknown });
+      if (!record.isDeleted) record.updatedAt = await readStamp(client, names, id);
+      proveByStamp(client, names, id, record);
+    },
+  };
 }

@@ -4,7 +4,7 @@ import type { SqlServerClient } from '../server/client.ts';
 import { refuseOwnEndedSession, takeFileTurn } from './file-turn.ts';
 import { together } from '../together.ts';
 import type { MutationContext } from './mutation-context.ts';
-import { keepOthersChanges } from './record-stamps.ts';
+import { findWrittenRecord } from './record-stamps.ts';
 import { saveSlots } from './slots.ts';
 import { checkStockOnce, STOCK_MUTATION_LOCK_SQL } from './stock-safety.ts';
 
@@ -33,9 +33,11 @@ export async function saveInTransaction<Result>(
     refuseQuestionableYear(client, context),
   ]);
 
-  const saved = await keepOthersChanges(client, write);
+  const record = findWrittenRecord(client, context);
+  await record?.compare();
+  const saved = await write();
+  await together([record?.readNewStamp(saved), checkStockOnce(client)]);
 
-  await checkStockOnce(client);
   await ends?.end(client, context);
   return saved;
 }
