@@ -132,6 +132,20 @@ test('there is always an active administrator, and nobody locks himself out', as
   await expect(update({ id: null }, other)).rejects.toThrow('المستخدم غير صالح');
 });
 
+test('an older window takes back nothing that another administrator has saved', async () => {
+  const user = await run((client) => createUser(client, { ...sara, username: 'rami' }, context));
+  await company.query("UPDATE app_users SET username = N'أبو أحمد' WHERE id = $1", [user.id]);
+  const loaded = { username: 'أبو أحمد', displayName: 'rami', isAdmin: false, isActive: true };
+  const form = { ...loaded, id: user.id, previousUsername: 'أبو أحمد', loaded };
+  const update = (fields: object) => run((client) => updateUser(client, { ...form, ...fields }, context));
+  expect(await update({ isActive: false })).toMatchObject({ isActive: false });
+  expect(await update({ displayName: 'رامي' })).toMatchObject({
+    ...{ username: 'أبو أحمد', displayName: 'رامي', isActive: false },
+  });
+  await expect(update({ displayName: 'رامي س' })).rejects.toThrow('غيّر مدير آخر بيانات هذا المستخدم');
+  await expect(update({ username: 'أبو محمد' })).rejects.toThrow('من دون مسافات');
+});
+
 test('a session that was ended elsewhere can not be revived', async () => {
   const session = await run((client) => createSession(client, admin, { computerName: 'OFFICE-1' }));
   expect(await run((client) => touchSession(client, session))).toBe(true);

@@ -1,5 +1,5 @@
 /** Users of a company file. They are never deleted, only deactivated: documents and the log name them. */
-import type { AppUser, NewUser, PasswordReset, UserChange } from '../contract/company.ts';
+import type { AppUser, NewUser, PasswordReset, UserChange, UserIdentity } from '../contract/company.ts';
 import { inTransaction } from '../data/clients.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import { cleanText } from '../shared/values.ts';
@@ -154,6 +154,20 @@ VALUES ($1, $2, $3, $4, $5, 1, SYSUTCDATETIME()) RETURNING ${USER_COLUMNS}`,
   });
 }
 
+const identityFields = ['username', 'displayName', 'isAdmin', 'isActive'] as const;
+
+/** What somebody else has changed since the window read it stays. Where both have changed the same, nobody takes it back unseen. */
+function withOthersChanges(typed: UserIdentity, stored: UserIdentity, loaded: UserIdentity): UserIdentity {
+  const merged: UserIdentity = { ...typed };
+  for (const name of identityFields) {
+    if (typed[name] === loaded[name]) Object.assign(merged, { [name]: stored[name] });
+    else if (stored[name] !== loaded[name] && stored[name] !== typed[name]) {
+      throw new Error('غيّر مدير آخر بيانات هذا المستخدم. اضغط «تحديث»، ثم أعد تعديلك.');
+    }
+  }
+  return merged;
+}
+
 export async function updateUser(
   client: SqlServerClient,
   form: UserChange,
@@ -165,10 +179,19 @@ export async function updateUser(
   return inTransaction(client, async () => {
     await lockUsers(client);
     const before = await requireUser(client, id);
-    const username = validateUsername(form.username);
-    const displayName = cleanText(form.displayName) || username;
-    const isAdmin = Boolean(form.isAdmin);
-    const isActive = form.isActive !== false;
+    const typed = {
+      username: cleanText(form.username),
+      displayName: cleanText(form.displayName) || cleanText(form.username),
+      isAdmin: Boolean(form.isAdmin),
+      isActive: form.isActive !== false,
+    };
+    const { username, displayName, isAdmin, isActive } = withOthersChanges(
+      typed,
+      before,
+      form.loaded ?? before,
+    );
+    // Older names, and that of the first administrator, may have blanks.
+    if (username !== before.username) validateUsername(username);
     await assertUsernameAvailable(client, username, id);
     const isOwn = id === Number(context.activeUser?.id);
     if (isOwn && !isActive) throw new Error('لا يمكنك تعطيل حسابك أثناء استخدامه');

@@ -67,8 +67,12 @@ export interface NewUser extends UserForm {
   password: string;
 }
 
+export type UserIdentity = Pick<AppUser, 'username' | 'displayName' | 'isAdmin' | 'isActive'>;
+
 export interface UserChange extends UserForm {
   id: number | null;
+  /** As the window has read him. What it hasn't changed stays as another administrator may have saved it since. */
+  loaded?: UserIdentity | null;
   /** As it was loaded. */
   previousUsername: string;
 }

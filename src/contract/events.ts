@@ -46,6 +46,7 @@ export interface AccountingDocumentChangeNotice {
 
 export interface JournalEntriesChange {
   database: string;
+  /** `cancel`: the document has no entry, or none any more. */
   action: 'save' | 'delete' | 'cancel';
   sourceType: PostingSourceType;
   sourceId: number | string;

@@ -42,6 +42,8 @@ export interface OrderForm extends OrderContent {
   id?: number | string;
   /** Of an order that was listed without photos: it keeps the one that it has. */
   hasPhoto?: boolean;
+  /** As it was read. Refused where its source has changed the order since. */
+  contentState?: string;
 }
 
 /** Fields that only the order's source knows come along. */

@@ -71,6 +71,7 @@ const told = {
 
 /** He would learn of it only when he saves, and until then read lists that are no longer kept up. */
 export async function tellSessionEnded({ isRestored }: SessionEndedError): Promise<void> {
+  const company = session.activeDatabase ?? session.lastOpenedDatabase;
   await showMessage({
     kind: 'info',
     ...told[isRestored ? 'restored' : 'ended'],
@@ -78,5 +79,9 @@ export async function tellSessionEnded({ isRestored }: SessionEndedError): Promi
     buttons: ['موافق'],
     owner: null,
   });
-  if (isSignedOut()) askToSignInAgain();
+  if (isSignedOut()) return askToSignInAgain();
+  // Without open windows the company has closed by now.
+  if (session.activeDatabase || !company) return;
+  session.pendingLoginDatabase = company;
+  openWindow('password');
 }

@@ -72,6 +72,20 @@ test.each(['sales', 'purchase'] as const)(
   },
 );
 
+test('what its source has changed meanwhile, also without a new time, is not typed over', async () => {
+  const id = await receive(JSON.stringify(form()));
+  const [opened] = await list('sales', { id, withoutPhotos: true });
+  await company.query(
+    `UPDATE sales_order_inbox SET order_payload = REPLACE(order_payload, N'"quantity":2', N'"quantity":50') WHERE id = $1`,
+    [id],
+  );
+  await expect(save({ ...opened!, notes: 'عاجل' })).rejects.toThrow('غيّر مصدر الطلب محتواه');
+  expect((await find(id)).lines[0]?.quantity).toBe(50);
+  const [now] = await list('sales', { id, withoutPhotos: true });
+  await save({ ...opened!, contentState: now!.contentState! });
+  expect((await find(id)).lines[0]?.quantity).toBe(2);
+});
+
 test('what comes from outside stands in for nothing, and hides nothing', async () => {
   const local = await save(form());
   const payload = {

@@ -12,12 +12,14 @@ import type {
 import { inTransaction, withActiveCompanyClient } from '../../data/clients.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
+import { CHANGED_MEANWHILE } from '../../shared/documents/orders.ts';
 import { wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, cutText } from '../../shared/values.ts';
 import { holdInvoice } from '../invoices/read-invoices.ts';
 import { deleteInvoice } from '../invoices/save-invoice.ts';
 import { updateOrderInboxFromInvoice } from './invoice-link.ts';
 import { normalizeOrder } from './order-form.ts';
+import { contentStateOf } from './order-records.ts';
 import { inboxOf, lockNamedOrder, writeOrder } from './stored-orders.ts';
 
 const invoiceKindOf = { sales: 'sales-invoice', purchase: 'purchase-invoice' } as const;
@@ -37,6 +39,8 @@ export async function saveOrder(
     if (status !== 'pending') {
       throw new Error('يمكن تعديل الطلبات المعلقة فقط. أعد الطلب للمراجعة أولًا.');
     }
+    if (form.contentState && form.contentState !== contentStateOf(payload))
+      throw new Error(CHANGED_MEANWHILE);
     await writeOrder(client, kind, id, {
       payload: { ...payload, ...order },
       invoiceId,

@@ -119,6 +119,10 @@ test('who was signed out elsewhere gets in again through the server alone; a del
     expect(await ask(name, change), name).toMatchObject(refused);
   }
   expect(await ask('heartbeatActiveSession')).toEqual(signedOut);
+  // No window was open: the company has closed, and its password is asked for all the same.
+  await vi.waitFor(() => expect(getOpenWindow('password')).not.toBeNull());
+  expect(session.pendingLoginDatabase).toMatchObject({ database });
+  getOpenWindow('password')!.destroy();
   expect(getOfflineLoginIdentity(database, 'مدير')).toBeNull();
 
   const credentials = { database: { database }, username: 'مدير', password: 'secret-1' };

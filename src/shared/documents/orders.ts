@@ -42,6 +42,9 @@ export function orderTotal({
 /** An order is written anew from its invoice: what its source has changed meanwhile would be lost. */
 export const ORDER_CHANGED = 'تغيّر الطلب بعد أن عُبئت منه هذه الفاتورة. راجعه، ثم احفظها.';
 
+export const CHANGED_MEANWHILE =
+  'غيّر مصدر الطلب محتواه بعد أن فتحته للتعديل. أغلق المحرر لترى المحتوى الجديد، أو احفظ ثانية ليحل ما كتبته محله.';
+
 /** The first line of the notes, where an invoice was filled from its order. */
 export const deliveryDateNote = (requestedDate: string): string => `تاريخ التسليم المطلوب: ${requestedDate}`;
 

@@ -121,7 +121,8 @@ export function withFresh<Item extends Identified, Form extends object>(
   };
 }
 
-const isContested = <Form extends object>(
+/** Both have changed the same field, each otherwise. */
+export const isContested = <Form extends object>(
   { form, untouched }: Pick<Shown<never, Form>, 'form' | 'untouched'>,
   fresh: Form,
 ): boolean =>

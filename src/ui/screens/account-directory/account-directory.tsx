@@ -75,7 +75,8 @@ export function AccountDirectory({ onClose }: ScreenProps) {
     });
     if (!isSure) return;
     setDeleting(true);
-    const answer = await ask('deleteAccountCard', account.id);
+    const { id, updatedAt } = account;
+    const answer = await ask('deleteAccountCard', { id, updatedAt });
     setDeleting(false);
     if (answer.ok) openFolder(null);
     else await tellUser('تعذر حذف الحساب', describeFailure(answer.error, 'تعذر حذف الحساب'), 'error');

@@ -25,9 +25,10 @@ import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.t
 import { Window } from '../../controls/window.tsx';
 import { refuseMistypedField } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { PatternEditor } from './pattern-editor.tsx';
-import { mergePatterns, validatePatternsForSave } from './pattern-form.ts';
+import { findContested, mergePatterns, validatePatternsForSave } from './pattern-form.ts';
 
 type Patterns = readonly DocumentPattern[];
 
@@ -73,6 +74,17 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
   };
   const loadFirst = useEffectEvent(load);
   useEffect(() => void loadFirst(), []);
+
+  /** What others save stands here at once, unless both have changed the same: then the next save tells. */
+  useChangedRecords(['company-setting'], async () => {
+    const answer = await ask('getDocumentPatterns');
+    if (!answer.ok || isWorking) return;
+    const theirs = migrateDocumentPatternsSettings(answer.settings).patterns;
+    if (JSON.stringify(theirs) === JSON.stringify(stored) || findContested(latest.current, stored, theirs))
+      return;
+    setPatterns((now) => mergePatterns(now, stored, theirs));
+    setStored(theirs);
+  });
 
   const show = (pattern: DocumentPattern) => {
     setGroup(pattern.group);
@@ -187,6 +199,14 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
     if (!fresh.ok || !accounts.ok || !warehouses.ok) return couldNotSave;
     const theirs = migrateDocumentPatternsSettings(fresh.settings).patterns;
     const sent = latest.current;
+    const contested = findContested(sent, stored, theirs);
+    if (contested) {
+      // Whoever saves once more has read it.
+      setPatterns(mergePatterns(sent, stored, theirs));
+      setStored(theirs);
+      show(contested);
+      return `غيّر مستخدم آخر ما غيّرته في نمط «${contested.nameAr}». راجعه، ثم احفظ ثانية ليبقى ما كتبته.`;
+    }
     const checked = validatePatternsForSave(mergePatterns(sent, stored, theirs), {
       accounts: accounts.accounts,
       warehouses: warehouses.warehouses,

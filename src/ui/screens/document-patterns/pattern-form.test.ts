@@ -7,6 +7,7 @@ import {
 } from '../../../shared/documents/document-patterns.ts';
 import { accountCard, warehouseCard } from '../../testing.ts';
 import {
+  findContested,
   mergePatterns,
   togglePatternField,
   togglePatternProperty,
@@ -109,7 +110,10 @@ test('a save takes nothing back that others have saved meanwhile', () => {
     DocumentPattern,
   ];
   const mine = [{ ...a, taxRate: 5 }, b, c, pattern('mine')];
-  const theirs = [{ ...a, taxRate: 7 }, { ...b, taxRate: 7 }, d, pattern('theirs')];
+  const theirs = [{ ...a, taxRate: 7, nameAr: 'new' }, { ...b, taxRate: 7 }, d, pattern('theirs')];
   const merged = mergePatterns(mine, [a, b, c, d], theirs);
   expect(merged.map(({ id, taxRate }) => `${id} ${taxRate}`)).toEqual(['a 5', 'b 7', 'theirs 0', 'mine 0']);
+  expect(merged[0]?.nameAr).toBe('new');
+  expect(findContested(mine, [a, b, c, d], theirs)).toBe(mine[0]);
+  expect(findContested([{ ...a, nameEn: 'x' }, b], [a, b, c, d], theirs)).toBeUndefined();
 });

@@ -191,28 +191,52 @@ function validatePatternForSave(pattern: DocumentPattern, cards: CompanyCards): 
   };
 }
 
+type PatternField = keyof DocumentPattern;
+
+const isSameField = (name: PatternField, one: DocumentPattern, other: DocumentPattern): boolean =>
+  JSON.stringify(one[name]) === JSON.stringify(other[name]);
+
+const fieldsOf = (pattern: DocumentPattern) => Object.keys(pattern) as PatternField[];
+
+/** Theirs, with the fields that were changed here. */
+const mergePattern = (
+  own: DocumentPattern,
+  before: DocumentPattern,
+  theirs: DocumentPattern,
+): DocumentPattern => {
+  const changed = fieldsOf(own).filter((name) => !isSameField(name, own, before));
+  const merged = { ...theirs, ...Object.fromEntries(changed.map((name) => [name, own[name]])) };
+  return JSON.stringify(merged) === JSON.stringify(theirs) ? theirs : merged;
+};
+
+type Patterns = readonly DocumentPattern[];
+
+const findById = (patterns: Patterns, { id }: DocumentPattern) =>
+  patterns.find((pattern) => pattern.id === id);
+
+/** The first one in which both have changed the same field, each otherwise. */
+export const findContested = (mine: Patterns, before: Patterns, theirs: Patterns) =>
+  mine.find((own) => {
+    const [was, now] = [findById(before, own), findById(theirs, own)];
+    if (!was || !now || own === was) return false;
+    return fieldsOf(own).some(
+      (name) => !isSameField(name, own, was) && !isSameField(name, now, was) && !isSameField(name, own, now),
+    );
+  });
+
 /**
- * The company's patterns as others have saved them meanwhile, with what was changed in this window since `before`. An
- * edit replaces a pattern, so one that is still the same object is untouched.
+ * The company's patterns as others have saved them meanwhile, with the fields that were changed in this window since `before`.
+ * An edit replaces a pattern, so one that is still the same object is untouched.
  */
-export function mergePatterns(
-  mine: readonly DocumentPattern[],
-  before: readonly DocumentPattern[],
-  theirs: readonly DocumentPattern[],
-): DocumentPattern[] {
-  const idsOf = (patterns: readonly DocumentPattern[]) => new Set(patterns.map(({ id }) => id));
-  const [known, stored] = [idsOf(before), idsOf(theirs)];
-  const changed = new Map(
-    mine.filter((pattern) => !before.includes(pattern)).map((pattern) => [pattern.id, pattern]),
-  );
-  const removed = [...known].filter((id) => !mine.some((pattern) => pattern.id === id));
+export function mergePatterns(mine: Patterns, before: Patterns, theirs: Patterns): DocumentPattern[] {
+  const changed = mine.filter((pattern) => !before.includes(pattern));
   return [
     ...theirs
-      .filter(({ id }) => !removed.includes(id))
+      .filter((pattern) => !findById(before, pattern) || findById(mine, pattern))
       .map((pattern) => {
-        const own = changed.get(pattern.id);
-        return own && JSON.stringify(own) !== JSON.stringify(pattern) ? own : pattern;
+        const own = findById(changed, pattern);
+        return own ? mergePattern(own, findById(before, pattern) ?? pattern, pattern) : pattern;
       }),
-    ...[...changed.values()].filter(({ id }) => !stored.has(id)),
+    ...changed.filter((pattern) => !findById(theirs, pattern)),
   ];
 }

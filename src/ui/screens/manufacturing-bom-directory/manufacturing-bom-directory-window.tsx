@@ -37,7 +37,7 @@ async function removeModel(model: ManufacturingBom): Promise<void> {
     confirm: 'تأكيد الحذف',
   });
   if (!isSure) return;
-  const answer = await ask('deleteManufacturingBom', model.id);
+  const answer = await ask('deleteManufacturingBom', { id: model.id, updatedAt: model.updatedAt });
   const failure = 'تعذر حذف نموذج التصنيع';
   if (!answer.ok) await tellUser(failure, describeFailure(answer.error, failure), 'error');
 }

@@ -82,7 +82,7 @@ async function removeNode(node: MaterialNode): Promise<boolean> {
   const answer =
     node.kind === 'folder'
       ? await ask('deleteMaterialGroup', node.groupId!)
-      : await ask('deleteMaterialCard', node.material.id);
+      : await ask('deleteMaterialCard', { id: node.material.id, updatedAt: node.material.updatedAt });
   if (!answer.ok) await tellUser(failure, describeFailure(answer.error, failure), 'error');
   return answer.ok;
 }

@@ -182,7 +182,7 @@ function Actions({ kind, order, review }: OrderDetailsProps) {
           {`فتح فاتورة ${KIND_WORDS[kind].invoice}`}
         </Button>
       ) : (
-        <Button icon="edit" onClick={() => review.edit(order)}>
+        <Button icon="edit" onClick={() => void review.edit(order)}>
           تعديل
         </Button>
       )}

@@ -32,7 +32,7 @@ const columnsOf = (kind: OrderInboxKind): Column<OrderInboxRecord>[] => [
     value: ({ sourceName }) => connectorLabel(sourceName),
     hint: ({ sourceName }) => sourceName,
   },
-  { id: 'updated', label: 'تاريخ التحديث', width: 96, value: ({ updatedAt }) => formatOrderDate(updatedAt) },
+  { id: 'updated', label: 'تاريخ التحديث', width: 138, value: ({ updatedAt }) => formatOrderDate(updatedAt) },
   {
     id: 'total',
     label: 'الإجمالي',

@@ -48,8 +48,8 @@ interface Inbox {
   failure: string;
   forgetFailure: () => void;
   read: () => Promise<void>;
-  /** One of which the list has said little so far. */
-  readWhole: (id: number) => Promise<void>;
+  /** With all that its source says by now: it may change an order without renewing its time. */
+  readWhole: (id: number) => Promise<OrderInboxRecord | undefined>;
 }
 
 /** `isPaused`: somebody decides about an order or types one, and needs no other list meanwhile. */
@@ -72,7 +72,9 @@ export function useInbox(
   const readWhole = async (id: number) => {
     const answer = await ask(inboxRequests[kind].lists, { id, withoutPhotos: true });
     const whole = answer.ok && answer.orders.find((order) => order.id === id);
-    if (whole) takeOne(whole);
+    if (!whole) return undefined;
+    takeOne(whole);
+    return whole;
   };
   const read = async () => {
     const own = (reads.current += 1);

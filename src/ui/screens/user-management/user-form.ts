@@ -1,6 +1,6 @@
 /** One user as administrators edit him. */
 
-import type { AppUser } from '../../../contract/company.ts';
+import type { AppUser, UserIdentity } from '../../../contract/company.ts';
 
 export interface UserForm {
   /** Null for a new user. */
@@ -12,6 +12,8 @@ export interface UserForm {
   passwordConfirmation: string;
   isAdmin: boolean;
   isActive: boolean;
+  /** What was read of him last. */
+  loaded: UserIdentity | null;
 }
 
 export const newUserForm = (): UserForm => ({
@@ -23,21 +25,37 @@ export const newUserForm = (): UserForm => ({
   passwordConfirmation: '',
   isAdmin: false,
   isActive: true,
+  loaded: null,
 });
 
-/** What a fresh list says of a user; the passwords typed for him stay. */
-export const storedFieldsOf = ({ username, displayName, isAdmin, isActive }: AppUser) => ({
-  previousUsername: username,
-  username,
-  displayName,
-  isAdmin,
-  isActive,
+const identityOf = ({ username, displayName, isAdmin, isActive }: UserIdentity): UserIdentity => ({
+  ...{ username, displayName, isAdmin, isActive },
 });
 
 export const userFormOf = (user: AppUser): UserForm => ({
   ...newUserForm(),
+  ...identityOf(user),
   id: user.id,
-  ...storedFieldsOf(user),
+  previousUsername: user.username,
+  loaded: identityOf(user),
+});
+
+/** What a fresh list says of him, where nobody has typed anything else. The host compares what both have changed. */
+export function withFreshUser(shown: UserForm, user: AppUser): UserForm {
+  const [fresh, before] = [identityOf(user), shown.loaded ?? identityOf(user)];
+  const typed = (Object.keys(fresh) as (keyof UserIdentity)[]).filter((name) => shown[name] !== before[name]);
+  const pick = (from: UserIdentity) => Object.fromEntries(typed.map((name) => [name, from[name]]));
+  return {
+    ...{ ...shown, ...fresh, ...pick(shown) },
+    previousUsername: user.username,
+    loaded: { ...fresh, ...pick(before) },
+  };
+}
+
+/** After a save: what is typed by now is compared with what is stored. */
+export const withSavedUser = (shown: UserForm, user: AppUser): UserForm => ({
+  ...shown,
+  loaded: identityOf(user),
 });
 
 const MINIMUM_PASSWORD_LENGTH = 6;

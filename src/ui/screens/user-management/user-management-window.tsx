@@ -1,7 +1,7 @@
 /** The people who may open the company file: who they are, what they may do, and new passwords for them. */
 
 import './user-management.css';
-import { useEffect, useEffectEvent, useRef, useState, type FormEvent, type ReactNode } from 'react';
+import { useRef, useState, type FormEvent, type ReactNode } from 'react';
 import type { AppUser } from '../../../contract/company.ts';
 import { formatDateTimeShort } from '../../../shared/dates.ts';
 import { ask } from '../../bridge.ts';
@@ -17,8 +17,16 @@ import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.t
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import { describeRenaming } from '../../kits/record-card/records.ts';
+import { useOnFocus } from '../../on-focus.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { findPasswordFault, findUserFault, newUserForm, storedFieldsOf, userFormOf } from './user-form.ts';
+import {
+  findPasswordFault,
+  findUserFault,
+  newUserForm,
+  userFormOf,
+  withFreshUser,
+  withSavedUser,
+} from './user-form.ts';
 
 const UserStatusBadge = ({ isActive }: { isActive: boolean }) => (
   <span className={`badge ${isActive ? 'badge--success' : 'badge--danger'}`}>
@@ -70,11 +78,10 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     setActiveUserId(answer.activeUserId);
     setForm((shown) => {
       const fresh = answer.users.find(({ id }) => id === shown.id);
-      return fresh ? { ...shown, ...storedFieldsOf(fresh) } : shown;
+      return fresh ? withFreshUser(shown, fresh) : shown;
     });
   };
-  const loadFirst = useEffectEvent(load);
-  useEffect(() => void loadFirst(), []);
+  useOnFocus(() => void load());
 
   const edit = (next: typeof form) => {
     setForm(next);
@@ -101,7 +108,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
     const answer = await (isNew ? ask('createUser', form) : ask('updateUser', form));
     setSaving(false);
     if (!answer.ok) return refuse(describeFailure(answer.error, 'تعذر حفظ المستخدم'));
-    if (isNew) setForm(userFormOf(answer.user));
+    setForm((shown) => (isNew ? userFormOf(answer.user) : withSavedUser(shown, answer.user)));
     setStatus({
       state: 'saved',
       message: isNew ? 'تم إنشاء المستخدم بنجاح' : 'تم تحديث المستخدم بنجاح',

@@ -379,6 +379,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   useHostEvent('onJournalEntriesChanged', ({ action, sourceType, sourceId }) => {
     if (kind !== 'journal' || latest().working) return;
     if (shown.isChanged()) return void shown.recount();
+    // Somebody reads what is shown. An idle window shows what was just entered.
+    if (latest().id !== null) return void shown.follow();
     if (action === 'save' && sourceType && sourceId) {
       return void shown.open({ id: idInJournal(sourceType, sourceId) });
     }

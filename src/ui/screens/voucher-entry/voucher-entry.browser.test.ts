@@ -256,6 +256,8 @@ test('the journal follows what other windows save, unless something is typed', a
   await emit('onJournalEntriesChanged', notice);
   await expect.poll(() => title(page)).toContain('سند دفع PV-0002 — للعرض فقط');
   expect(await page.getByRole('button', { name: 'حفظ', exact: true }).isDisabled()).toBe(true);
+  // Somebody reads it by now.
+  await emit('onJournalEntriesChanged', { ...notice, sourceType: 'journal_entry', sourceId: 1 } as never);
   await page.getByRole('button', { name: 'أصل' }).click();
   await expect
     .poll(() => requests.at(-1))
