@@ -83,7 +83,7 @@ export function useCashAccount(
       return true;
     }
     ofCompany.current = hasAccountRef(answer.cashAccount) ? toAccountRef(answer.cashAccount) : chosen;
-    setStatus({ state: 'saved', message: `تم حفظ حساب النقدية ${accountLabel(ofCompany.current)}` });
+    setStatus({ state: 'saved', message: 'تم حفظ حساب النقدية' });
     return true;
   };
   const choose = async (search = latest().form.cashAccount) => {
