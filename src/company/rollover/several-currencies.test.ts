@@ -520,3 +520,82 @@ test('a random history, the end of its year, and another year', async () => {
   );
   await saveHistory(random, 2027, carried, ['2027-06-30', '2027-12-31']);
 });
+
+const stories: Record<string, { currency: CurrencyName; live: (party: Party) => Promise<unknown> }> = {
+  'a customer from whom we buy is paid in pounds': {
+    currency: 'SYP',
+    live: async (party) => {
+      await invoice(party, '2027-02-05', 'USD', 50, -1);
+      await pay(party, '2027-04-05', 'SYP', 100 * rateOn('USD', '2027-04-05'), -1);
+    },
+  },
+  'dollars are paid in pounds, a part and what is left': {
+    currency: 'SYP',
+    live: async (party) => {
+      await invoice(party, '2027-02-05', 'USD', 500);
+      await pay(party, '2027-03-05', 'SYP', 920_000);
+      const left = 1000 - 920_000 / rateOn('USD', '2027-03-05');
+      await pay(party, '2027-04-05', 'SYP', Math.round(left * rateOn('USD', '2027-04-05')));
+    },
+  },
+  'a cheque bounces and is paid later': {
+    currency: 'USD',
+    live: async (party) => {
+      await invoice(party, '2027-02-05', 'USD', 50);
+      await pay(party, '2027-03-05', 'USD', 100);
+      await pay(party, '2027-04-05', 'USD', 100, -1);
+      await pay(party, '2027-05-05', 'USD', 100);
+    },
+  },
+  'change for dollars is given in pounds': {
+    currency: 'SYP',
+    live: async (party) => {
+      await invoice(party, '2027-02-05', 'USD', 97.53 / 2);
+      await pay(party, '2027-02-05', 'USD', 100);
+      await pay(party, '2027-02-05', 'SYP', Math.round(2.47 * rateOn('USD', '2027-02-05')), -1);
+    },
+  },
+  'goods come back, and their money in pounds': {
+    currency: 'USD',
+    live: async (party) => {
+      const sale = await invoice(party, '2027-02-05', 'USD', 50);
+      await pay(party, '2027-02-05', 'USD', 100);
+      for (let half = 0; half < 2; half += 1) await takeBack(sale, '2027-02-20');
+      await pay(party, '2027-04-05', 'SYP', 100 * rateOn('USD', '2027-04-05'), -1);
+    },
+  },
+  'who paid ahead in pounds buys in dollars': {
+    currency: 'USD',
+    live: async (party) => {
+      await pay(party, '2027-02-05', 'SYP', 1000 * rateOn('USD', '2027-02-05'));
+      await invoice(party, '2027-04-05', 'USD', 500);
+    },
+  },
+};
+
+test('whoever has paid all that he owes stands at nothing, whatever way it went', async () => {
+  const lived: string[] = [];
+  for (const [index, [name, { currency, live }]] of Object.entries(stories).entries()) {
+    const number = `12195${index}`;
+    await saveAccount({
+      accountNumber: number,
+      accountName: name,
+      partyType: 'customer',
+      currencyName: currency,
+    });
+    await live({ number, currency, side: 1 });
+    lived.push(number);
+  }
+  const { ledger, balances, summed } = await readBooks('2027-12-31');
+  for (const [index, number] of lived.entries()) {
+    const ledgers = [await ledger(number), await ledger(number, 'USD'), await ledger(number, 'SYP')];
+    const found = [
+      ...ledgers.map((one) => one?.balance ?? 0),
+      balances.get(number) ?? 0,
+      balancesOf(summed.rows).get(number) ?? 0,
+    ];
+    expect([Object.keys(stories)[index], ...found.map((balance) => Math.round(balance) + 0)]).toEqual([
+      ...[Object.keys(stories)[index], 0, 0, 0, 0, 0],
+    ]);
+  }
+});
