@@ -140,7 +140,13 @@ export async function assertAccountCanBeDeleted(
     (await isNamedByUnpostedInvoice(client, account)) ||
     (await hasChildren(client, name));
   if (isUsed) throw new Error(ACCOUNT_DELETE_REFERENCE_ERROR);
-  await assertNoPatternProposes(client, 'الحساب', id, ({ accountIds }) => Object.values(accountIds));
+  await assertNoPatternProposes(
+    client,
+    'الحساب',
+    id,
+    ({ accountIds }) => Object.values(accountIds),
+    accountLabel(account),
+  );
   await client.query('DELETE FROM app_settings WHERE setting_key = ANY($1::text[])', [
     settings.map(({ setting_key }) => setting_key),
   ]);

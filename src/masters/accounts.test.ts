@@ -143,6 +143,10 @@ describe('a refused save leaves nothing behind', () => {
   });
 });
 
+test('an account that a pattern of the program proposes stays, also before any pattern is stored', async () => {
+  await expect(deleteAccountCard((await find('601')).id)).rejects.toThrow('مستخدم في نمط المستندات "مبيعات"');
+});
+
 test('two users who save the same number at once: one has it, the other is told', async () => {
   const results = await Promise.allSettled(
     ['الأول', 'الثاني', 'الثالث'].map((accountName) => saveAccount({ accountNumber: '811', accountName })),
