@@ -111,7 +111,7 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
             text={card.positionText}
             count={card.items.length}
             onText={card.setPositionText}
-            onGo={card.show}
+            onGo={(position, isStep) => (isStep ? card.show(position) : card.find(String(position)))}
             onFind={card.find}
           />
         </div>

@@ -169,6 +169,22 @@ test('a new supplier gets the next number below its parent, and the role that it
     .toMatchObject({ accountNumber: '512', partyType: '' });
 });
 
+test('the number box means an account before a position, by Enter and by Tab', async () => {
+  const { page } = await openPage('account-card&accountId=7', host, size);
+  const box = page.getByLabel('رقم السجل');
+  for (const key of ['Enter', 'Tab']) {
+    for (const [typed, number] of [
+      ['2', '2'],
+      ['221', '221'],
+      ['3', '221001'],
+    ] as const) {
+      await box.fill(typed);
+      await box.press(key);
+      await expect.poll(() => page.getByLabel('رقم الحساب').inputValue()).toBe(number);
+    }
+  }
+});
+
 test('a typed number stays, whatever parent is chosen afterwards', async () => {
   const { page } = await openPage('account-card&action=new', host, size);
   const number = page.getByLabel('رقم الحساب');
