@@ -17,7 +17,7 @@ import { cardLabel, normalizeKey } from '../shared/lookup.ts';
 import { getAccountRenamePreviousNames } from '../shared/documents/stored-references.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import type { CardNames } from '../shared/meant-cards.ts';
-import { cleanText, isSetFlag, LONGEST_TEXT } from '../shared/values.ts';
+import { cleanCode, cleanText, isSetFlag, LONGEST_TEXT } from '../shared/values.ts';
 import { moveAccountsBelow } from './account-places.ts';
 import { assertAccountCanBeDeleted, updateAccountReferencesForRename } from './account-references.ts';
 import { mapCostCenterRow } from './cost-centers.ts';
@@ -84,7 +84,7 @@ const LABEL_TOO_LONG = `اسم الحساب مع رقمه أطول من ${LONGES
 
 export async function saveAccountCard(form: SaveForm<'account-card'>): Promise<AccountCard> {
   const databaseName = requireActiveDatabaseName();
-  const accountNumber = cleanText(form.accountNumber);
+  const accountNumber = cleanCode(form.accountNumber);
   const accountName = cleanText(form.accountName);
   if (!accountNumber) throw new Error('رقم الحساب مطلوب');
   if (!accountName) throw new Error('اسم الحساب مطلوب');

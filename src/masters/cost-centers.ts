@@ -15,7 +15,7 @@ import { roundToBase } from '../shared/currencies/decimals.ts';
 import { normalizeKey } from '../shared/lookup.ts';
 import { findConfusion, type CardNames } from '../shared/meant-cards.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
-import { cleanText, isSetFlag } from '../shared/values.ts';
+import { cleanCode, cleanText, isSetFlag } from '../shared/values.ts';
 import { assertNoPatternProposes } from './pattern-defaults.ts';
 import { findReference, referencesTo } from './references.ts';
 import { writeCard } from './write-card.ts';
@@ -113,7 +113,7 @@ function checkParent(centers: readonly CostCenter[], id: number, parentId: numbe
 
 export async function saveCostCenter(form: CostCenterForm): Promise<{ costCenter: CostCenter }> {
   const databaseName = requireActiveDatabaseName();
-  const centerCode = cleanText(form.centerCode);
+  const centerCode = cleanCode(form.centerCode);
   const centerName = cleanText(form.centerName);
   const id = wholeNumber(form.id);
   const parentId = wholeNumber(form.parentId);

@@ -10,7 +10,7 @@ import { requireActiveDatabaseName } from '../data/session.ts';
 import { materialGroups } from '../schema/inventory-masters.ts';
 import { cardKey } from '../shared/meant-cards.ts';
 import { wholeNumber } from '../shared/numbers.ts';
-import { cleanText } from '../shared/values.ts';
+import { cleanCode, cleanText } from '../shared/values.ts';
 import {
   assertMaterialGroupCanBeDeleted,
   assertMaterialGroupNameAvailable,
@@ -69,7 +69,7 @@ const GONE = 'The material group was deleted or changed by another user';
 export async function saveMaterialGroup(form: SaveForm<'material-group'>): Promise<MaterialGroup> {
   const databaseName = requireActiveDatabaseName();
   const [groupNumber, groupName, parentGroupName] = [
-    form.groupNumber,
+    cleanCode(form.groupNumber),
     form.groupName,
     form.parentGroupName,
   ].map(cleanText) as [string, string, string];

@@ -10,7 +10,7 @@ import { requireActiveDatabaseName } from '../data/session.ts';
 import { materials } from '../schema/inventory-masters.ts';
 import { wholeNumber } from '../shared/numbers.ts';
 import { describeRepeatedUnit, findRepeatedUnit, unitNames } from '../shared/stock/units.ts';
-import { cleanText } from '../shared/values.ts';
+import { cleanCode, cleanText } from '../shared/values.ts';
 import { refuseConfusion } from './distinct-cards.ts';
 import { assertUsedUnitsStay, findRecountedUnits, renameMaterialUnits } from './material-units.ts';
 import { assertMaterialCanBeDeleted, updateMaterialReferencesForRename } from './stock-references.ts';
@@ -68,7 +68,7 @@ const NUMBER_IN_USE = 'رقم المادة مستخدم بالفعل';
 
 export async function saveMaterialCard(form: SaveForm<'material-card'>): Promise<MaterialCard> {
   const databaseName = requireActiveDatabaseName();
-  const materialNumber = cleanText(form.materialNumber);
+  const materialNumber = cleanCode(form.materialNumber);
   const materialName = cleanText(form.materialName);
   const groupName = cleanText(form.groupName);
   if (!materialNumber) throw new Error('رقم المادة مطلوب');

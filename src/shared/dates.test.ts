@@ -35,8 +35,17 @@ test.each([
   ['15052026', '2026-05-15'],
   ['1-2', '2030-02-01'],
   ['2026-5-1', '2026-05-01'],
+  ['٢٠٢٦/٣/٥', '2026-03-05'],
   ['31/2/2026', ''],
   ['غداً', ''],
 ])('the typed day %s is %s', (typed, day) => {
   expect(readTypedDate(typed, '2030-12-31')).toBe(day);
+});
+
+test.each([
+  ['1/3', '2027-03-01'],
+  ['26/12', '2026-12-26'],
+  ['1/3/26', '2026-03-01'],
+])('%s typed on 26 December as the day when goods expire is %s', (typed, day) => {
+  expect(readTypedDate(typed, '2026-12-26', { isAhead: true })).toBe(day);
 });

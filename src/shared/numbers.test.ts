@@ -58,6 +58,8 @@ const typed: [text: string, amount: string | null, rate?: string | null][] = [
   ['1,250,00', null],
   ['12,5.5', null],
   ['2 50', null],
+  ['500\t250', null],
+  ['500\n250', null],
   ['1o5', null],
   ['9..5', null],
   ['12abc', null],

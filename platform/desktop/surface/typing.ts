@@ -4,7 +4,7 @@ import type { Press } from './type-ahead.ts';
 
 /** `step` leads to the next field or back, as Tab does. */
 export function typeKey(press: Press, step: (back: boolean) => void) {
-  if (press.text !== undefined) return void document.execCommand('insertText', false, press.text);
+  if (press.text !== undefined) return paste(press.text);
   const event = (name: string) => new KeyboardEvent(name, { ...press, bubbles: true, cancelable: true });
   const target = document.activeElement ?? document.body;
   if (target.dispatchEvent(event('keydown'))) {
@@ -41,7 +41,23 @@ function act({ key, shiftKey }: Press, step: (back: boolean) => void) {
   else if (key === 'End') field.setSelectionRange(field.value.length, field.value.length);
   else if (key === 'ArrowLeft' || key === 'ArrowRight')
     getSelection()?.modify(shiftKey ? 'extend' : 'move', key === 'ArrowLeft' ? 'left' : 'right', 'character');
-  else if (key.length === 1) document.execCommand('insertText', false, key);
+  else if (key.length === 1) insert(key);
+}
+
+/** Date fields are buttons, and take only this event. */
+function paste(text: string) {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  if ((document.activeElement ?? document.body).dispatchEvent(event)) insert(text);
+}
+
+/** Pages may write it otherwise, as they do with what the browser types: a command alone would tell them nothing. */
+function insert(data: string) {
+  const init = { inputType: 'insertText', data, bubbles: true, cancelable: true };
+  const target = document.activeElement ?? document.body;
+  if (target.dispatchEvent(new InputEvent('beforeinput', init)))
+    document.execCommand('insertText', false, data);
 }
 
 const boxes = ['checkbox', 'radio', 'button', 'submit'];

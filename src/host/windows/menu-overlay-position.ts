@@ -8,6 +8,7 @@ const GAP = 10;
 /** Submenus open on the left of their menu. */
 const SUBMENU_WIDTH = 188;
 const ITEM_HEIGHT = 33;
+const LEAST_HEIGHT = 160;
 
 export type MenuPlace = Partial<
   Pick<MenuOverlayRequest, 'rect' | 'width' | 'height' | 'hasSubmenu' | 'submenuItemCount'>
@@ -24,13 +25,15 @@ export function getMenuOverlayBounds(request: MenuPlace, workArea: Bounds): Boun
   const buttonCentre = (finiteNumber(rect?.x) + finiteNumber(rect?.width) / 2) * zoom;
   const buttonBottom = (finiteNumber(rect?.y) + finiteNumber(rect?.height)) * zoom;
   const height = menuHeight + (request.hasSubmenu ? submenuItems * ITEM_HEIGHT + 24 : 14);
+  const top = sourceBounds.y + Math.round(buttonBottom + GAP);
+  const room = workArea.y + workArea.height - EDGE - top;
   return insideWorkArea(
     {
       x: sourceBounds.x + Math.round(buttonCentre - menuWidth / 2) - reserve,
-      y: sourceBounds.y + Math.round(buttonBottom + GAP),
+      y: top,
       width: menuWidth + reserve,
-      // On a low display the rows scroll.
-      height: Math.min(height, workArea.height - 2 * EDGE),
+      // On a low display the rows scroll: over its own button the first one would be pressed with it.
+      height: Math.min(height, Math.max(room, LEAST_HEIGHT), workArea.height - 2 * EDGE),
     },
     workArea,
     EDGE,

@@ -61,6 +61,6 @@ test.each([
   expect(getMenuOverlayBounds({ ...menu, ...changes }, area(1920, 1040))).toEqual(bounds);
 });
 
-test('a menu is never higher than the work area', () => {
-  expect(getMenuOverlayBounds(menu, area(683, 240))).toMatchObject({ y: 8, height: 240 - 16 });
+test('on a low display a menu stays below its button, and scrolls', () => {
+  expect(getMenuOverlayBounds(menu, area(683, 240))).toMatchObject({ y: 48, height: 240 - 48 - 8 });
 });

@@ -31,12 +31,14 @@ export function WorkMark(): null {
   return null;
 }
 
+export const drawNow = (): void => drawPage?.();
+
 /** For as long as the work takes, and until the page has drawn what came of it. */
 export function keysWaitFor<Answer>(work: Promise<Answer>): Promise<Answer> {
   works.add(work);
   markPage();
   const end = () => {
-    drawPage?.(); // may begin the next work
+    drawNow(); // may begin the next work
     works.delete(work);
     markPage();
   };

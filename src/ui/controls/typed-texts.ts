@@ -7,7 +7,7 @@ import { readTypedDate } from '../../shared/dates.ts';
 import { readTypedNumber } from '../../shared/numbers.ts';
 
 /** Only in rates, and in orders as they come from outside, a comma may be a decimal mark. */
-export type TypedKind = 'amount' | 'rate' | 'date';
+export type TypedKind = 'amount' | 'rate' | 'date' | 'expiry';
 
 export interface Mistyped {
   text: string;
@@ -18,14 +18,16 @@ export interface Mistyped {
 /** A number in plain digits, a day as year-month-day, nothing as nothing. Null: the text is none of it. */
 export function readTyped(kind: TypedKind | undefined, text: string): string | null {
   if (kind === undefined) return text;
-  if (kind !== 'date') return readTypedNumber(text, kind === 'rate');
-  return text.trim() === '' ? '' : readTypedDate(text) || null;
+  if (kind === 'amount' || kind === 'rate') return readTypedNumber(text, kind === 'rate');
+  const isAhead = kind === 'expiry'; // what has expired already isn't bought
+  return text.trim() === '' ? '' : readTypedDate(text, undefined, { isAhead }) || null;
 }
 
 const examples: Record<Mistyped['reads'], string> = {
   amount: 'ليس رقماً واحداً. اكتبه هكذا: 1250000 أو 1,250,000.50',
   rate: 'ليس رقماً واحداً. اكتبه هكذا: 12500.75 أو 47,5',
   date: 'ليس تاريخاً. اكتبه هكذا: 31/12/2026',
+  expiry: 'ليس تاريخاً. اكتبه هكذا: 31/12/2026',
   record: 'لا يدل على بطاقة بعينها. اكتب الرقم أو الاسم كاملاً، أو اختر من القائمة',
 };
 

@@ -56,6 +56,13 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   const startNew = async () => {
     if (!(await shown.startNew())) returnToField();
   };
+  const lastField = useRef<HTMLElement>(null);
+  const step = async (position: number) => {
+    const before = shown.latest().shown;
+    await shown.step(position);
+    // Asked about what is typed he went on with it.
+    if (shown.latest().shown === before && lastField.current?.isConnected) lastField.current.focus();
+  };
   const find = (text: string) => void (onFind ?? shown.find)(text);
   const body = useRef<HTMLDivElement>(null);
   const wayToLines = useWayToLines();
@@ -163,7 +170,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
             text={shown.positionText}
             count={shown.count}
             onText={shown.setPositionText}
-            onGo={(position, isStep) => (isStep ? void shown.step(position) : find(String(position)))}
+            onGo={(position, isStep) => (isStep ? void step(position) : find(String(position)))}
             onFind={find}
           />
           {/* Seen first, and followed by the fields of the head: Tab doesn't go through the buttons between them. */}
@@ -175,6 +182,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
           aria-busy={isBusy}
           onFocusCapture={(event) => {
             noteCell(event);
+            if (event.target instanceof HTMLInputElement) lastField.current = event.target;
             selectAllOnFocus(event);
           }}
           onKeyDownCapture={refuse}

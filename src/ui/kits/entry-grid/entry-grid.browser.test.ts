@@ -86,3 +86,34 @@ test('a save takes over the cell that is still being typed', async () => {
   await page.getByRole('button', { name: 'حفظ' }).click();
   expect(await page.getByRole('status').textContent()).toContain('"quantity":"4.00"');
 });
+
+test('a click marks a number for the next one, and a double click goes into it', async () => {
+  const page = await openLines(2);
+  const quantity = page.getByRole('textbox', { name: 'الكمية' }).first();
+  for (const text of ['15', '7']) {
+    await quantity.click();
+    await page.keyboard.type(text);
+    expect(await quantity.inputValue()).toBe(text);
+    // The second click meets it marked, with the cursor there already.
+    for (const key of ['ArrowDown', 'ArrowUp']) await page.keyboard.press(key);
+    await page.waitForTimeout(600); // not a double click
+  }
+  await quantity.dblclick();
+  await page.keyboard.type('1');
+  expect((await quantity.inputValue()).replace('1', '')).toBe('7.00');
+});
+
+test.each([
+  { copied: '\u200e1,250.5\u200f', name: 'a number out of a chat', value: '1,250.5' },
+  { copied: '٥٠٠', name: 'Arabic digits', value: '500' },
+  { copied: '500\t250', name: 'two cells of a line', isMistyped: true },
+  { copied: '500\n250', name: 'two cells of a column', isMistyped: true },
+])('pasted: $name', async ({ copied, value, isMistyped = false }) => {
+  const page = await openLines(2);
+  const quantity = page.getByRole('textbox', { name: 'الكمية' }).first();
+  await quantity.click();
+  await page.keyboard.insertText(copied);
+  if (value) expect(await quantity.inputValue()).toBe(value);
+  await page.keyboard.press('Enter');
+  expect(await quantity.getAttribute('aria-invalid')).toBe(isMistyped ? 'true' : null);
+});

@@ -21,8 +21,8 @@ export const formatted =
     ({ [field]: formatRateText(text, decimals) }) as Partial<Line>;
 
 export const itemColumn = <Line extends MaterialLine>(
-  /** What the typed text means. Opens the picker where that isn't clear. */
-  find: (line: Line, text: string) => Answered<Line> | Promise<Answered<Line>>,
+  /** What the typed text means. Opens the picker where that isn't clear, and always where one `isPicked`. */
+  find: (line: Line, text: string, isPicked?: boolean) => Answered<Line> | Promise<Answered<Line>>,
   type = (_: Line, item: string) => ({ item, materialId: '' }) as Partial<Line>,
 ): EntryColumn<Line> => ({
   id: 'item',
@@ -32,6 +32,7 @@ export const itemColumn = <Line extends MaterialLine>(
   // The unit was the material's.
   type: (line, item) => ({ ...type(line, item), ...(item === '' && { unit: '' }) }),
   leave: (line, text) => (text.trim() === '' ? undefined : find(line, text)),
+  open: (line, text) => Promise.resolve(find(line, text, true)),
   isStop: true,
   isNeeded: true,
   leastWidth: 240,
@@ -139,7 +140,7 @@ function optionalColumn<Line extends StockLine>(
     return {
       ...column,
       kind: 'code',
-      reads: 'date',
+      reads: key === 'expiryDate' ? 'expiry' : 'date',
       text: (line) => isoToDisplayDate(line[key]),
       leave: (_, day) => ({ [key]: day }) as Partial<Line>,
     };

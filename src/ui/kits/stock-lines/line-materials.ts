@@ -72,8 +72,9 @@ export function findLineMaterial<Line extends MaterialLine>(
   text: string,
   place: StockPlace,
   take: (material: FoundMaterial) => RowChange<Line>,
+  isPicked = false,
 ): RowChange<Line> | Promise<Answered<Line>> {
-  const meant = findMeantMaterial(materials, text);
+  const meant = isPicked ? null : findMeantMaterial(materials, text);
   return meant ? take(meant) : pickLineMaterial(text, place, take);
 }
 

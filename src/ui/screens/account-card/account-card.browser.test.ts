@@ -49,7 +49,7 @@ test('a new account stands beside the shown one, and its number decides where it
   await button('تأكيد التعديل').click();
   await expect.poll(() => page.locator('.status').innerText()).toBe('تم التعديل 221001');
   await expect
-    .poll(() => requests.at(-1)?.argument)
+    .poll(() => requests.findLast(({ name }) => name === 'saveAccountCard')?.argument)
     .toMatchObject({
       id: 7,
       defaultCostCenterId: 3,

@@ -121,6 +121,7 @@ export default function BeginningInventoryWindow({ onClose }: ScreenProps) {
           deletes="cell"
           removesRows={false}
           problem={problem?.grid === 'lines' ? problem.cell : null}
+          basis={form.currencyName}
         />
       </section>
       <footer className="row" style={{ alignItems: 'end' }}>

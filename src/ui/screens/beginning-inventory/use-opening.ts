@@ -20,6 +20,7 @@ import { useChangedRecords } from '../../kits/followed-read.ts';
 import {
   findCounted,
   findLineMaterial,
+  type FoundMaterial,
   stockPlace,
   withMaterial,
 } from '../../kits/stock-lines/line-materials.ts';
@@ -182,10 +183,11 @@ export function useOpening(): OpeningWork {
 
   // ── materials ──────────────────────────────────────────────────────────────────────────────────────────────
 
-  const findMaterial: OpeningWork['findMaterial'] = (line, text) => {
+  const findMaterial: OpeningWork['findMaterial'] = (line, text, isPicked) => {
     const { id, form } = latest();
     const place = stockPlace('beginning-inventory', id, form.warehouseName);
-    return findLineMaterial(materials, text, place, (material) => withMaterial(line, material, materials));
+    const take = (material: FoundMaterial) => withMaterial(line, material, materials);
+    return findLineMaterial(materials, text, place, take, isPicked);
   };
   useScans(shown, {
     ...{ grid, materials },

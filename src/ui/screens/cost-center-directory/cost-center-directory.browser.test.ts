@@ -36,4 +36,19 @@ test('centres typed in a row are stored each, and a change names both', async ()
   expect(await question.innerText()).toContain('«دمشق» ← «حمص»');
   await page.getByRole('button', { name: 'إلغاء' }).click();
   expect(requests.filter((request) => request.name === 'saveCostCenter')).toHaveLength(2);
+
+  // Neither another centre nor the X takes what is typed.
+  for (const leave of [
+    page.getByRole('option', { name: 'حلب' }),
+    page.getByRole('button', { name: 'إغلاق' }),
+  ]) {
+    await leave.click();
+    await page.getByRole('button', { name: 'متابعة التحرير' }).click();
+    expect(await name.inputValue()).toBe('حمص');
+  }
+  await page.getByRole('option', { name: 'حلب' }).click();
+  await page.getByRole('button', { name: 'المتابعة بدون حفظ' }).click();
+  await expect.poll(() => name.inputValue()).toBe('حلب');
+  await page.getByRole('button', { name: 'إغلاق' }).click();
+  await expect.poll(() => requests.some((request) => request.name === 'close')).toBe(true);
 });

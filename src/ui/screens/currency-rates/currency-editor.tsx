@@ -15,10 +15,12 @@ import { Check } from '../../controls/check.tsx';
 import { BasicDropdown } from '../../controls/dropdown.tsx';
 import { Field } from '../../controls/field.tsx';
 import { FormattedAmountInput, TextInput } from '../../controls/inputs.tsx';
+import { keysWaitFor } from '../../controls/lookups-under-way.ts';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { refuseMistypedField } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
+import { useTypedWork } from '../../kits/typed-work.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { isKnownAs } from './currency-rows.ts';
 
@@ -33,6 +35,8 @@ const blank = {
   exchangeRate: '',
   isBase: false,
 };
+
+const texts = ['currencyName', 'latinName', 'symbol', 'partsName', 'rate', 'exchangeRate'] as const;
 
 /** "1 ليرة جديدة = 100 SYP": whether that is what was meant is seen at once. */
 function describeRate({ currencyName, rate, exchangeRate }: typeof blank, base: string | undefined) {
@@ -65,6 +69,9 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
   const formId = useId();
   const fail = (message: string) => setStatus({ state: 'error', message });
 
+  const { leaveFor, noteSave } = useTypedWork(() =>
+    texts.some((name) => status.state !== 'saved' && form[name] !== blank[name]),
+  );
   useEffect(() => {
     void ask('listCurrencies').then((answer) => {
       if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر قراءة العملات'));
@@ -116,9 +123,9 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
       setForm({ ...form, [name]: target.value, [other]: formatInverseRate10(target.value, '') }),
   });
   return (
-    <Window title="إضافة عملة" icon="currency" onClose={onClose} hideMinimizeAndMaximize>
+    <Window title="إضافة عملة" icon="currency" onClose={() => leaveFor(onClose)} hideMinimizeAndMaximize>
       <div className="window__body window__body--dialog">
-        <form className="form" id={formId} onSubmit={(event) => void save(event)}>
+        <form className="form" id={formId} onSubmit={(event) => void noteSave(keysWaitFor(save(event)))}>
           <Field label="العملة">
             <BasicDropdown
               label="اختر العملة"
@@ -157,7 +164,7 @@ export function CurrencyEditor({ onClose }: ScreenProps) {
         <StatusLine {...status} />
       </div>
       <footer className="window__footer">
-        <Button onClick={onClose}>إغلاق</Button>
+        <Button onClick={() => leaveFor(onClose)}>إغلاق</Button>
         <Button kind="primary" icon="save" type="submit" form={formId} busy={status.state === 'saving'}>
           موافق
         </Button>

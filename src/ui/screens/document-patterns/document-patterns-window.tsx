@@ -26,6 +26,7 @@ import { Window } from '../../controls/window.tsx';
 import { refuseMistypedField } from '../../controls/typed-texts.ts';
 import { describeFailure } from '../../failures.ts';
 import { useChangedRecords } from '../../kits/followed-read.ts';
+import { useTypedWork } from '../../kits/typed-work.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { PatternEditor } from './pattern-editor.tsx';
 import { findContested, mergePatterns, validatePatternsForSave } from './pattern-form.ts';
@@ -54,6 +55,7 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
   const latest = useRef(patterns);
   useEffect(() => void (latest.current = patterns));
 
+  const { leaveFor, noteSave } = useTypedWork(() => !isSame(patterns, stored));
   const ofGroup = (id: DocumentPatternGroup) => patterns.filter((pattern) => pattern.group === id);
   const shown = ofGroup(group);
   const current = shown.find(({ id }) => id === selectedId) ?? shown[0];
@@ -242,7 +244,7 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
     );
   }
   return (
-    <Window title="أنماط المستندات" backdrop="admin" onClose={onClose}>
+    <Window title="أنماط المستندات" backdrop="admin" onClose={() => leaveFor(onClose)}>
       <div className="window__body" onFocusCapture={selectAllOnFocus}>
         <div className="patterns">
           <nav className="panel patterns__types" aria-label="فئات المستندات">
@@ -324,7 +326,7 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
             icon="save"
             busy={status.state === 'saving'}
             disabled={isSame(patterns, stored) || (isWorking && status.state !== 'saving')}
-            onClick={() => void save()}
+            onClick={() => void noteSave(save())}
           >
             حفظ
           </Button>

@@ -111,10 +111,10 @@ export function useLineMaterials(
     takeMaterial,
     priceAgain,
     priceAllAgain,
-    findMaterial: (line, text) => {
+    findMaterial: (line, text, isPicked) => {
       const { id, form } = latest();
       const place = stockPlace(kind, id, line.warehouse.trim() || form.warehouseName);
-      return findLineMaterial(materials, text, place, (found) => takeMaterial(line, found));
+      return findLineMaterial(materials, text, place, (found) => takeMaterial(line, found), isPicked);
     },
   };
 }

@@ -58,6 +58,19 @@ export const withSavedUser = (shown: UserForm, user: AppUser): UserForm => ({
   loaded: identityOf(user),
 });
 
+export function isTyped(form: UserForm): boolean {
+  const untouched = { ...newUserForm(), ...form.loaded };
+  const names = [
+    'username',
+    'displayName',
+    'password',
+    'passwordConfirmation',
+    'isAdmin',
+    'isActive',
+  ] as const;
+  return names.some((name) => form[name] !== untouched[name]);
+}
+
 const MINIMUM_PASSWORD_LENGTH = 6;
 
 export const findPasswordFault = (

@@ -17,11 +17,13 @@ import { Empty, StatusLine, type StatusLineProps } from '../../controls/status.t
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import { describeRenaming } from '../../kits/record-card/records.ts';
+import { useTypedWork } from '../../kits/typed-work.ts';
 import { useOnFocus } from '../../on-focus.ts';
 import type { ScreenProps } from '../../routes.ts';
 import {
   findPasswordFault,
   findUserFault,
+  isTyped,
   newUserForm,
   userFormOf,
   withFreshUser,
@@ -83,6 +85,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
   };
   useOnFocus(() => void load());
 
+  const { leaveFor, noteSave } = useTypedWork(() => isTyped(form));
   const edit = (next: typeof form) => {
     setForm(next);
     setPasswordOpen(false);
@@ -134,7 +137,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    void keysWaitFor(isPasswordOpen ? setPassword() : save());
+    void noteSave(keysWaitFor(isPasswordOpen ? setPassword() : save()));
   };
 
   const text = (name: 'username' | 'displayName' | 'password' | 'passwordConfirmation') => ({
@@ -159,7 +162,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
       title="إدارة المستخدمين"
       icon="user"
       backdrop="admin"
-      onClose={onClose}
+      onClose={() => leaveFor(onClose)}
       end={
         <Button kind="quiet" icon="refresh" tabIndex={-1} busy={isLoading} onClick={() => void load()}>
           تحديث
@@ -179,10 +182,12 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
         <div className="commandbar__end">
           <Button
             icon="new"
-            onClick={() => {
-              edit(newUserForm());
-              firstField.current?.focus();
-            }}
+            onClick={() =>
+              leaveFor(() => {
+                edit(newUserForm());
+                firstField.current?.focus();
+              })
+            }
           >
             مستخدم جديد
           </Button>
@@ -207,7 +212,7 @@ export default function UserManagementWindow({ onClose }: ScreenProps) {
                 items={users}
                 itemKey={({ id }) => id}
                 selectedKey={form.id}
-                onSelect={(user) => edit(userFormOf(user))}
+                onSelect={(user) => leaveFor(() => edit(userFormOf(user)))}
               >
                 {(user) => <UserRow user={user} isSelf={user.id === activeUserId} />}
               </ChoiceList>

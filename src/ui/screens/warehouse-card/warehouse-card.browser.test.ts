@@ -44,7 +44,7 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
   await expect.poll(() => status.innerText()).toBe('تم الحفظ W-10');
   await expect
-    .poll(() => requests.at(-1)?.argument)
+    .poll(() => requests.findLast(({ name }) => name === 'saveWarehouseCard')?.argument)
     .toMatchObject({ id: null, warehouseNumber: 'W-10', isActive: true });
 
   // Passing through the position's box keeps what has been typed
@@ -214,6 +214,8 @@ test('a save keeps what another desktop has changed meanwhile', async () => {
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
   await page.getByText('تم الحفظ').waitFor();
-  await expect.poll(() => requests.at(-1)?.argument).toEqual({ ...now, keeperName: 'ليلى' });
+  await expect
+    .poll(() => requests.findLast(({ name }) => name === 'saveWarehouseCard')?.argument)
+    .toEqual({ ...now, keeperName: 'ليلى' });
   expect(await page.getByLabel('اسم المستودع', { exact: true }).inputValue()).toBe('المستودع الكبير');
 });
