@@ -719,6 +719,27 @@ test.each([28, 59])('%i lines: all totals stand on one sheet, beneath the last l
   for (const text of ['فاتورة مبيعات', '0001']) expect(last).toContain(text);
 });
 
+test('what was paid ahead lowers no tax, and the part that another account bears is named', async () => {
+  const invoice = stored(1, 'بقالة الندى');
+  invoice.patternSnapshot = {
+    ...invoice.patternSnapshot,
+    ...{ taxRate: 10, invoiceProperties: ['useVat', 'autoJournalEntry'] },
+  };
+  invoice.rows = [rice('10', '10')];
+  const line = { discount: '', addition: '', counterAccount: '' };
+  invoice.adjustmentRows = [
+    { ...line, account: '131 - الصندوق', discount: '50', isBesideGoods: true },
+    { ...line, account: '601 - إيرادات', addition: '20', counterAccount: '221 - شركة الشحن' },
+  ] as never;
+  const { page } = await openInvoices([invoice], '&invoiceId=1');
+  const totals = page.getByRole('region', { name: 'إجماليات الفاتورة' });
+  await totals.getByText('منه على حساب آخر 20.00').waitFor();
+  // 10 % of 100 + 20; then 100 + 20 + 12 - 50.
+  expect(await totals.textContent()).toContain('الضريبة 12.00');
+  expect(await totals.textContent()).toContain('النهائي 82.00');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/invoice-paid-ahead.png` });
+});
+
 test('who goes on to the lines with Enter leaves the invoice in its own currency', async () => {
   const invoice = { ...stored(1, 'بقالة الندى'), currencyName: 'USD' }; // whose account is in SYP
   const { page } = await openInvoices([invoice], '&invoiceId=1');
