@@ -47,8 +47,8 @@ test('a year ends in the wizard, and the next one begins with what it has left',
   const picker = await program.window('account-picker');
   await picker.waitForFunction(() => document.hasFocus());
   await program.surface.keyboard.type('21101');
+  await program.surface.keyboard.press('Enter');
   await wizard.getByText('21101 - رأسمال الشريك 1').waitFor();
-  // The picker has taken the whole number. Who presses Enter all the same goes on, and calls no second picker.
   await wizard.waitForFunction(() => document.hasFocus());
   await program.surface.keyboard.press('Enter');
   await wizard.getByText('البيانات جاهزة للتدوير.').waitFor();

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AccountCard } from '../src/contract/records.ts';
+import { credit, debit, entryForm } from '../src/documents/testing/entries.ts';
 import { backUp, pressInQuestion, restore } from './backing-up.ts';
 import { startProgram, type TestProgram } from './program.ts';
 import { startWithCards, typeIn } from './typing.ts';
@@ -77,8 +78,11 @@ test('who works in a file whose year is ended elsewhere is told at once where to
   // What he saves here all the same is missing in the new file, so he decides it once.
   const told = other!.surface.getByRole('alertdialog', { name: 'أُغلقت السنة المالية' });
   await told.getByRole('button', { name: 'موافق' }).click();
-  const invoice = { purchaseDate: `${year}-12-01`, supplierName: 'الندى' };
-  const refused = other!.ask('savePurchaseInvoice', invoice);
+  const entry = entryForm({
+    ...{ entryDate: `${year}-12-01`, currencyName: 'SYP' },
+    rows: [debit('131', 5), credit('121500', 5)],
+  });
+  const refused = other!.ask('saveJournalEntry', entry);
   await other!.surface.getByRole('alertdialog', { name: 'السنة مغلقة' }).waitFor();
   await shot('ended-year');
   await pressInQuestion(other!, 'إلغاء');

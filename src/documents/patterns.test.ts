@@ -3,6 +3,7 @@ import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import {
   createCustomDocumentPattern,
   defaultDocumentPatternsSettings,
+  PATTERNS_CHANGED,
   withoutStopped,
   type DocumentPattern,
   type DocumentPatternType,
@@ -59,7 +60,7 @@ test('the first read of a new company stores the patterns of the program, with t
   expect(opening).toMatchObject({ abbreviationAr: '', accounts: { main: '71 - بضاعة اول المدة' } });
   expect(Number(opening.accountIds.main)).toBeGreaterThan(0);
   expect(company.events).toMatchObject([{ name: 'onDocumentPatternsChanged', payload: { settings } }]);
-  expect(await getDocumentPatterns()).toEqual(settings);
+  expect(await getDocumentPatterns()).toMatchObject(settings);
   expect(company.events).toHaveLength(1);
 });
 
@@ -149,6 +150,20 @@ test.each<[string, unknown[], string]>([
   await expect(persistDocumentPatternsSettings(withCustom(...patterns))).rejects.toThrow(message);
   expect(await customIds()).toEqual([]);
   expect(company.events).toEqual([]);
+});
+
+test('who was overtaken by another window has to merge first', async () => {
+  await getDocumentPatterns(); // brings the setting to today's form
+  const read = await getDocumentPatterns();
+  const rated = (taxRate: number) => ({
+    ...read,
+    patterns: read.patterns.map((pattern) => (pattern.id === 'sales' ? { ...pattern, taxRate } : pattern)),
+  });
+  await persistDocumentPatternsSettings(rated(15));
+  await expect(persistDocumentPatternsSettings(rated(12))).rejects.toThrow(PATTERNS_CHANGED);
+  const now = await getDocumentPatterns();
+  expect(now.patterns.find(({ id }) => id === 'sales')?.taxRate).toBe(15);
+  await persistDocumentPatternsSettings(now);
 });
 
 test('a pattern keeps a warehouse that was stopped since, and proposes it no more', async () => {

@@ -1,4 +1,5 @@
 /** The document patterns of a company: one setting, which desktops read and write as a whole. */
+import { createHash } from 'node:crypto';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { sendEvent } from '../data/notices.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
@@ -12,6 +13,7 @@ import {
   LEGACY_DOCUMENT_PATTERNS_SETTING_KEY,
   MAXIMUM_DOCUMENT_PATTERNS,
   patternName,
+  PATTERNS_CHANGED,
   SYSTEM_PATTERN_IDS,
   systemDocumentPatterns,
   type DocumentPattern,
@@ -45,6 +47,11 @@ function mergeStored({ current, legacy, patterns }: StoredPatterns): DocumentPat
   return withSystemPatterns(patterns, patternSettingsVersion(current ?? legacy), builtIn);
 }
 
+const stateOf = ({ current, legacy }: StoredPatterns): string =>
+  createHash('sha256')
+    .update(JSON.stringify([current, legacy]))
+    .digest('base64');
+
 async function readSettings(client: SqlServerClient) {
   const stored = await readStoredPatterns(client);
   const { patterns, ...settings } = mergeStored(stored);
@@ -65,7 +72,7 @@ export async function getDocumentPatterns(): Promise<DocumentPatternSettings> {
   const ids = new Set(readBoundedPatterns(stored.current).map(({ id }) => id));
   const isComplete = SYSTEM_PATTERN_IDS.every((id) => ids.has(id));
   const isCurrent = patternSettingsVersion(stored.current) >= DOCUMENT_PATTERN_SETTINGS_VERSION;
-  if (isComplete && isCurrent) return settings;
+  if (isComplete && isCurrent) return { ...settings, state: stateOf(stored) };
   return persistDocumentPatternsSettings(settings).catch((error: unknown) => {
     console.warn('Unable to store the migrated document patterns', error);
     return settings;
@@ -84,6 +91,8 @@ export async function persistDocumentPatternsSettings(value: unknown): Promise<D
   const settings = await withCompanyTransaction(databaseName, async (client) => {
     await client.query(PATTERNS_LOCK);
     const stored = await readStoredPatterns(client);
+    const known = isRecord(value) && cleanText(value.state);
+    if (known && known !== stateOf(stored)) throw new Error(PATTERNS_CHANGED);
     const current = mergeStored(stored);
     const patterns = checkPatterns(value, current.patterns);
     await checkUse(client, patterns, current.patterns);

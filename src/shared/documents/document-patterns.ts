@@ -108,7 +108,11 @@ export interface DocumentPattern {
 export interface DocumentPatternSettings {
   version: number;
   patterns: DocumentPattern[];
+  /** Stands for all that was stored when a window read them. Sent back, it keeps what others have saved since. */
+  state?: string;
 }
+
+export const PATTERNS_CHANGED = 'حفظ مستخدم آخر أنماط المستندات الآن. احفظ ثانية.';
 
 /** Of the texts that the host stores, here and in the copies that documents keep. */
 export const PATTERN_TEXT_LENGTHS = {

@@ -7,6 +7,7 @@ import {
   createCustomDocumentPattern,
   DOCUMENT_PATTERN_GROUPS,
   DOCUMENT_PATTERN_SETTINGS_VERSION,
+  PATTERNS_CHANGED,
   documentTypeLabel,
   systemDocumentPatterns,
   type DocumentPattern,
@@ -221,7 +222,10 @@ export default function DocumentPatternsWindow({ onClose }: ScreenProps) {
     const answer = await ask('saveDocumentPatterns', {
       version: DOCUMENT_PATTERN_SETTINGS_VERSION,
       patterns: checked.patterns,
+      ...(fresh.settings.state && { state: fresh.settings.state }),
     });
+    // Somebody was quicker: his patterns are merged as well.
+    if (!answer.ok && answer.error === PATTERNS_CHANGED) return trySave();
     if (!answer.ok) return describeFailure(answer.error, couldNotSave);
     take(answer.settings, sent);
     return '';
