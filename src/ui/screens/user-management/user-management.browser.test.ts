@@ -64,3 +64,18 @@ test('an administrator adds a user and gives him a new password', async () => {
     password: 'secret',
   });
 });
+
+test('a change of a user names both, so that nobody types a new one over him', async () => {
+  const { page, requests } = await openPage('user-management', {
+    listUsers: { ok: true, users: [user(1, 'admin', true), user(2, 'سامر')], activeUserId: 1 },
+    updateUser: { ok: true, user: user(2, 'ليلى') },
+  });
+  await page.getByRole('option', { name: 'سامر' }).click();
+  await page.getByLabel('الاسم الظاهر').fill('ليلى');
+  await page.keyboard.press('Enter');
+  const question = page.getByRole('alertdialog');
+  await question.getByText('«سامر» ← «ليلى»').waitFor();
+  expect(requests.some(({ name }) => name === 'updateUser')).toBe(false);
+  await question.getByRole('button', { name: 'تأكيد التعديل' }).click();
+  await expect.poll(() => requests.some(({ name }) => name === 'updateUser')).toBe(true);
+});
