@@ -71,10 +71,23 @@ export function findUnit(material: object, typed: unknown): string | undefined {
   return names.find((name) => foldText(name) === foldText(text));
 }
 
+/** By card and by what lines call their unit: reports ask for 20,000 cards, some sums of each. */
+const knownFactors = new WeakMap<object, Map<unknown, number>>();
+
+function factorOf(unit: unknown, material: object): number {
+  let factors = knownFactors.get(material);
+  if (!factors) knownFactors.set(material, (factors = new Map()));
+  let factor = factors.get(unit);
+  if (factor === undefined) {
+    factor = readUnitFactors(material).get(normalizeKeyText(findUnit(material, unit) ?? unit)) ?? 1;
+    factors.set(unit, factor);
+  }
+  return factor;
+}
+
 /** As costing counts it: a unit that the material doesn't know is its base unit. */
 export const toBaseUnits = (quantity: number, unit: unknown, material: object | undefined): number =>
-  quantity *
-  ((material && readUnitFactors(material).get(normalizeKeyText(findUnit(material, unit) ?? unit))) ?? 1);
+  material ? quantity * factorOf(unit, material) : quantity;
 
 /** The new name of each unit that has the same place and the same factor as before, and whose old name is gone. */
 export function findRenamedUnits(before: object, after: object): Map<string, string> {
