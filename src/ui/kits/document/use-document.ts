@@ -371,7 +371,7 @@ export function useDocument<Item, Form extends object>(
   /** As it is stored: whoever meant another one sees it here. */
   const nameShown = () => {
     const { number, untouched } = latest.current;
-    return [number, given.current.isFor?.(untouched).trim()].filter(Boolean).join(' · ');
+    return [given.current.isFor?.(untouched).trim(), number].filter(Boolean).join(' · ');
   };
 
   const isAsked = useRef(false);

@@ -32,6 +32,9 @@ test('a refused creation loses nothing typed, and Enter after a success makes no
   await page.keyboard.type('sesame'); // once more, in the next field
   await enter();
   await title('إدخال العملة الأساسية');
+  await page.keyboard.type('south k'); // the blank belongs to the name
+  await enter();
+  await expect.poll(() => page.getByLabel('الاسم اللاتيني').inputValue()).toContain('South Korean');
   await page.keyboard.type('turk');
   await enter(); // chooses
   await expect.poll(() => page.getByLabel('الاسم اللاتيني').inputValue()).toBe('Turkish Lira');

@@ -233,7 +233,7 @@ test('what is typed on after a correction changes nothing, and Enter begins the 
   await cell(page, 'الكمية').click();
   await page.keyboard.type('5');
   await page.keyboard.press('Control+s');
-  await page.getByRole('alertdialog').getByText('SI-0002 · بقالة الندى').waitFor();
+  await page.getByRole('alertdialog').getByText('بقالة الندى · SI-0002').waitFor();
   await page.keyboard.press('Enter');
   await expect.poll(() => saved()?.rows[0]?.quantity).toBe('5.00');
   await expect.poll(() => status(page)).toBe('تم التعديل SI-0002');
@@ -1051,7 +1051,7 @@ test('in the place of a deleted invoice stands another one, which says so and ta
   const isAtNew = () => hasCursor(page.getByRole('button', { name: 'جديد' }));
   await expect.poll(title).toContain('SI-0001');
   await page.getByRole('button', { name: 'حذف', exact: true }).click();
-  await page.getByRole('alertdialog').getByText('SI-0001 · أ').waitFor();
+  await page.getByRole('alertdialog').getByText('أ · SI-0001').waitFor();
   await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
   await expect.poll(title).toContain('SI-0002');
   expect(await status(page)).toBe('تم حذف SI-0001');
