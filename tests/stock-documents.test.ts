@@ -40,9 +40,7 @@ test('what the books begin with is moved to the showroom and sold there, and no 
   await sale.find('المستودع', 'المعرض');
   await sale.type('11', '5', '9');
   await sale.page.getByRole('button', { name: 'حفظ', exact: true }).click();
-  const warning = sale.page.getByRole('alertdialog');
-  expect(await warning.textContent()).toContain('كمية هذه المادة في المستودع لا تكفي');
-  await warning.getByRole('button', { name: 'لا', exact: true }).click();
+  await sale.page.getByRole('status').getByText('المطلوب 5 كيس، والموجود 4 كيس').waitFor();
   await sale.cell('الكمية').fill('4');
   await sale.save(/SI-0001/);
   expect(await program.ask('getSalesInvoices', { show: { position: 1 } })).toMatchObject({
