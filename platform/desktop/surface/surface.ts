@@ -313,7 +313,7 @@ addEventListener(
       question.pass = null;
     }
     // Goods that are scanned meanwhile are no answer.
-    const isScan = readScan(press) !== null;
+    const isScan = readScan(press) !== null && !(event.target instanceof HTMLInputElement);
     if (!typeAhead.hold(press) && !isScan) return;
     event.preventDefault();
     event.stopImmediatePropagation();

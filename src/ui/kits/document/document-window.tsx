@@ -115,8 +115,7 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
   // would land in it. Enter begins a new one. Passive, for the button that has ended its work gives the cursor back first.
   const { done } = shown;
   const waitAtNew = useEffectEvent(() => {
-    const { activeElement } = document;
-    if (activeElement instanceof HTMLInputElement && !body.current?.contains(activeElement)) return;
+    if (document.activeElement?.closest('.navigator')) return; // a number is being typed there
     body.current?.parentElement?.querySelector<HTMLElement>('[aria-keyshortcuts="Control+N"]')?.focus();
   });
   useEffect(() => {

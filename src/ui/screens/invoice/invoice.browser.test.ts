@@ -241,6 +241,11 @@ test('what is typed on after a correction changes nothing, and Enter begins the 
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
   expect(await hasCursor(page.getByRole('button', { name: 'جديد' }))).toBe(true);
+  await page.getByRole('textbox', { name: 'العميل' }).focus();
+  await page.keyboard.press('Control+s');
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => hasCursor(page.getByRole('button', { name: 'جديد' }))).toBe(true);
   await page.keyboard.type('11');
   await page.keyboard.press('Enter');
   await expect.poll(() => box.inputValue()).toBe('3');
