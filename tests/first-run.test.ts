@@ -50,8 +50,12 @@ test('from an empty folder to the main window by keyboard alone: connect, create
   await wizard.getByText('اضغط ابدأ').waitFor();
   await keyboard.press('Enter');
 
-  // The recovery code is read, and a second Enter during the pause after it makes no second company.
-  await program.surface.getByText('احتفظ برمز الاسترداد').waitFor({ timeout: 30_000 });
+  // Enter closes the recovery code once there was time to read it, and makes no second company during the pause after it.
+  const code = program.surface.getByText('احتفظ برمز الاسترداد');
+  await code.waitFor({ timeout: 30_000 });
+  await keyboard.press('Enter');
+  expect(await code.isVisible()).toBe(true);
+  await program.surface.waitForTimeout(3100);
   await keyboard.press('Enter');
   await wizard.getByText('تم إنشاء قاعدة البيانات MorDb').waitFor();
   await keyboard.press('Enter');

@@ -48,7 +48,7 @@ export type Panel =
       cancelButton: number;
       /** Only tells something: whoever types on goes on below it. */
       isNews: boolean;
-      /** Enter doesn't take it away. */
+      /** An Enter before it could be read doesn't take it away. */
       isShownOnce: boolean;
     }
   | { kind: 'file'; mode: 'save' | 'open'; title: string; path: string }

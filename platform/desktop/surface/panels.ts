@@ -15,6 +15,9 @@ export interface PanelView {
 
 type Answer = (answer: PanelAnswer) => void;
 
+/** In milliseconds. */
+const READING_TIME = 3000;
+
 export function createPanel(panel: Panel, pointer: { x: number; y: number }, answer: Answer): PanelView {
   switch (panel.kind) {
     case 'message':
@@ -43,10 +46,17 @@ function messageBox(panel: Panel & { kind: 'message' }, answer: Answer): PanelVi
   const element = frame(box, 'alertdialog', title.id);
   element.setAttribute('aria-describedby', text.id);
   const preferred = buttons[panel.defaultButton] ?? buttons[0];
+  let lastEnter = performance.now();
+  /** Impatient Enters would close it unread. */
+  const isTooSoon = () => {
+    const before = lastEnter;
+    lastEnter = performance.now();
+    return panel.isShownOnce && lastEnter - before < READING_TIME;
+  };
   onKeys(element, {
     Escape: () => answer({ button: panel.cancelButton }),
     Enter: () =>
-      panel.isShownOnce ||
+      isTooSoon() ||
       (document.activeElement instanceof HTMLButtonElement ? document.activeElement : preferred)?.click(),
     ArrowRight: () => step(buttons, -1),
     ArrowLeft: () => step(buttons, 1),
