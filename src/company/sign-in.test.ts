@@ -1,5 +1,5 @@
 /** Who gets into a company file: with a password, with a recovery code, and without the server. */
-import { readFileSync, readdirSync, renameSync } from 'node:fs';
+import { readFileSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { CompanyFile } from '../contract/records.ts';
@@ -12,7 +12,11 @@ import { clearActiveIdentity } from './identity.ts';
 import { confirmOfflineSignIn } from './offline-confirmation.ts';
 import { createPasswordHash, normalizeRecoveryCode, verifyPasswordHash } from './passwords.ts';
 import { changeActiveCompanyPassword, recoverCompanyPassword, rotateActiveRecoveryCode } from './recovery.ts';
-import { createSafetyBackupForDatabase, getBackupEncryptionPassword } from './safety-backups.ts';
+import {
+  createSafetyBackupForDatabase,
+  getBackupEncryptionPassword,
+  getBackupKeyPath,
+} from './safety-backups.ts';
 import { checkSignIn } from './sign-in.ts';
 import { newCompany, startTestDesktop, type TestDesktop } from '../../tests/desktop.ts';
 
@@ -229,4 +233,20 @@ test('safety backups are encrypted with a key of this user, and the newest seven
   expect(readdirSync(folder)).toContain(basename(targetPath));
   expect(getBackupEncryptionPassword()).toMatch(/^[\w-]{43}$/);
   expect(getBackupEncryptionPassword()).toBe(getBackupEncryptionPassword());
+});
+
+test('a key that can be opened no more is put aside for a new one, and a storage that refuses keeps its own', () => {
+  const [path, key] = [getBackupKeyPath(), getBackupEncryptionPassword()];
+  const stored = readFileSync(path, 'utf8');
+  desktop.protection.available = false;
+  expect(() => getBackupEncryptionPassword()).toThrow('Windows secure storage is unavailable');
+  desktop.protection.available = true;
+  expect(readFileSync(path, 'utf8')).toBe(stored);
+
+  writeFileSync(path, Buffer.from('lost').toString('base64'));
+  const next = getBackupEncryptionPassword();
+  expect(next).toMatch(/^[\w-]{43}$/);
+  expect(next).not.toBe(key);
+  expect(getBackupEncryptionPassword()).toBe(next);
+  expect(readdirSync(desktop.userDataFolder).filter((name) => name.includes('.lost-'))).toHaveLength(1);
 });
