@@ -49,8 +49,7 @@ test('the workspace of the open company follows what is chosen for it', async ()
     adminPasswordCheck: 'sesame',
     currencyData: { currencyName: 'USD' },
   });
-  await surface.getByText('احتفظ برمز الاسترداد').waitFor({ timeout: 30_000 });
-  await surface.keyboard.press('Enter');
+  await surface.getByRole('alertdialog').getByRole('button', { name: 'فهمت' }).click();
   const { company } = (await creation) as { company: object };
   void program.ask('openPasswordWindow', company);
   const signIn = await program.window('password');
