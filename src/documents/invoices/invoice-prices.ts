@@ -64,7 +64,8 @@ FROM ${rowsFrom('$1', invoicePriceObservations, observedColumns)} AS r`;
 // ── what is remembered ───────────────────────────────────────────────────────────────────────────────────────
 
 const keyColumns = ['material_id', 'party_account_id', 'unit_name'] as const;
-const keys = `${rowsFrom('$1', invoicePriceObservations, keyColumns, ['unit_name'])} AS r`;
+/** Each once as the server compares texts: a MERGE refuses the second of two alike. */
+const keys = `(SELECT DISTINCT * FROM ${rowsFrom('$1', invoicePriceObservations, keyColumns, ['unit_name'])} AS k) AS r`;
 
 /** What was saved last decides, whatever its day. */
 const LAST = 'ORDER BY o.observed_at DESC, o.id DESC';
@@ -76,7 +77,7 @@ const lastFor = (which: string): string => `(
 
 const LAST_PURCHASES = `UPDATE m SET last_purchase_price = l.unit_price, last_purchase_currency = l.currency_name,
   last_purchase_date = l.document_date
-FROM dbo.materials AS m INNER JOIN (SELECT DISTINCT r.material_id FROM ${keys}) AS k ON k.material_id = m.id
+FROM dbo.materials AS m INNER JOIN (SELECT DISTINCT r.material_id FROM ${keys}) AS b ON b.material_id = m.id
   OUTER APPLY ${lastFor(`o.observation_type = N'last_purchase_price' AND o.material_id = m.id`)}
 WHERE COALESCE(m.last_purchase_price, -1) <> COALESCE(l.unit_price, -1)
   OR COALESCE(m.last_purchase_currency, N'') <> COALESCE(l.currency_name, N'')
