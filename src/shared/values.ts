@@ -12,13 +12,13 @@ export const cutText = (value: unknown, length: number): string =>
     .slice(0, length)
     .replace(/[\uD800-\uDBFF]$/, '');
 
-/** Digits and separators as Arabic keyboards write them, made Latin. */
 /** Of a number or code: chats and PDFs put marks around it that nobody sees, and it would mean another card. */
 export const cleanCode = (value: unknown): string =>
   cleanText(value)
     .replace(/\p{Cf}/gu, '')
     .trim();
 
+/** Digits and separators as Arabic keyboards write them, made Latin. */
 export const toLatinDigits = (text: string): string =>
   text
     .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))

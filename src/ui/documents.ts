@@ -36,7 +36,6 @@ export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOpt
 export const useChangedCurrencies = (take: (options: CurrencyOptions) => void): void =>
   useChangedRecords(['currency'], () => void loadCurrencyOptions().then(take));
 
-/** Null when the pattern is gone or belongs to another type, undefined when the patterns can't be read. */
 export type PatternAccountRefs = Pick<DocumentPattern, 'accounts' | 'accountIds'>;
 
 /** With the accounts of the program's own pattern, for where this one names none. */
@@ -47,6 +46,7 @@ const accountsOf = ({ accounts, accountIds }: DocumentPattern): PatternAccountRe
   accountIds,
 });
 
+/** Null when the pattern is gone or belongs to another type, undefined when the patterns can't be read. */
 export async function loadDocumentPattern(
   documentType: DocumentPatternType,
   patternId = '',

@@ -52,7 +52,7 @@ SELECT ${selected}, l.entry_id, l.debit, l.credit, l.equivalent_rate AS equivale
 ${from} INNER JOIN ${converted} AS c ON c.entry_id = e.id ORDER BY l.entry_id, l.line_no;`;
 }
 
-export type EntrySum = SqlRow & BaseAmounts;
+type EntrySum = SqlRow & BaseAmounts;
 
 export const sumUpEntries = (sums: readonly SqlRow[], lines: readonly SqlRow[]): EntrySum[] => [
   ...sums.map((row) => ({

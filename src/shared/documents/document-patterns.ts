@@ -320,9 +320,7 @@ export const INVOICE_DOCUMENT_PATTERN_IDS: ReadonlySet<string> = new Set([
 ] satisfies SystemPatternId[]);
 
 /** Accounts of the default chart. */
-/** The cash account with which all patterns begin. */
-export const FIRST_CASH_ACCOUNT = '131 - الصندوق';
-const cash = FIRST_CASH_ACCOUNT;
+const cash = '131 - الصندوق';
 const additions = '33 - مصاريف نقل المشتريات';
 const income = '601 - ايرادات مختلفة';
 const earned = '34 - الحسم المكتسب';
@@ -366,8 +364,7 @@ const numberIn = (label: string): string => label.split('-')[0]!.trim();
  * leaves the choice open: there the account counts that was used last.
  */
 export const isCashOpen = (patternId: string, cashAccount: string): boolean =>
-  cashAccount.trim() === '' ||
-  (isSystemPatternId(patternId) && numberIn(cashAccount) === numberIn(FIRST_CASH_ACCOUNT));
+  cashAccount.trim() === '' || (isSystemPatternId(patternId) && numberIn(cashAccount) === numberIn(cash));
 
 /** Cash boxes and banks. A rest that a receipt writes off elsewhere is no place for the next one's money. */
 export const isPlaceOfMoney = (accountNumber: string): boolean => accountNumber.trim().startsWith('13');

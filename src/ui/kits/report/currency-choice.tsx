@@ -13,7 +13,7 @@ export interface CurrencyChoice {
 }
 
 /** At first the company's own. */
-export function useCurrencyChoice(): CurrencyChoice {
+function useCurrencyChoice(): CurrencyChoice {
   const [chosen, choose] = useState('');
   const [options, setOptions] = useState<readonly string[]>([]);
   useEffect(() => {

@@ -1,12 +1,12 @@
 /** Makes a new company file in six steps, and leads on to signing in to it. */
 
-import { todayIsoDate } from '../../../shared/dates.ts';
 import './create-files-wizard.css';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import type { BaseCurrencyFields } from '../../../contract/company.ts';
 import type { CompanyFile } from '../../../contract/records.ts';
 import { currencyOptionLabel } from '../../../shared/currencies/currencies.ts';
 import { ISO_CURRENCY_CODES } from '../../../shared/currencies/currency-catalogue.ts';
+import { todayIsoDate } from '../../../shared/dates.ts';
 import { ask, bridge } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { Check } from '../../controls/check.tsx';

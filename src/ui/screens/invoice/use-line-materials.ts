@@ -31,7 +31,7 @@ export interface LineMaterials {
 }
 
 /** "السعر 10,000.00 للكيس": nobody knows for which unit it was meant. */
-export function describePrice({ price }: Pick<GridLine, 'price'>, unitName: string): string {
+function describePrice({ price }: Pick<GridLine, 'price'>, unitName: string): string {
   const unit = unitName.trim().replace(/^ال/, '');
   const forUnit = /^\p{Script=Arabic}/u.test(unit) ? `لل${unit.replace(/^ل/, '')}` : `للوحدة ${unit}`;
   return `السعر ${formatAmountFixed2(price)} ${unit ? forUnit : ''}`.trim();
