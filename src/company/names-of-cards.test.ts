@@ -15,21 +15,16 @@ import { getInventoryValuation } from '../inventory/valuation.ts';
 import { createEncryptedBackup, restoreEncryptedBackup } from '../maintenance/backup/files.ts';
 import { saveCostCenter } from '../masters/cost-centers.ts';
 import { saveAccount, saveMaterial, saveWarehouse } from '../masters/testing/cards.ts';
+import { oddNames } from '../masters/testing/odd-names.ts';
 import { cardLabel } from '../shared/lookup.ts';
 import { ensureAppSchema } from './catalog.ts';
 import { executeBalanceRollover } from './rollover/run.ts';
 
 /** All four kinds of cards are called like this. */
-// prettier-ignore
-const cards = ([
-  ['121701', '7-Star'], ['121702', '12 - محل النور'], ['121703', '2 - حلب'], ['121704', '10-2 - فرع حلب'], ['121705', '131-الفرع'],
-  ['121-001', 'سامر'], ['121.002', 'سامر الحلبي'], ['C12', 'عمر'], ['A1', 'A - 1'], ['B-2', '131 - صندوق حلب'], ['٥٥', 'خمسة وخمسون'],
-  ['121706', "O'Brien"], ['121707', '100%'], ['121708', 'شركة [الأمل]'], ['121709', 'محمد_علي'], ['121710', '"اقتباس"'], ['121711', 'a\\b'],
-  ['121712', 'أحمد'], ['121713', 'احمد'], ['121714', 'أبو أحمد الحلبي'], ['121715', 'بقالة'], ['121716', 'بقاله'], ['121717', 'بقالة 5'],
-  ['121718', '-'], ['121719', '- شرطة'], ['121720', 'شرطة -'], ['121721', '12 -'], ['121722', '١٢ ألف'], ['121723', 'Müller'],
-  ['121724', 'Muller'], ['121725', 'محـمد'], ['121726', 'يمين\u200E يسار'], ['121727', 'فراغ  مزدوج'], ['121728', '😀 ابتسامة'],
-  ['121729', '6204'], ['121730', '6204 - مغلق'], ['121731', '0'], ['121732', 'NULL'], ['121733', 'نقدي'], ['121734', 'م'.repeat(240)],
-] as const).map(([number, name]) => ({ number, name, id: {} as Record<'account' | 'warehouse' | 'material', number> }));
+const cards = oddNames.map(([number, name]) => ({
+  ...{ number, name },
+  id: {} as Record<'account' | 'warehouse' | 'material', number>,
+}));
 
 const folder = mkdtempSync(join(tmpdir(), 'names-'));
 let company: TestCompany;

@@ -1,0 +1,582 @@
+/**
+ * One firm does everything, in any order. After each step its books must say what a plain book kept beside them says.
+ *
+ * SEED=7 makes another history, STEPS=300 a longer one. HISTORY='[…]' lives the steps that a failure has printed.
+ */
+import { expect, test } from 'vitest';
+import { saveCashVoucher } from '../../tests/cash-voucher.ts';
+import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { readBooks } from '../../tests/shown-books.ts';
+import { followAccountCards } from '../accounting/account-card-changes.ts';
+import { rebuildAccountingEngine } from '../accounting/engine.ts';
+import type { InvoiceRecord } from '../contract/invoice-records.ts';
+import { withActiveCompanyClient, withCatalogClient } from '../data/clients.ts';
+import { replaceDocumentService } from '../data/saving/document-services.ts';
+import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
+import { session } from '../data/session.ts';
+import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
+import { readInvoices } from '../documents/invoices/read-invoices.ts';
+import { readVouchers } from '../documents/journal/read-entries.ts';
+import { deleteJournalEntry } from '../documents/journal/save-entry.ts';
+import { readManufacturingOperationsFromDatabase } from '../documents/manufacturing/operations.ts';
+import { readTransferOperationsFromDatabase } from '../documents/stock/transfers.ts';
+import { prepareEntries } from '../documents/testing/entries.ts';
+import { line, saveInvoiceOf, startInvoices } from '../documents/testing/invoices.ts';
+import { saveOperation, worked } from '../documents/testing/manufacturing.ts';
+import { moved, saveTransfer } from '../documents/testing/stock-documents.ts';
+import { readMaterialQuantities } from '../inventory/material-quantities.ts';
+import { getInventoryProfitReport } from '../inventory/profit-report.ts';
+import { followStockCards } from '../inventory/stock-card-changes.ts';
+import { NEGATIVE_STOCK } from '../inventory/stock-check.ts';
+import { getInventoryValuation } from '../inventory/valuation.ts';
+import { readAccountCardsFromDatabase } from '../masters/accounts.ts';
+import { readMaterialCardsFromDatabase } from '../masters/materials.ts';
+import { masterDataServices } from '../masters/services.ts';
+import { saveAccount, saveMaterial, saveRate, saveWarehouse } from '../masters/testing/cards.ts';
+import { oddNames } from '../masters/testing/odd-names.ts';
+import { readWarehouseCardsFromDatabase } from '../masters/warehouses.ts';
+import { createCustomDocumentPattern } from '../shared/documents/document-patterns.ts';
+import { snapshotInvoicePattern } from '../shared/documents/pattern-snapshots.ts';
+import { createRandom } from '../shared/testing/random.ts';
+import { blankInvoice, invoiceState, invoiceToSave } from '../ui/screens/invoice/invoice-form.ts';
+import { withQuantity } from '../ui/screens/invoice/invoice-lines.ts';
+import { linesLeft, returnOf, withSource } from '../ui/screens/invoice/invoice-return.ts';
+import { voucherState, voucherToSave } from '../ui/screens/voucher-entry/voucher-form.ts';
+import { voucherVariants } from '../ui/screens/voucher-entry/voucher-variants.ts';
+import { ensureAppSchema } from './catalog.ts';
+import { executeBalanceRollover } from './rollover/run.ts';
+import { makeHistory, MATERIALS, parties, WAREHOUSES, type Card, type Step } from './testing/any-history.ts';
+import {
+  amountsOf,
+  CARTON,
+  keepBook,
+  TAX,
+  type CurrencyName,
+  type Document,
+  type Invoice,
+  type Return,
+} from './testing/plain-book.ts';
+
+const { SEED = '1', STEPS = '60', HISTORY } = process.env;
+/** How often all reports are asked. */
+const EACH = 6;
+const LAST_DAY = '2026-12-31';
+/** For which a failure may look for a shorter history. */
+const PATIENCE_MS = 100_000;
+
+type DocumentStep = Exclude<Step, { do: 'delete' | 'rename' | 'unit' | 'rate' }>;
+
+interface OwnCard {
+  id: number;
+  /** Its place among the odd names. */
+  as: number;
+}
+
+const numberOf = ({ as }: OwnCard): string => oddNames[as]![0];
+const nameOf = ({ as }: OwnCard): string => oddNames[as]![1];
+
+const kindOf = (document: Pick<Document, 'do'>, source?: object) => {
+  if (document.do === 'transfer') return 'transfer-operation';
+  if (document.do === 'produce') return 'manufacturing-operation';
+  if (document.do === 'pay') return 'journal-entry';
+  const { isSale } = (source ?? document) as Invoice;
+  if (document.do === 'return') return isSale ? 'return-sales-invoice' : 'return-purchase-invoice';
+  return isSale ? 'sales-invoice' : 'purchase-invoice';
+};
+
+const patternOf = ({ isSale, isOffer, tax }: Invoice) => {
+  const pattern = createCustomDocumentPattern(isSale ? 'sales' : 'purchase', isSale ? 'sales' : 'purchase');
+  const ofTax = { none: [], onTop: ['useVat'], inside: ['useTtc'] }[tax];
+  return {
+    ...pattern,
+    taxRate: TAX * 100,
+    invoiceProperties: [...pattern.invoiceProperties, ...ofTax, ...(isOffer ? ['showPriceOffer'] : [])],
+  };
+};
+
+class Firm {
+  readonly documents = new Map<number, Document>();
+  private readonly ids = new Map<number, number>();
+  private readonly cards: Record<Card, OwnCard[]> = { party: [], material: [], warehouse: [] };
+  private readonly units = Array.from({ length: MATERIALS }, () => 'كرتونة');
+  private readonly rates = { USD: [], EUR: [], TRY: [] } as Record<
+    CurrencyName,
+    { day: string; rate: number }[]
+  >;
+  private readonly company: TestCompany;
+
+  constructor(company: TestCompany) {
+    this.company = company;
+  }
+
+  async begin(): Promise<void> {
+    startInvoices();
+    prepareEntries();
+    followStockCards();
+    followAccountCards();
+    for (const kind of ['warehouse-card', 'material-card', 'account-card'] as const)
+      replaceDocumentService(kind, masterDataServices[kind]);
+    await this.setRate('EUR', '2026-01-01', 1.25);
+    await this.setRate('TRY', '2026-01-01', 0.025);
+    for (const [index, { isCustomer, currency }] of parties.entries()) {
+      const { id } = await saveAccount({
+        ...{ accountNumber: oddNames[index]![0], accountName: oddNames[index]![1], currencyName: currency },
+        partyType: isCustomer ? 'customer' : 'supplier',
+      });
+      this.cards.party.push({ id, as: index });
+    }
+    for (let as = 0; as < MATERIALS; as += 1) {
+      const [materialNumber, materialName] = oddNames[as + 3]!;
+      const units = { unitName: 'قطعة', unit2Name: 'كرتونة', unit2Factor: String(CARTON) };
+      const { id } = await saveMaterial({ materialNumber, materialName, ...units });
+      this.cards.material.push({ id, as: as + 3 });
+    }
+    for (let as = 0; as < WAREHOUSES; as += 1) {
+      const [warehouseNumber, warehouseName] = oddNames[as + 5]!;
+      const { id } = await saveWarehouse({ warehouseNumber, warehouseName });
+      this.cards.warehouse.push({ id, as: as + 5 });
+    }
+  }
+
+  // ── steps ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+  async take(step: Step): Promise<void> {
+    if (step.do === 'rate') await this.setRate(step.currency, step.day, step.rate);
+    else if (step.do === 'rename') await this.rename(step.card, step.index, step.as);
+    else if (step.do === 'unit') await this.renameUnit(step.material, step.name);
+    else if (step.do === 'delete') await this.delete(step.key);
+    else await this.save(step);
+  }
+
+  private async setRate(currency: 'EUR' | 'TRY', day: string, rate: number): Promise<void> {
+    await saveRate(currency, day, rate);
+    const others = this.rates[currency].filter((one) => one.day !== day);
+    this.rates[currency] = [...others, { day, rate }].sort((one, other) => (one.day < other.day ? -1 : 1));
+  }
+
+  private rateOn(currency: CurrencyName, day: string): number {
+    return this.rates[currency].findLast((one) => one.day <= day)?.rate ?? 1;
+  }
+
+  private moneyAt(currencyName: CurrencyName, rate: number) {
+    return { currencyName, equivalentRate: String(1 / rate), exchangeRate: String(rate) };
+  }
+
+  private async rename(card: Card, index: number, as: number): Promise<void> {
+    if (this.cards[card].some((one) => one.as === as)) return;
+    const own = this.cards[card][index]!;
+    const [number, name] = oddNames[as]!;
+    const { databaseName } = this.company;
+    const isOwn = ({ id }: { id: number }) => id === own.id;
+    if (card === 'party') {
+      const stored = (await readAccountCardsFromDatabase(databaseName)).accounts.find(isOwn)!;
+      await saveSqlServerDocument('account-card', { ...stored, accountNumber: number, accountName: name });
+    } else if (card === 'material') {
+      const stored = (await readMaterialCardsFromDatabase(databaseName)).materials.find(isOwn)!;
+      await saveSqlServerDocument('material-card', { ...stored, materialNumber: number, materialName: name });
+    } else {
+      const stored = (await readWarehouseCardsFromDatabase(databaseName)).warehouses.find(isOwn)!;
+      await saveSqlServerDocument('warehouse-card', {
+        ...stored,
+        warehouseNumber: number,
+        warehouseName: name,
+      });
+    }
+    own.as = as;
+  }
+
+  private async renameUnit(material: number, name: string): Promise<void> {
+    const { materials } = await readMaterialCardsFromDatabase(this.company.databaseName);
+    const stored = materials.find(({ id }) => id === this.cards.material[material]!.id)!;
+    await saveSqlServerDocument('material-card', { ...stored, unit2Name: name });
+    this.units[material] = name;
+  }
+
+  private returnsOf(key: number): [number, Return][] {
+    return [...this.documents].filter(
+      (entry): entry is [number, Return & { rate: number }] =>
+        entry[1].do === 'return' && entry[1].of === key,
+    );
+  }
+
+  private async delete(key: number): Promise<void> {
+    const document = this.documents.get(key);
+    if (!document || this.returnsOf(key).length > 0) return;
+    const source = document.do === 'return' ? this.documents.get(document.of) : undefined;
+    const left = new Map(this.documents);
+    left.delete(key);
+    const id = this.ids.get(key)!;
+    await this.unlessShort(left, () =>
+      document.do === 'pay'
+        ? deleteSqlServerDocument('journal-entry', id, {}, (entry) =>
+            deleteJournalEntry(entry, document.amount > 0 ? 'receipt' : 'payment'),
+          )
+        : deleteSqlServerDocument(kindOf(document, source), id),
+    );
+  }
+
+  /** Does it where no warehouse would ever hold less than nothing. Else it must be refused. */
+  private async unlessShort(documents: Map<number, Document>, change: () => Promise<unknown>): Promise<void> {
+    const { isShort } = keepBook(documents, parties.length);
+    try {
+      await change();
+    } catch (error) {
+      if (isShort && (error as { code?: string }).code === NEGATIVE_STOCK) return;
+      throw error;
+    }
+    if (isShort) throw new Error('Goods have left that were never there');
+    this.documents.clear();
+    for (const [key, document] of documents) this.documents.set(key, document);
+  }
+
+  private async save(step: DocumentStep): Promise<void> {
+    const { key, ...typed } = step;
+    if (this.returnsOf(key).length > 0) return;
+    if (typed.do === 'takeBack') {
+      await this.takeBack(key, typed);
+      return;
+    }
+    const currency = 'party' in typed ? parties[typed.party]!.currency : 'USD';
+    const document: Document = { ...typed, rate: this.rateOn(currency, typed.day) };
+    const documents = new Map(this.documents).set(key, document);
+    await this.unlessShort(documents, async () => {
+      this.ids.set(key, await this.send(document, this.documents.has(key) ? this.ids.get(key) : undefined));
+    });
+    if (this.documents.has(key)) await this.saveAgain(key);
+  }
+
+  private async send(document: Exclude<Document, { do: 'return' }>, id?: number): Promise<number> {
+    const { party, material, warehouse } = this.cards;
+    const isKnown = id === undefined ? {} : { id };
+    if (document.do === 'transfer') {
+      const saved = await saveTransfer({
+        ...{ ...isKnown, operationDate: document.day },
+        fromWarehouseName: nameOf(warehouse[document.from]!),
+        toWarehouseName: nameOf(warehouse[document.to]!),
+        rows: document.lines.map((one) => moved(nameOf(material[one.material]!), one.quantity)),
+      });
+      return saved.id;
+    }
+    if (document.do === 'produce') {
+      const named = (lines: typeof document.used) =>
+        lines.map((one) => worked(nameOf(material[one.material]!), one.quantity));
+      const saved = await saveOperation({
+        ...{ ...isKnown, operationDate: document.day },
+        outputWarehouseName: nameOf(warehouse[document.from]!),
+        inputWarehouseName: nameOf(warehouse[document.to]!),
+        consumedItems: named(document.used),
+        producedItems: named(document.made),
+        extraCosts: document.wages > 0 ? [{ account: '131', amount: document.wages }] : [],
+      });
+      return saved.id;
+    }
+    const { currency } = parties[document.party]!;
+    const money = this.moneyAt(currency, document.rate);
+    if (document.do === 'pay') {
+      return saveCashVoucher(document.amount > 0 ? 'receipt' : 'payment', {
+        ...{ ...isKnown, account: numberOf(party[document.party]!), entryDate: document.day },
+        ...{
+          amount: Math.abs(document.amount),
+          typed: money,
+          ofAccount: money,
+          ofCash: this.moneyAt('USD', 1),
+        },
+      });
+    }
+    const saved = await saveInvoiceOf(document.isSale ? 'sales-invoice' : 'purchase-invoice', {
+      ...{ ...isKnown, ...money, supplier: nameOf(party[document.party]!), invoiceDate: document.day },
+      warehouseName: nameOf(warehouse[document.warehouse]!),
+      paymentType: document.isCash ? 'نقدي' : 'آجل',
+      patternId: document.isSale ? 'sales' : 'purchase',
+      patternSnapshot: snapshotInvoicePattern(patternOf(document)),
+      rows: document.lines.map((one) =>
+        line(nameOf(material[one.material]!), one.quantity, one.price, {
+          unit: one.isCarton ? this.units[one.material]! : 'قطعة',
+          giftQuantity: one.gifts,
+          discountPercent: one.discountPercent,
+        }),
+      ),
+      adjustmentRows: document.discountPercent
+        ? [{ account: document.isSale ? '43' : '34', discountPercent: document.discountPercent }]
+        : [],
+    });
+    const owed = amountsOf(document).reduce((sum, { goods, tax }) => sum + goods + tax, 0);
+    expect(saved.totalForeign).toBeCloseTo(owed, 1);
+    return saved.id;
+  }
+
+  private async readInvoice(kind: InvoiceKindName, id: number, exceptId: string | null = null) {
+    const options = {
+      show: { id: String(id) },
+      ...(!kind.startsWith('return') && { returned: { exceptId } }),
+    };
+    const answer = await readInvoices(this.company.databaseName, kind, options);
+    return { ...answer, invoice: answer.invoices[0]! };
+  }
+
+  private async takeBack(
+    key: number,
+    { of, day, isAll }: Omit<Extract<Step, { do: 'takeBack' }>, 'key'>,
+  ): Promise<void> {
+    const source = this.documents.get(of);
+    if (source?.do !== 'invoice' || source.isOffer || source.day >= day || this.documents.has(key)) return;
+    const before = this.returnsOf(of).map(([, one]) => one.quantities);
+    const quantities = source.lines.map(({ quantity, gifts }, index) => {
+      const left = quantity - before.reduce((sum, one) => sum + one[index]!, 0);
+      return isAll ? left : gifts > 0 ? 0 : Math.floor(left / 2);
+    });
+    if (quantities.every((quantity) => quantity === 0)) return;
+
+    const { databaseName } = this.company;
+    const kind = kindOf(source) as InvoiceKindName;
+    const { materials } = await readMaterialCardsFromDatabase(databaseName);
+    const { invoice, returned, left } = await this.readInvoice(kind, this.ids.get(of)!);
+    const lines = linesLeft(invoice, returned!, materials).flatMap((one) => {
+      const quantity = quantities[one.id - 1]!;
+      const material = materials.find(({ id }) => String(id) === String(one.materialId));
+      return quantity > 0 ? [{ ...one, ...withQuantity(one, String(quantity), material) }] : [];
+    });
+    const own = createCustomDocumentPattern(source.isSale ? 'salesReturn' : 'purchaseReturn');
+    const state = {
+      ...blankInvoice(own, source.isSale, 'USD'),
+      ...{ invoiceDate: day, left },
+      ...returnOf(invoice, returned!, lines, own, source.isSale),
+    };
+    const document: Document = { do: 'return', day, of, quantities, rate: source.rate };
+    await this.unlessShort(new Map(this.documents).set(key, document), async () => {
+      const form = invoiceToSave(state, true);
+      const saved = await saveSqlServerDocument(kindOf(document, source) as InvoiceKindName, form);
+      this.ids.set(key, saved.id);
+    });
+    if (this.documents.has(key)) await this.saveAgain(key);
+  }
+
+  /** As the window does it that has read the document and changes nothing. */
+  private async saveAgain(key: number): Promise<void> {
+    const before = await this.readDerived();
+    const document = this.documents.get(key)!;
+    const id = this.ids.get(key)!;
+    const { databaseName } = this.company;
+    const show = { show: { id: String(id) } };
+    if (document.do === 'transfer') {
+      const [stored] = (await readTransferOperationsFromDatabase(databaseName, show)).operations;
+      await saveSqlServerDocument('transfer-operation', stored!);
+    } else if (document.do === 'produce') {
+      const [stored] = (await readManufacturingOperationsFromDatabase(databaseName, show)).operations;
+      await saveSqlServerDocument('manufacturing-operation', stored!);
+    } else if (document.do === 'pay') {
+      const type = document.amount > 0 ? 'receipt' : 'payment';
+      const [stored] = (await readVouchers(databaseName, type, show)).entries;
+      const form = voucherToSave(
+        voucherState(stored!, null, voucherVariants[type].cash),
+        voucherVariants[type],
+      );
+      await saveSqlServerDocument('journal-entry', { ...form, id, voucherType: type });
+    } else {
+      const source = document.do === 'return' ? (this.documents.get(document.of) as Invoice) : document;
+      const kind = kindOf(document, source) as InvoiceKindName;
+      const { invoice } = await this.readInvoice(kind, id);
+      const state = invoiceState(invoice, null, source.isSale, null);
+      if (document.do === 'return') {
+        const of = await this.readInvoice(
+          kindOf(source) as InvoiceKindName,
+          this.ids.get(document.of)!,
+          String(id),
+        );
+        Object.assign(state, { lines: withSource(state.lines, of.invoice, of.returned!), left: of.left });
+      }
+      await saveSqlServerDocument(kind, { ...invoiceToSave(state, document.do === 'return'), id });
+      if (document.do === 'invoice') this.expectAsTyped(document, invoice);
+    }
+    expect(await this.readDerived()).toEqual(before);
+  }
+
+  private expectAsTyped(document: Invoice, { rows, invoiceDate, supplier }: InvoiceRecord): void {
+    expect({ invoiceDate, supplier }).toEqual({
+      invoiceDate: document.day,
+      supplier: nameOf(this.cards.party[document.party]!),
+    });
+    expect(
+      rows.map(({ item, unit, quantity, price, giftQuantity }) => [
+        item,
+        unit,
+        ...[quantity, price, giftQuantity].map(Number),
+      ]),
+    ).toEqual(
+      document.lines.map(({ material, isCarton, quantity, price, gifts }) => [
+        nameOf(this.cards.material[material]!),
+        isCarton ? this.units[material] : 'قطعة',
+        ...[quantity, price, gifts],
+      ]),
+    );
+  }
+
+  // ── what must hold ─────────────────────────────────────────────────────────────────────────────────────────
+
+  /** All that is worked out of documents and cards. */
+  async readDerived(): Promise<unknown> {
+    return Promise.all([
+      this.company
+        .query(`SELECT p.source_type, p.source_id, l.account_id, SUM(l.base_debit) AS debit, SUM(l.base_credit) AS credit
+FROM accounting_auto_posting_lines AS l INNER JOIN accounting_auto_postings AS p ON p.id = l.posting_id
+GROUP BY p.source_type, p.source_id, l.account_id ORDER BY p.source_type, p.source_id, l.account_id`),
+      this.company.query(`SELECT e.id, l.account_id, SUM(l.debit) AS debit, SUM(l.credit) AS credit
+FROM journal_entry_lines AS l INNER JOIN journal_entries AS e ON e.id = l.entry_id
+GROUP BY e.id, l.account_id ORDER BY e.id, l.account_id`),
+      this.company
+        .query(`SELECT source_type, source_id, material_id, warehouse_id, SUM(quantity_delta) AS quantity,
+ROUND(SUM(value_delta_base), 6) AS value FROM inventory_cost_movements
+GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type, source_id, material_id, warehouse_id`),
+    ]);
+  }
+
+  async check(toDate: string): Promise<void> {
+    const book = keepBook(this.documents, parties.length, toDate);
+    const problems: string[] = [];
+    const crumbs = 0.02 * (this.documents.size + 2);
+    const compare = (what: string, found: number, expected: number, most = crumbs) => {
+      if (!(Math.abs(found - expected) <= most)) problems.push(`${what}: ${found}, not ${expected}`);
+    };
+    const shown = await readBooks(toDate);
+    const { balances, final } = shown;
+    compare('the box', balances.get('131') ?? 0, book.box);
+    compare('VAT paid', balances.get('125') ?? 0, book.taxPaid);
+    compare('VAT charged', -(balances.get('231') ?? 0), book.taxCharged);
+    let worth = book.box + book.taxPaid - book.taxCharged;
+    for (const [index, owed] of book.owed.entries()) {
+      const number = numberOf(this.cards.party[index]!);
+      const inBase = owed * this.rateOn(parties[index]!.currency, toDate);
+      worth += inBase;
+      compare(`what ${number} owes in the final accounts`, balances.get(number) ?? 0, inBase);
+      compare(`what ${number} owes in his ledger`, (await shown.ledger(number))?.balance ?? 0, owed);
+    }
+    const [valuation, profit, quantities] = await withActiveCompanyClient(async (client) => [
+      await getInventoryValuation(client, { toDate }),
+      await getInventoryProfitReport(client, { toDate }),
+      await Promise.all(
+        this.cards.warehouse.map((card) =>
+          readMaterialQuantities(client, {
+            materialIds: this.cards.material.map(({ id }) => id),
+            warehouseName: nameOf(card),
+          }),
+        ),
+      ),
+    ]);
+    for (const [warehouse, place] of this.cards.warehouse.entries()) {
+      for (const [material, { id }] of this.cards.material.entries()) {
+        const held = book.stock.get(`${warehouse}/${material}`) ?? { quantity: 0, value: 0 };
+        worth += held.value;
+        const row = valuation.rows.find(
+          (one) => Number(one.materialId) === id && Number(one.warehouseId) === place.id,
+        );
+        const what = `${nameOf(this.cards.material[material]!)} in ${nameOf(place)}`;
+        compare(what, row?.quantity ?? 0, held.quantity, 1e-4);
+        compare(`the value of ${what}`, row?.inventoryValueBase ?? 0, held.value);
+        if (toDate !== LAST_DAY) continue;
+        const asked = quantities[warehouse]!.find(({ materialId }) => Number(materialId) === id);
+        compare(`${what}, as asked by windows`, asked?.quantity ?? 0, held.quantity, 1e-4);
+      }
+    }
+    for (const rows of [profit.invoiceRows, profit.materialRows]) {
+      compare(
+        'sales',
+        rows.reduce((sum, row) => sum + row.revenue, 0),
+        book.revenue,
+      );
+      compare(
+        'cost of sales',
+        rows.reduce((sum, row) => sum + row.cost, 0),
+        book.cost,
+      );
+    }
+    compare('what was earned', final.profitLoss.netProfit, worth);
+    compare('trial balance', final.trialBalance.difference, 0, 0.001);
+    compare('balance sheet', final.balanceSheet.result, 0, 0.001);
+    const below = await this.company.query(
+      'SELECT 1 FROM inventory_cost_movements WHERE balance_quantity < -0.000001',
+    );
+    compare('warehouses with less than nothing', below.length, 0, 0);
+    if (problems.length > 0) throw new Error(`On ${toDate}:\n${problems.join('\n')}`);
+  }
+
+  async rebuild(): Promise<void> {
+    const kept = await this.readDerived();
+    const { databaseName } = this.company;
+    await withActiveCompanyClient((client) =>
+      rebuildAccountingEngine(client, { databaseName, baseCurrencyName: 'USD' }),
+    );
+    expect(await this.readDerived()).toEqual(kept);
+  }
+
+  async endYear(): Promise<void> {
+    await withCatalogClient(ensureAppSchema);
+    await withCatalogClient((client) =>
+      client.query(`DELETE FROM morvane_companies; INSERT INTO morvane_companies (database_name, descriptive_name, currency_name)
+VALUES ('${this.company.databaseName}', N'شركة', N'USD')`),
+    );
+    const closing = await readBooks(LAST_DAY);
+    const { id: retainedAccountId } = await saveAccount({
+      accountNumber: '21201',
+      accountName: 'أرباح مدورة',
+    });
+    const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, { retainedAccountId });
+    session.activeDatabase = { ...session.activeDatabase!, ...targetCompany };
+    const opening = await readBooks('2027-01-01');
+    const numbers = ['131', '125', '231', ...this.cards.party.map(numberOf)];
+    const of = ({ balances }: typeof opening) =>
+      numbers.map((number) => [number, Math.round((balances.get(number) ?? 0) * 10) / 10 + 0]);
+    expect(of(opening)).toEqual(of(closing));
+    expect(opening.final.profitLoss.netProfit).toBeCloseTo(0, 1);
+  }
+}
+
+/** Answers what is wrong, and after how many steps. */
+async function live(steps: readonly Step[]): Promise<{ problem: string; after: number } | null> {
+  const company = await openTestCompany({ complete: true });
+  let after = 0;
+  try {
+    const firm = new Firm(company);
+    await firm.begin();
+    for (const step of steps) {
+      after += 1;
+      await firm.take(step);
+      if (after % EACH === 0) await firm.check(after % (2 * EACH) === 0 ? LAST_DAY : '2026-06-30');
+    }
+    await firm.check('2026-06-30');
+    await firm.check(LAST_DAY);
+    await firm.rebuild();
+    await firm.endYear();
+    return null;
+  } catch (error) {
+    return { problem: error instanceof Error ? (error.stack ?? error.message) : String(error), after };
+  } finally {
+    await company.close();
+  }
+}
+
+/** Leaves out half of the steps, then a quarter and so on, as long as it still fails. */
+async function shorten(steps: readonly Step[]): Promise<readonly Step[]> {
+  const start = performance.now();
+  let shortest = steps;
+  for (let size = Math.ceil(steps.length / 2); size > 0; size = size > 1 ? Math.ceil(size / 2) : 0) {
+    for (let from = 0; from < shortest.length;) {
+      if (performance.now() - start > PATIENCE_MS) return shortest;
+      const fewer = shortest.toSpliced(from, size);
+      if (await live(fewer)) shortest = fewer;
+      else from += size;
+    }
+  }
+  return shortest;
+}
+
+test('whatever a firm does, its books say what a plain book says', async () => {
+  const steps = HISTORY
+    ? (JSON.parse(HISTORY) as Step[])
+    : makeHistory(createRandom(Number(SEED)), Number(STEPS), oddNames.length);
+  const failure = await live(steps);
+  if (!failure) return;
+  const shortest = await shorten(steps.slice(0, failure.after));
+  const told = shortest.map((step) => JSON.stringify(step)).join(',\n');
+  const again = (await live(shortest)) ?? failure;
+  throw new Error(`SEED=${SEED}\n${again.problem}\nHISTORY='[${told}]'`);
+}, 600_000);

@@ -1,0 +1,143 @@
+/** The history of a firm as a list of steps, each of them plain data: whatever is dropped, the others can still be taken. */
+import type { Random } from '../../shared/testing/random.ts';
+import type { CurrencyName, Invoice, Payment, Production, Transfer } from './plain-book.ts';
+
+/** Customers owe us. */
+export const parties: readonly { isCustomer: boolean; currency: CurrencyName }[] = [
+  { isCustomer: true, currency: 'USD' },
+  { isCustomer: true, currency: 'EUR' },
+  { isCustomer: true, currency: 'TRY' },
+  { isCustomer: false, currency: 'USD' },
+  { isCustomer: false, currency: 'EUR' },
+];
+export const MATERIALS = 4;
+export const WAREHOUSES = 3;
+
+export type Card = 'party' | 'material' | 'warehouse';
+
+/** A document whose key is known already is corrected. */
+export type Step =
+  | ((Invoice | Transfer | Production | Payment) & { key: number })
+  /** Of each line what is left, or half of it. */
+  | { do: 'takeBack'; key: number; of: number; day: string; isAll: boolean }
+  | { do: 'delete'; key: number }
+  /** Another number, and another name. */
+  | { do: 'rename'; card: Card; index: number; as: number }
+  | { do: 'unit'; material: number; name: string }
+  | { do: 'rate'; currency: 'EUR' | 'TRY'; day: string; rate: number };
+
+const YEAR = 2026;
+const dayOf = (place: number): string => new Date(Date.UTC(YEAR, 0, 2 + place)).toISOString().slice(0, 10);
+export const DAYS = 360;
+
+export function makeHistory(random: Random, length: number, names: number): Step[] {
+  const free = Array.from({ length: DAYS }, (_, place) => dayOf(place));
+  /** What is bought comes mostly before what is sold. */
+  const takeDay = (from: number, to: number): string =>
+    free.splice(Math.floor(random.between(from, to) * free.length), 1)[0]!;
+  const dayAfter = (day: string): string | undefined => {
+    const later = free.filter((one) => one > day);
+    return later.length > 0 ? free.splice(free.indexOf(random.pick(later)), 1)[0] : undefined;
+  };
+  const invoices: { key: number; day: string }[] = [];
+  const known: { key: number; day: string; make: (day: string) => Step }[] = [];
+  const moved = (most: number) =>
+    random
+      .list(random.whole(1, 3), () => random.whole(0, MATERIALS))
+      .filter((material, place, all) => all.indexOf(material) === place)
+      .map((material) => ({ material, quantity: random.whole(1, most) }));
+
+  const makeInvoice =
+    (key: number, isSale: boolean) =>
+    (day: string): Step => {
+      const ofSide = parties.flatMap(({ isCustomer }, party) => (isCustomer === isSale ? [party] : []));
+      return {
+        ...{ do: 'invoice', key, day, isSale, party: random.pick(ofSide) },
+        warehouse: random.whole(0, WAREHOUSES),
+        isCash: random.chance(0.2),
+        isOffer: random.chance(0.08),
+        tax: random.pick(['none', 'onTop', 'inside'] as const),
+        discountPercent: random.chance(0.3) ? random.whole(1, 20) : 0,
+        lines: random.list(random.whole(1, 4), () => ({
+          material: random.whole(0, MATERIALS),
+          isCarton: random.chance(isSale ? 0.2 : 0.6),
+          quantity: random.whole(1, 9),
+          gifts: random.chance(0.2) ? random.whole(1, 3) : 0,
+          price: random.whole(100, 9000) / 100,
+          discountPercent: random.chance(0.2) ? random.whole(1, 30) : 0,
+        })),
+      };
+    };
+  const makeTransfer =
+    (key: number) =>
+    (day: string): Step => {
+      const from = random.whole(0, WAREHOUSES);
+      const to = (from + random.whole(1, WAREHOUSES)) % WAREHOUSES;
+      return { do: 'transfer', key, day, from, to, lines: moved(15) };
+    };
+  const makeProduction =
+    (key: number) =>
+    (day: string): Step => ({
+      ...{ do: 'produce', key, day, used: moved(10), made: moved(10) },
+      ...{ from: random.whole(0, WAREHOUSES), to: random.whole(0, WAREHOUSES) },
+      wages: random.chance(0.5) ? random.whole(1, 5000) / 100 : 0,
+    });
+  const makePayment = (key: number) => {
+    // A receipt never becomes a payment.
+    const isReceipt = random.chance(0.6);
+    return (day: string): Step => {
+      const usual = parties.flatMap(({ isCustomer }, party) => (isCustomer === isReceipt ? [party] : []));
+      const party = random.chance(0.9) ? random.pick(usual) : random.whole(0, parties.length);
+      return { do: 'pay', key, day, party, amount: ((isReceipt ? 1 : -1) * random.whole(100, 90_000)) / 100 };
+    };
+  };
+
+  const makeNew = (key: number): Step => {
+    const kind = random.between(0, 1);
+    const isBought = key < 4 || kind < 0.25;
+    const isInvoice = isBought || kind < 0.55;
+    const make = isInvoice
+      ? makeInvoice(key, !isBought)
+      : kind < 0.7
+        ? makeTransfer(key)
+        : kind < 0.8
+          ? makeProduction(key)
+          : makePayment(key);
+    const day = isBought ? takeDay(0, 0.6) : takeDay(0.2, 1);
+    known.push({ key, day, make });
+    if (isInvoice) invoices.push({ key, day });
+    return make(day);
+  };
+
+  return random.list(length, (key): Step => {
+    const kind = random.between(0, 1);
+    if (key < 4 || kind < 0.6) return makeNew(key);
+    if (kind < 0.72 && invoices.length > 0) {
+      const { key: of, day } = random.pick(invoices);
+      const later = dayAfter(day);
+      return later ? { do: 'takeBack', key, of, day: later, isAll: random.chance(0.4) } : makeNew(key);
+    }
+    if (kind < 0.82) {
+      const { day, make } = random.pick(known);
+      return make(random.chance(0.7) ? day : takeDay(0, 1));
+    }
+    if (kind < 0.9) return { do: 'delete', key: random.whole(0, key) };
+    if (kind < 0.96) {
+      const [card, count] = random.pick([
+        ['party', parties.length],
+        ['material', MATERIALS],
+        ['warehouse', WAREHOUSES],
+      ] as const);
+      return { do: 'rename', card, index: random.whole(0, count), as: random.whole(0, names) };
+    }
+    if (kind < 0.98)
+      return {
+        do: 'unit',
+        material: random.whole(0, MATERIALS),
+        name: random.pick(['صندوق', 'كرتونة', 'علبة 12']),
+      };
+    const currency = random.pick(['EUR', 'TRY'] as const);
+    const rate = random.pick(currency === 'EUR' ? [1, 1.25, 1.6] : [0.02, 0.025, 0.04]);
+    return { do: 'rate', currency, day: dayOf(random.whole(0, DAYS)), rate };
+  });
+}
