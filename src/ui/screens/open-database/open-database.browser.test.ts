@@ -38,9 +38,10 @@ test('the list follows what happened elsewhere, and never moves the user to anot
   await rows.nth(1).waitFor();
   expect(await findAccessibilityFaults(page)).toEqual([]);
 
-  // The new company stands first, and is the one that Enter opens.
+  // The new company stands first, and is the one that Enter opens: the focus says so too.
   await comeBack([third, first, second]);
   await rows.nth(2).waitFor();
+  await expect.poll(() => rows.first().evaluate((row) => row === document.activeElement)).toBe(true);
   await page.keyboard.press('Enter');
   await expect.poll(opened).toEqual(third);
 
