@@ -53,14 +53,17 @@ export function SearchInput(props: SearchInputProps) {
       const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
       if (isLetter && target instanceof Element && target.matches('table, [role="tree"], body')) start();
     };
-    const comeBack = () => {
-      if (document.activeElement?.matches('.commandbar [aria-keyshortcuts="Control+N"]')) start();
+    // From another window, not by Tab.
+    const comeBack = ({ target, relatedTarget }: FocusEvent) => {
+      const isNew =
+        target instanceof Element && target.matches('.commandbar [aria-keyshortcuts="Control+N"]');
+      if (isNew && relatedTarget === null) start();
     };
     addEventListener('keydown', takeLetter);
-    addEventListener('focus', comeBack);
+    addEventListener('focusin', comeBack);
     return () => {
       removeEventListener('keydown', takeLetter);
-      removeEventListener('focus', comeBack);
+      removeEventListener('focusin', comeBack);
     };
   }, [isAlways]);
   const isGoingDown = useRef(false);

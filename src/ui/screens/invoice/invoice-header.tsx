@@ -104,6 +104,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
           onText={invoice.cash.setText}
           onFind={invoice.cash.find}
           onPick={invoice.cash.pick}
+          opensEmpty={form.paymentType === CASH_PAYMENT}
         />
       </Field>
       <Field label="التاريخ" width={122}>
