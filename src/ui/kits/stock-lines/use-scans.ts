@@ -14,16 +14,22 @@ interface Scans<Line> {
   grid: RefObject<EntryGridHandle | null>;
   materials: readonly MaterialCard[];
   rules: ScannedLines<Line>;
-  /** Takes back what the scanner has typed into the field of the party. */
-  leaveParty?: (scanned: string) => void;
+  /** Other lines of the document, where a code would become an amount. */
+  besides?: RefObject<EntryGridHandle | null>;
 }
 
 const NEW_BUTTON = '[aria-keyshortcuts="Control+N"]';
+/** Where the cursor waits before the first goods: there a code would open a picker. */
+const HEAD_FIELDS = '[data-field="supplier"] input, [data-field$="warehouseName" i] input';
+const takeBackFrom = (field: HTMLInputElement, scanned: string) => {
+  field.setSelectionRange(Math.max(0, field.value.length - scanned.length), field.value.length);
+  document.execCommand('delete'); // its page hears of it as of a key
+};
 const isAsked = () => document.querySelector('[aria-modal="true"]') !== null;
 
 export function useScans<Form extends { lines: readonly (MaterialLine & EntryRow)[] }>(
   { latest, set, setStatus, startNew }: OpenDocument<Form>,
-  { grid, materials, rules, leaveParty }: Scans<Form['lines'][number]>,
+  { grid, materials, rules, besides }: Scans<Form['lines'][number]>,
 ): void {
   const take = async (text: string) => {
     // A question is no place for goods, and those that were sold before it must not be missing after it.
@@ -46,13 +52,15 @@ export function useScans<Form extends { lines: readonly (MaterialLine & EntryRow
     const text = toLatinDigits((event as CustomEvent<string>).detail);
     const field = document.activeElement;
     const column = grid.current?.cursorColumn();
-    const isAtParty = leaveParty && latest().id === null && field?.closest('[data-field="supplier"]');
-    if (!column && !isAtParty && !isAsked() && !field?.matches(NEW_BUTTON)) return;
+    const isBesides = besides?.current?.cursorColumn() !== undefined;
+    const isInHead = latest().id === null && field?.matches(HEAD_FIELDS);
+    if (!column && !isBesides && !isInHead && !isAsked() && !field?.matches(NEW_BUTTON)) return;
     const isCode = column === 'item' ? /^\d+$/.test(text) : isShopCode(text);
     if (!isCode && !findScanned(materials, text)) return;
     event.preventDefault();
     if (column) grid.current?.takeBack(text);
-    if (isAtParty) leaveParty(text);
+    if (isBesides) besides?.current?.takeBack(text);
+    if (isInHead) takeBackFrom(field as HTMLInputElement, text);
     taking.current = taking.current.then(() => take(text));
     if (!isAsked()) void keysWaitFor(taking.current);
   });

@@ -191,7 +191,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
       withQuantity,
       ...(hasProperty(shown.form.pattern, 'barcodeInvoice') && { findCounted }),
     },
-    leaveParty: (scanned) => set(({ supplier }) => ({ supplier: supplier.slice(0, -scanned.length) })),
+    besides: accountGrid,
   });
   const source = useSource(shown, traits, materials, rates);
   /** Goods are often typed before the customer is named. */
