@@ -56,5 +56,6 @@ export const bridgeMembers = {
   events: Object.entries<EventForm<unknown>>(events).map(
     ([name, { as }]): [name: string, as?: 'boolean' | 'none'] => (as ? [name, as] : [name]),
   ),
-  opens: Object.keys(openingRequests),
+  // The calendar takes the keyboard from its field: a day typed there meanwhile belongs to it as a whole.
+  opens: [...Object.keys(openingRequests), 'openDatePickerWindow' satisfies RequestName],
 };

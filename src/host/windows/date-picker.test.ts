@@ -47,15 +47,16 @@ const isShown = () => findPopup().bounds.x > 0;
 async function start() {
   const window = openWorkWindow();
   await settled();
-  expect(press(window, 'from')).toBe(true);
+  const opening = press(window, 'from');
   const popup = findPopup();
-  return { window, popup };
+  return { window, popup, opening };
 }
 
 async function startReady() {
-  const { window, popup } = await start();
+  const { window, popup, opening } = await start();
   host.load(popup);
   expect(ask(popup, 'markDatePickerReady')).toBe(true);
+  expect(await opening).toBe(true);
   await settled();
   return { window, popup };
 }
@@ -124,11 +125,12 @@ test('the popup goes with its window, and the next field gets a new one', async 
   expect(popup.destroyed).toBe(true);
   expect(press(window, 'from')).toBe(false);
   const next = openWorkWindow();
-  expect(press(next, 'from')).toBe(true);
+  const opening = press(next, 'from');
   await settled();
   expect(isShown()).toBe(false);
   host.load(findPopup());
   ask(findPopup(), 'markDatePickerReady');
+  expect(await opening).toBe(true);
   expect(isShown()).toBe(true);
 });
 

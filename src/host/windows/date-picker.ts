@@ -29,6 +29,8 @@ let ready = false;
 /** Shown, or waiting for the page. */
 let openCalendar: OpenCalendar | null = null;
 let blurTimer: NodeJS.Timeout | undefined;
+/** Openings that are not yet answered: the page is still loading. */
+const waiting: (() => void)[] = [];
 
 /** Makes it, if need be, and gives it to this window. */
 export function ensureDatePickerWindow(owner: DesktopWindow): void {
@@ -60,8 +62,14 @@ export function ensureDatePickerWindow(owner: DesktopWindow): void {
   });
 }
 
-/** False when it closes instead: the same field has asked a second time. */
-export function createDatePickerWindow(from: DesktopWindow | null, request: DatePickerRequest): boolean {
+/**
+ * False when it closes instead: the same field has asked a second time. Until the answer keys wait, so that the calendar
+ * gets the whole of a day that is typed.
+ */
+export function createDatePickerWindow(
+  from: DesktopWindow | null,
+  request: DatePickerRequest,
+): boolean | Promise<boolean> {
   if (!from || from.destroyed) return false;
   clearTimeout(blurTimer);
   const show = { requestId: cleanText(request.requestId), value: cleanText(request.value) };
@@ -71,8 +79,13 @@ export function createDatePickerWindow(from: DesktopWindow | null, request: Date
   }
   ensureDatePickerWindow(from);
   openCalendar = { from, show, bounds: getDatePickerBounds(request.anchor, from.bounds) };
+  if (!ready) return new Promise((done) => waiting.push(() => done(true)));
   showDatePickerWindow();
   return true;
+}
+
+function settle(): void {
+  for (const done of waiting.splice(0)) done();
 }
 
 /** The page draws the month before it is seen. */
@@ -81,6 +94,7 @@ function showDatePickerWindow(): void {
   sendWindowMessage(popup, 'onDatePickerShow', openCalendar.show);
   popup.setBounds(openCalendar.bounds);
   popup.show();
+  settle();
 }
 
 export function markDatePickerReady(from: DesktopWindow | null): boolean {
@@ -110,6 +124,7 @@ function parkDatePickerWindow(): void {
   clearTimeout(blurTimer);
   openCalendar = null;
   popup?.setBounds(PARKED_BOUNDS);
+  settle();
 }
 
 /** Below the field, else above it, their right edges in line. */
