@@ -37,6 +37,9 @@ interface OpenedPage {
   page: Page;
   /** What the page has asked so far, beside what every page asks at its start. */
   requests: { name: RequestName; argument: unknown }[];
+  /** What the last request of that name was asked with, whatever else the page has asked since. */
+  lastArgument: <Name extends RequestName>(name: Name) => ArgumentOf<BridgeRequests[Name]> | undefined;
+  timesAsked: (name: RequestName) => number;
   /** An event of the host. */
   emit: <Name extends EventName>(name: Name, payload: PayloadOf<BridgeEvents[Name]>) => Promise<void>;
 }
@@ -82,6 +85,8 @@ export async function openPage(
   workshop ??= startWorkshop();
   const { context, server } = await workshop;
   const page = await context.newPage();
+  // Less than a test has, so that the failure names the step. What takes longer says so itself.
+  page.setDefaultTimeout(10_000);
   await page.setViewportSize(size);
   opened.push(page);
   page.on('pageerror', (error) => consoleErrors.push(String(error)));
@@ -102,6 +107,8 @@ export async function openPage(
   return {
     page,
     requests: asked,
+    lastArgument: (name) => asked.findLast((request) => request.name === name)?.argument as never,
+    timesAsked: (name) => asked.filter((request) => request.name === name).length,
     emit: (name, payload) =>
       page.evaluate(([name, payload]) => dispatchEvent(new CustomEvent(name, { detail: payload })), [
         `host:${name}`,

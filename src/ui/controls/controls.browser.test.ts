@@ -180,7 +180,7 @@ test('a date is typed without its calendar where that has a window of its own', 
 });
 
 test('the calendar that has a window of its own reads typed digits as the field does', async () => {
-  const { page, requests, emit } = await openPage('date-picker');
+  const { page, lastArgument, emit } = await openPage('date-picker');
   await emit('onDatePickerShow', { requestId: 'one', value: '2026-03-28' });
   for (const [typed, key, value] of [
     ['15/2', 'Enter', '2026-02-15'],
@@ -188,7 +188,7 @@ test('the calendar that has a window of its own reads typed digits as the field 
   ] as const) {
     await page.keyboard.type(typed);
     await page.keyboard.press(key);
-    await expect.poll(() => requests.at(-1)?.argument).toEqual({ requestId: 'one', value });
+    await expect.poll(() => lastArgument('selectDatePickerDate')).toEqual({ requestId: 'one', value });
     await emit('onDatePickerShow', { requestId: 'one', value: '2026-03-28' });
   }
 });
@@ -294,19 +294,20 @@ test('a long list is printed whole: numbered sheets, each with its headings and 
 });
 
 test('the calendar popup serves one request after the other', async () => {
-  const { page, requests, emit } = await openPage('date-picker', {}, { width: 238, height: 296 });
+  const { page, requests, lastArgument, timesAsked, emit } = await openPage(
+    'date-picker',
+    {},
+    { width: 238, height: 296 },
+  );
   expect(requests.map(({ name }) => name)).toContain('markDatePickerReady');
   await emit('onDatePickerShow', { requestId: 'first', value: '2026-02-10' });
   await emit('onDatePickerShow', { requestId: 'second', value: '2026-03-01' });
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Enter');
   await expect
-    .poll(() => requests.at(-1))
-    .toEqual({
-      name: 'selectDatePickerDate',
-      argument: { requestId: 'second', value: '2026-02-28' },
-    });
+    .poll(() => lastArgument('selectDatePickerDate'))
+    .toEqual({ requestId: 'second', value: '2026-02-28' });
   await page.keyboard.press('Escape');
-  await expect.poll(() => requests.at(-1)?.name).toBe('hideDatePickerWindow');
+  await expect.poll(() => timesAsked('hideDatePickerWindow')).toBe(1);
   expect(await findAccessibilityFaults(page)).toEqual([]);
 });

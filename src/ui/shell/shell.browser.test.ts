@@ -86,7 +86,7 @@ test('a window of an unknown name is the main one, and stands still while nothin
 });
 
 test('operations that wait on this desktop are told of, and shown with a click', async () => {
-  const { page, requests, emit } = await openPage(
+  const { page, timesAsked, emit } = await openPage(
     'main',
     { ...open, openOfflineSyncQueueWindow: true },
     size,
@@ -105,7 +105,7 @@ test('operations that wait on this desktop are told of, and shown with a click',
   expect(await badge.innerText()).toBe('عمليات المزامنة: 3');
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/shell.png` });
   await badge.click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('openOfflineSyncQueueWindow');
+  await expect.poll(() => timesAsked('openOfflineSyncQueueWindow')).toBe(1);
 });
 
 test('a session is kept alive in each company that opens', async () => {
@@ -124,12 +124,12 @@ test('a session is kept alive in each company that opens', async () => {
 });
 
 test('windows put away come back from the dock, and an open menu stays', async () => {
-  const { page, requests, emit } = await openPage('main', { ...open, openMenuOverlay: true });
+  const { page, lastArgument, emit } = await openPage('main', { ...open, openMenuOverlay: true });
   await page.getByRole('button', { name: 'ملف', exact: true }).click();
   await emit('onMinimizedWindowsChanged', [
     { id: 4, title: 'دليل المواد' },
     { id: 9, title: '' },
   ]);
   await page.getByRole('group', { name: 'النوافذ المصغرة' }).getByRole('button', { name: 'نافذة' }).click();
-  await expect.poll(() => requests.at(-1)).toEqual({ name: 'restoreMinimizedWindow', argument: 9 });
+  await expect.poll(() => lastArgument('restoreMinimizedWindow')).toBe(9);
 });

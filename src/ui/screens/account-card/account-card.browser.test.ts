@@ -33,7 +33,7 @@ const host = {
 };
 
 test('a new account stands beside the shown one, and its number decides where it belongs', async () => {
-  const { page, requests } = await openPage('account-card&accountId=7', host, size);
+  const { page, requests, lastArgument } = await openPage('account-card&accountId=7', host, size);
   const field = (label: string) => page.getByLabel(label, { exact: true });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await expect.poll(() => field('رقم الحساب').inputValue()).toBe('221001');
@@ -66,11 +66,8 @@ test('a new account stands beside the shown one, and its number decides where it
   await expect.poll(() => page.locator('.status').innerText()).toBe('تم تعيين الحساب كـ مورد');
   await button('بطاقة زبون/مورد').click();
   await expect
-    .poll(() => requests.at(-1))
-    .toMatchObject({
-      name: 'openPartyCardWindow',
-      argument: { accountId: 7, partyType: 'supplier', currencyName: 'USD' },
-    });
+    .poll(() => lastArgument('openPartyCardWindow'))
+    .toMatchObject({ accountId: 7, partyType: 'supplier', currencyName: 'USD' });
 
   // The next one
   await button('جديد').click();
@@ -85,7 +82,7 @@ test('a new account stands beside the shown one, and its number decides where it
 });
 
 test('the parent is found by its name, or chosen in the picker', async () => {
-  const { page, requests, emit } = await openPage('account-card&accountId=7', host, size);
+  const { page, lastArgument, emit } = await openPage('account-card&accountId=7', host, size);
   const parent = page.getByLabel('الحساب الرئيسي', { exact: true });
   await expect.poll(() => parent.inputValue()).toBe('الموردون');
   await parent.fill('مطال');
@@ -95,9 +92,7 @@ test('the parent is found by its name, or chosen in the picker', async () => {
 
   const open = page.getByRole('button', { name: 'اختيار حساب رئيسي' });
   await open.click();
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '' } });
+  await expect.poll(() => lastArgument('openAccountPickerWindow')).toEqual({ search: '' });
   const { id, ...chosen } = accounts[1]!;
   await emit('onAccountSelected', { ...chosen, id: 7 });
   expect(await page.locator('.status').innerText()).toBe('لا يمكن اختيار الحساب نفسه كحساب رئيسي');
@@ -131,7 +126,11 @@ test('whoever types before the list arrives still gets the number and the parent
 });
 
 test('a new supplier gets the next number below its parent, and the role that its picker asks for', async () => {
-  const { page, requests, emit } = await openPage('account-card&action=new&partyType=party-card', host, size);
+  const { page, requests, lastArgument, emit } = await openPage(
+    'account-card&action=new&partyType=party-card',
+    host,
+    size,
+  );
   const field = (label: string) => page.getByLabel(label, { exact: true });
   await expect
     .poll(() => page.locator('.navigator__position').inputValue())
@@ -143,9 +142,7 @@ test('a new supplier gets the next number below its parent, and the role that it
   // A number names no account in this field: the picker looks for it.
   await field('الحساب الرئيسي').fill('221');
   await page.getByRole('button', { name: 'اختيار حساب رئيسي' }).click();
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '221' } });
+  await expect.poll(() => lastArgument('openAccountPickerWindow')).toEqual({ search: '221' });
   await emit('onAccountSelected', accounts[0]!);
   await expect.poll(() => field('رقم الحساب').inputValue()).toBe('222');
   await field('الحساب الرئيسي').fill('الموردون');

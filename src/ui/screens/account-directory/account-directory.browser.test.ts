@@ -21,7 +21,7 @@ const chart = [
 const listOf = (accounts: AccountCard[]) => ({ ok: true as const, count: accounts.length, accounts });
 
 test('the directory is led by the keyboard, and its menu opens cards and deletes', async () => {
-  const { page, requests } = await openPage('account-directory', {
+  const { page, lastArgument } = await openPage('account-directory', {
     listAccountCards: listOf(chart),
     deleteAccountCard: { ok: false, error: 'الحساب مستخدم في قيود' },
   });
@@ -43,13 +43,10 @@ test('the directory is led by the keyboard, and its menu opens cards and deletes
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await page.getByRole('menuitem', { name: 'إضافة حساب فرعي' }).click();
   await expect
-    .poll(() => requests.at(-1))
-    .toMatchObject({
-      name: 'openAccountCardWindow',
-      argument: { action: 'new', parentAccountName: 'البنك', finalAccountName: 'الميزانية' },
-    });
+    .poll(() => lastArgument('openAccountCardWindow'))
+    .toMatchObject({ action: 'new', parentAccountName: 'البنك', finalAccountName: 'الميزانية' });
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.argument).toMatchObject({ accountId: 4 });
+  await expect.poll(() => lastArgument('openAccountCardWindow')).toMatchObject({ accountId: 4 });
 
   await page.getByRole('button', { name: 'حذف' }).click();
   expect(await page.getByRole('alertdialog').innerText()).toContain('سيتم حذف البنك من الملف المفتوح.');
@@ -135,7 +132,7 @@ test('the picker called again shows no balance of its last use, and hands a name
   let reading = Promise.resolve();
   const sums = { ok: true, entries: [], count: 0 };
   const moved = { accountId: 7, accountNumber: '221001', currencyName: 'SYP', credit: 0, baseCredit: 0 };
-  const { page, requests, emit } = await openPage(
+  const { page, lastArgument, emit } = await openPage(
     'account-picker&partyType=party-card',
     {
       listAccountCards: () => reading.then(() => listOf([...chart])),
@@ -158,11 +155,8 @@ test('the picker called again shows no balance of its last use, and hands a name
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await expect
-    .poll(() => requests.at(-1))
-    .toEqual({
-      name: 'openAccountCardWindow',
-      argument: { action: 'new', accountName: 'شركة الأمل', partyType: 'supplier' },
-    });
+    .poll(() => lastArgument('openAccountCardWindow'))
+    .toEqual({ action: 'new', accountName: 'شركة الأمل', partyType: 'supplier' });
 });
 
 test('a chart of 20,000 accounts is searched whole, and draws only the rows in view', async () => {

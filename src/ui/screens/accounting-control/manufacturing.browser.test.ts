@@ -37,7 +37,7 @@ const shoot = async (page: Page, name: string) => {
 };
 
 test('a period that ends before it begins is refused; the material is found by a part of its name', async () => {
-  const { page, requests, emit } = await openPage(
+  const { page, requests, lastArgument, emit } = await openPage(
     'accounting-control&view=manufacturing-selector',
     { listMaterialCards: cards, getManufacturingVarianceReport: report([], summary()) },
     { width: 720, height: 390 },
@@ -45,7 +45,7 @@ test('a period that ends before it begins is refused; the material is found by a
   const show = page.getByRole('button', { name: 'استعراض التقرير' });
   const begin = async (value: string) => {
     await page.getByLabel('من تاريخ').click();
-    const { requestId } = requests.at(-1)!.argument as { requestId: string };
+    const { requestId } = lastArgument('openDatePickerWindow')!;
     await emit('onDatePickerDateSelected', { requestId, value });
   };
   await begin('2099-12-31');
@@ -58,7 +58,7 @@ test('a period that ends before it begins is refused; the material is found by a
   await page.getByLabel('المادة').fill('M-1');
   await show.click();
   await page.getByText('يوجد أكثر من مادة مطابقة').waitFor();
-  expect(requests.at(-1)).toMatchObject({ name: 'openMaterialPickerWindow', argument: { search: 'M-1' } });
+  expect(lastArgument('openMaterialPickerWindow')).toMatchObject({ search: 'M-1' });
   await page.getByLabel('المادة').fill('صابون');
   await show.click();
   await page.getByRole('group', { name: 'نطاق تقرير التصنيع' }).getByText('M-120 - صابون غار').waitFor();
@@ -77,7 +77,7 @@ test('an indicator adds its column, and an operation opens from its number', asy
   const rows = [row(14), row(13, mixed), ...Array.from({ length: 3 }, (_, index) => row(12 - index))];
   const answer = ({ as }: ManufacturingVarianceFilters) =>
     as === 'summary' ? report([], before) : report(rows, summary());
-  const { page, requests } = await openPage(
+  const { page, lastArgument } = await openPage(
     'accounting-control&view=manufacturing&fromDate=2026-05-01&toDate=2026-05-31',
     {
       getManufacturingVarianceReport: (filters) => answer(filters as ManufacturingVarianceFilters),
@@ -85,10 +85,6 @@ test('an indicator adds its column, and an operation opens from its number', asy
     },
     { width: 1366, height: 728 },
   );
-  const opens = (documentNumber: string) => ({
-    name: 'openManufacturingOperationWindow',
-    argument: { documentNumber },
-  });
   const figures = page.getByRole('region', { name: 'ملخص أداء التصنيع' }).locator('> *');
   const waste = page.getByRole('button', { name: 'نسبة الهدر، عرض العمليات المكوّنة للقيمة' });
   expect(await figures.nth(2).textContent()).toBe(
@@ -98,7 +94,7 @@ test('an indicator adds its column, and an operation opens from its number', asy
     'الإنتاج الفعلي800,000.00الإدخال1,000,000.00العمليات1,200100.00% عن السابقة',
   );
   for (const key of ['ArrowDown', 'End', 'Enter']) await page.keyboard.press(key);
-  expect(requests.at(-1)).toEqual(opens('MF-0010'));
+  expect(lastArgument('openManufacturingOperationWindow')).toEqual({ documentNumber: 'MF-0010' });
   await waste.click();
   const table = page.getByRole('grid', { name: 'العمليات المكوّنة لـ نسبة الهدر' });
   await shoot(page, 'production');
@@ -107,7 +103,7 @@ test('an indicator adds its column, and an operation opens from its number', asy
     '132026-05-13وحدات متعددة وحدات متعددة غير قابل للحساب 322,200,000.00غير قابل للحساب',
   );
   await table.getByText('MF-0014').click();
-  expect(requests.at(-1)).toEqual(opens('MF-0014'));
+  expect(lastArgument('openManufacturingOperationWindow')).toEqual({ documentNumber: 'MF-0014' });
   await waste.click();
   await page.getByRole('heading', { name: 'أحدث عمليات التصنيع' }).waitFor();
 

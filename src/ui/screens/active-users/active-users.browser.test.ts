@@ -18,7 +18,7 @@ const session = (id: number, displayName: string, isCurrent = false): UserSessio
 
 test('ending a session of another desktop updates the list, ending the own one closes the window', async () => {
   let sessions = [session(1, 'سارة', true), session(2, 'سامر')];
-  const { page, requests } = await openPage('active-users', {
+  const { page, timesAsked } = await openPage('active-users', {
     listActiveUserSessions: () => ({ ok: true, sessions }),
     disconnectUserSession: (id) => {
       sessions = sessions.filter((listed) => listed.id !== id);
@@ -34,5 +34,5 @@ test('ending a session of another desktop updates the list, ending the own one c
   await row.getByRole('button').click();
   await row.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'تسجيل الخروج' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  await expect.poll(() => timesAsked('close')).toBe(1);
 });

@@ -123,17 +123,14 @@ test('on paper each word of many columns can be found, and the second copy says 
   entry.patternSnapshot.invoiceProperties.push('printRepeatedCopy');
   const more = ['unit', 'gift', 'discountPercent', 'expiryDate', 'itemTaxNet'];
   entry.patternSnapshot.visibleFields.push(...(more as never[]));
-  const { page, requests } = await openEntries([entry], '&documentId=1');
+  const { page, lastArgument } = await openEntries([entry], '&documentId=1');
   await expect.poll(() => title(page)).toContain('BI-0001');
   await page.evaluate(() => (window.print = () => undefined));
   expect((await printPage(page)).texts.join()).not.toContain('نسخة مكررة');
   await page.getByRole('button', { name: 'طباعة' }).click();
   await expect
-    .poll(() => requests.at(-1))
-    .toEqual({
-      name: 'markInvoicePrinted',
-      argument: { id: '1', variant: 'beginningInventory' },
-    });
+    .poll(() => lastArgument('markInvoicePrinted'))
+    .toEqual({ id: '1', variant: 'beginningInventory' });
   const { texts } = await printPage(page);
   // Names stay in one line.
   expect(texts).toHaveLength(2);

@@ -3,7 +3,7 @@ import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.t
 
 test('a new password must be new, typed twice, and accepted; a refusal loses nothing', async () => {
   let refusal = 'كلمة المرور الحالية غير صحيحة.';
-  const { page, requests } = await openPage(
+  const { page, requests, lastArgument, timesAsked } = await openPage(
     'change-password',
     { changePassword: () => (refusal ? { ok: false, error: refusal } : { ok: true }) },
     { width: 560, height: 560 },
@@ -20,8 +20,8 @@ test('a new password must be new, typed twice, and accepted; a refusal loses not
   await says(refusal);
   refusal = '';
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)?.argument).toEqual({
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('changePassword')).toEqual({
     oldPassword: '',
     newPassword: 'new one',
     newPasswordConfirmation: 'new one',

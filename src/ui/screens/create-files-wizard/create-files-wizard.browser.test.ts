@@ -6,7 +6,7 @@ const company = { name: 'شركة الندى', file: 'x', database: 'MorDb002', 
 
 test('a refused creation loses nothing typed, and Enter after a success makes no second file', async () => {
   let refusal = 'أغلق نوافذ العمل المفتوحة';
-  const { page, requests } = await openPage(
+  const { page, requests, lastArgument, timesAsked } = await openPage(
     'create-files',
     {
       initializeLocalSqlServer: { state: 'ready' } as SqlServerStatus,
@@ -48,8 +48,8 @@ test('a refused creation loses nothing typed, and Enter after a success makes no
   await enter();
   await page.getByText('تم إنشاء قاعدة البيانات MorDb002').waitFor();
   await enter();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toEqual({ name: 'openPasswordWindow', argument: company });
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('openPasswordWindow')).toEqual(company);
   const creations = requests.filter(({ name }) => name === 'createCompany');
   expect(creations).toHaveLength(2);
   expect(creations[1]).toEqual(creations[0]);

@@ -41,21 +41,21 @@ test('the cursor starts at the first rate that can change, and one typed as peop
 });
 
 test('a new row takes its currency from the picker, and needs a name', async () => {
-  const { page, requests, emit } = await openPage('currency-rates', { listCurrencies: list });
+  const { page, lastArgument, timesAsked, emit } = await openPage('currency-rates', { listCurrencies: list });
   await page.getByLabel('رمز العملة 3').fill('€');
   await page.getByRole('button', { name: 'موافق' }).click();
   await expect.poll(() => page.getByRole('status').textContent()).toBe('اسم العملة مطلوب لكل صف جديد');
   await page.getByLabel('العملة 3', { exact: true }).fill('يورو');
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('openCurrencyPickerWindow');
-  const { rowKey } = requests.at(-1)!.argument as { rowKey: string };
+  await expect.poll(() => timesAsked('openCurrencyPickerWindow')).toBe(1);
+  const { rowKey } = lastArgument('openCurrencyPickerWindow') as { rowKey: string };
   const euro = { ...currency(9, 'EUR', '1.00000'), englishName: 'Euro', exchangeRate: '1.00000' };
   await emit('onCurrencySelected', { rowKey, currency: euro });
   expect(await page.getByLabel('العملة 3', { exact: true }).inputValue()).toBe('EUR');
 });
 
 test('a new currency that was saved before another one was refused is changed the next time, not added again', async () => {
-  const { page, requests, emit } = await openPage('currency-rates', {
+  const { page, requests, lastArgument, timesAsked, emit } = await openPage('currency-rates', {
     listCurrencies: list,
     saveCurrency: (row) =>
       row.exchangeRate === ''
@@ -68,8 +68,8 @@ test('a new currency that was saved before another one was refused is changed th
   const addCurrency = async (position: number, name: string, rate: string) => {
     await page.getByLabel(`العملة ${position}`, { exact: true }).fill(name);
     await page.keyboard.press('Enter');
-    await expect.poll(() => requests.at(-1)?.name).toBe('openCurrencyPickerWindow');
-    const { rowKey } = requests.at(-1)!.argument as { rowKey: string };
+    await expect.poll(() => timesAsked('openCurrencyPickerWindow')).toBe(position - currencies.length);
+    const { rowKey } = lastArgument('openCurrencyPickerWindow') as { rowKey: string };
     await emit('onCurrencySelected', { rowKey, currency: { ...currency(0, name, '1'), englishName: name } });
     if (rate) await page.getByLabel(`المكافئ ${position}`).fill(rate);
   };
@@ -79,7 +79,7 @@ test('a new currency that was saved before another one was refused is changed th
   await expect.poll(() => page.getByRole('status').textContent()).toContain('السعر مطلوب');
   await page.getByLabel('المكافئ 4').fill('3.75');
   await page.getByRole('button', { name: 'موافق' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  await expect.poll(() => timesAsked('close')).toBe(1);
   const names = requests.flatMap(({ name, argument }) =>
     name === 'saveCurrency' ? [(argument as Currency).currencyName] : [],
   );
@@ -134,14 +134,14 @@ test('a new currency says what one of it is worth', async () => {
 });
 
 test('another currency in the place of one that is used asks first, and its rates stay', async () => {
-  const { page, requests, emit } = await openPage('currency-rates', {
+  const { page, requests, lastArgument, timesAsked, emit } = await openPage('currency-rates', {
     ...{ listCurrencies: list, saveCurrency: saved },
     isCurrencyInUse: { ok: true, isInUse: true },
   });
   await page.getByLabel('العملة 2', { exact: true }).fill('SYP');
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('openCurrencyPickerWindow');
-  const { rowKey } = requests.at(-1)!.argument as { rowKey: string };
+  await expect.poll(() => timesAsked('openCurrencyPickerWindow')).toBe(1);
+  const { rowKey } = lastArgument('openCurrencyPickerWindow') as { rowKey: string };
   await emit('onCurrencySelected', {
     rowKey,
     currency: { ...currency(9, 'SYP', '1.00000'), englishName: '' },
@@ -152,14 +152,14 @@ test('another currency in the place of one that is used asks first, and its rate
   await agree.click();
   expect(requests.some(({ name }) => name === 'saveCurrency')).toBe(false);
   await page.getByRole('button', { name: 'تغيير العملة' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  await expect.poll(() => timesAsked('close')).toBe(1);
   const changed = requests.find(({ name }) => name === 'saveCurrency')!.argument;
   expect(changed).toMatchObject({ id: 2, currencyName: 'SYP', rate: currencies[1]!.rate });
 });
 
 test('a rate that is being typed stays when another currency is added', async () => {
   let listed = currencies;
-  const { page, requests, emit } = await openPage('currency-rates', {
+  const { page, requests, timesAsked, emit } = await openPage('currency-rates', {
     ...{ listCurrencies: () => ({ ...list, currencies: listed }), saveCurrency: saved },
   });
   await page.getByLabel('المكافئ 2').fill('50');
@@ -167,7 +167,7 @@ test('a rate that is being typed stays when another currency is added', async ()
   await emit('onCurrencyRatesChanged', { database: '', currency: null });
   await expect.poll(() => page.getByLabel('العملة 3', { exact: true }).inputValue()).toBe('EUR');
   await page.getByRole('button', { name: 'موافق' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  await expect.poll(() => timesAsked('close')).toBe(1);
   expect(requests.filter(({ name }) => name === 'saveCurrency')).toMatchObject([
     { argument: { id: 2, rate: '50', exchangeRate: '0.0200000000' } },
   ]);

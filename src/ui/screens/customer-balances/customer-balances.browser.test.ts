@@ -73,7 +73,7 @@ test.each(['account-balances', 'trial-balance-preview&currencyName=USD'])(
 );
 
 test('An empty account field shows the trial balance of all accounts', async () => {
-  const { page, requests } = await openPage(
+  const { page, lastArgument, timesAsked } = await openPage(
     'trial-balance-selector',
     { ...answers(() => []), listCurrencies: { ok: true, loading: false, currencies: [] } },
     { width: 820, height: 280 },
@@ -81,9 +81,11 @@ test('An empty account field shows the trial balance of all accounts', async () 
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/trial-balance-selector.png` });
   await page.getByText('كل العملات').waitFor();
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toMatchObject({
-    name: 'openTrialBalancePreviewWindow',
-    argument: { accountId: '', accountNumber: '', accountName: '', currencyName: '' },
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('openTrialBalancePreviewWindow')).toMatchObject({
+    accountId: '',
+    accountNumber: '',
+    accountName: '',
+    currencyName: '',
   });
 });

@@ -4,7 +4,7 @@ import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.t
 const getActiveDatabase = { name: 'شركة', file: '', database: 'MorDb001', provider: 'sqlserver' };
 
 test('what is chosen by keyboard is stored, and told to the workspace', async () => {
-  const { page, requests } = await openPage('desktop-shortcuts', { getActiveDatabase });
+  const { page, lastArgument, timesAsked } = await openPage('desktop-shortcuts', { getActiveDatabase });
   const slot = (number: number) => page.getByRole('group', { name: `الموقع ${number}` });
   const key = (number: number) => slot(number).getByRole('button', { name: 'تسجيل اختصار' });
   expect(await findAccessibilityFaults(page)).toEqual([]);
@@ -20,14 +20,11 @@ test('what is chosen by keyboard is stored, and told to the workspace', async ()
   await slot(1).getByRole('combobox').click();
   await page.getByRole('option', { name: 'شجرة الحسابات' }).click(); // the third slot's
   await page.getByRole('button', { name: 'حفظ التخصيص' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toEqual({
-    name: 'notifyDesktopShortcutsChanged',
-    argument: {
-      database: 'MorDb001',
-      quickActionIds: ['accountDirectory', 'receiptVoucher', 'salesInvoice', 'materialCard'],
-      keyboardShortcuts: ['Ctrl+1', 'Ctrl+4', 'Ctrl+3', 'Ctrl+2'],
-    },
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('notifyDesktopShortcutsChanged')).toEqual({
+    database: 'MorDb001',
+    quickActionIds: ['accountDirectory', 'receiptVoucher', 'salesInvoice', 'materialCard'],
+    keyboardShortcuts: ['Ctrl+1', 'Ctrl+4', 'Ctrl+3', 'Ctrl+2'],
   });
   expect(await page.evaluate(() => Object.keys(localStorage).length)).toBe(2);
 });

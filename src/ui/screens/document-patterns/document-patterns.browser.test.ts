@@ -26,7 +26,7 @@ const defaultAccounts = [
 test('a firm makes a kind of document of its own, and keeps what others have made', async () => {
   let isConnected = false;
   let stored = withCustom(retail);
-  const { page, requests, emit } = await openPage(
+  const { page, timesAsked, emit } = await openPage(
     'document-patterns',
     {
       getDocumentPatterns: () =>
@@ -69,7 +69,7 @@ test('a firm makes a kind of document of its own, and keeps what others have mad
   await page.keyboard.press('Tab');
   await expect.poll(() => field('حساب الحسميات').inputValue()).toBe('43 - الحسم الممنوح');
   await field('المستودع الافتراضي').press('ArrowDown');
-  await expect.poll(() => requests.at(-1)!.name).toBe('openWarehousePickerWindow');
+  await expect.poll(() => timesAsked('openWarehousePickerWindow')).toBe(1);
   await page.getByRole('option', { name: 'مفرق' }).click();
   await emit('onWarehouseSelected', warehouseCard(1, 'الرئيسي'));
   await page.getByRole('option', { name: 'تصدير' }).click();

@@ -6,18 +6,15 @@ const size = { width: 790, height: 650 };
 const route = 'final-account-selector&accountType=المتاجرة&fromDate=2026-01-01&toDate=2026-03-31';
 
 test('The keys choose a statement and open it', async () => {
-  const { page, requests } = await openPage(route, answers, size);
+  const { page, lastArgument, timesAsked } = await openPage(route, answers, size);
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await page.getByRole('radio', { name: 'المتاجرة' }).focus();
   await page.keyboard.press('ArrowUp');
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toMatchObject({
-    name: 'openFinalAccountPreviewWindow',
-    argument: {
-      ...{ accountType: 'الأرباح والخسائر', fromDate: '2026-01-01', toDate: '2026-03-31' },
-      ...{ warehouseName: '', inventoryPricingPolicy: 'average' },
-    },
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('openFinalAccountPreviewWindow')).toMatchObject({
+    ...{ accountType: 'الأرباح والخسائر', fromDate: '2026-01-01', toDate: '2026-03-31' },
+    ...{ warehouseName: '', inventoryPricingPolicy: 'average' },
   });
 });
 

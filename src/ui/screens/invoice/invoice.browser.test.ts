@@ -147,7 +147,7 @@ test('an invoice is typed and saved by keyboard alone, and a whole number means 
 
 test('a line of its own warehouse names it by a part of its name', async () => {
   const warehouses = [warehouseCard(1, 'الرئيسي'), warehouseCard(2, 'المعرض')];
-  const { page, saved, requests, emit } = await openInvoices([], '', 1000, {
+  const { page, saved, lastArgument, emit } = await openInvoices([], '', 1000, {
     listWarehouseCards: { ok: true, count: 2, warehouses },
     getDocumentPatterns: {
       ok: true,
@@ -169,9 +169,7 @@ test('a line of its own warehouse names it by a part of its name', async () => {
   await expect.poll(() => cell(page, 'المستودع').inputValue()).toBe('المعرض');
   await cell(page, 'المستودع').click();
   await type(page, 'حلب');
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openWarehousePickerWindow', argument: { search: 'حلب' } });
+  await expect.poll(() => lastArgument('openWarehousePickerWindow')).toEqual({ search: 'حلب' });
   await emit('onWarehouseSelected', warehouses[1]!);
   await expect.poll(() => cell(page, 'المستودع').inputValue()).toBe('المعرض');
   await confirm(page);
@@ -341,12 +339,12 @@ test('a date that is yet to come is asked about, once', async () => {
 });
 
 test('who closes an invoice and gives up what he has typed is asked once', async () => {
-  const { page, requests } = await openInvoices([], '', 1000, {
+  const { page, requests, timesAsked } = await openInvoices([], '', 1000, {
     confirmUnsavedInvoiceLeave: { ok: true, action: 'discard' },
   });
   await type(page, 'ندى');
   await page.keyboard.press('Control+F4');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  await expect.poll(() => timesAsked('close')).toBe(1);
   const toldLast = requests.findLast(({ name }) => name === 'setInvoiceDirtyState');
   expect(toldLast?.argument).toBe(false);
 });
@@ -389,7 +387,7 @@ test('a cash invoice keeps the cash account that its window showed, whatever is 
   const [box, dollars] = [accountCard(7, '131', 'الصندوق'), accountCard(8, '13101', 'صندوق الدولار')];
   const paid = { ...stored(1, 'بقالة الندى'), paymentType: 'نقدي' };
   paid.patternSnapshot = { ...paid.patternSnapshot, accountIds: { cash: '8' } as never };
-  const { page, saved, emit, requests } = await openInvoices([paid], '', 1000, {
+  const { page, saved, emit, requests, timesAsked } = await openInvoices([paid], '', 1000, {
     listAccountCards: { ok: true, count: 2, accounts: [box, dollars] },
   });
   const field = page.getByRole('textbox', { name: 'حساب النقدية' });
@@ -397,7 +395,7 @@ test('a cash invoice keeps the cash account that its window showed, whatever is 
   await page.getByRole('button', { name: 'السابق', exact: true }).click();
   await expect.poll(() => field.inputValue()).toBe('13101 - صندوق الدولار');
   await field.press('ArrowDown');
-  await expect.poll(() => requests.at(-1)?.name).toBe('openAccountPickerWindow');
+  await expect.poll(() => timesAsked('openAccountPickerWindow')).toBe(1);
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
   await field.press('Enter');
   await confirm(page, 'تأكيد التعديل');
@@ -413,7 +411,7 @@ test('a cash invoice keeps the cash account that its window showed, whatever is 
   await expect.poll(() => field.inputValue()).toBe('131 - الصندوق');
   await page.getByRole('button', { name: 'جديد' }).click();
   expect(await field.inputValue()).toBe('131 - الصندوق');
-  await expect.poll(() => requests.at(-1)?.name).toBe('confirmUnsavedInvoiceLeave');
+  await expect.poll(() => timesAsked('confirmUnsavedInvoiceLeave')).toBe(1);
   expect(requests.map(({ name }) => name)).not.toContain('saveCashAccount');
   await confirm(page, 'تأكيد التعديل');
   await expect.poll(() => status(page)).toContain('تم التعديل');
@@ -434,7 +432,7 @@ test('a pattern with a cash box of its own proposes that one, and not the one of
 
 test('a cash account found with Enter is asked for once, and a closed picker leaves the cursor where it was asked', async () => {
   const cash = { ...accountCard(7, '131', 'الصندوق'), accountId: 7 };
-  const { page, emit, requests } = await openInvoices([], '', 1000, {
+  const { page, emit, requests, timesAsked } = await openInvoices([], '', 1000, {
     listAccountCards: { ok: true, count: 1, accounts: [cash] },
     saveCashAccount: { ok: true, cashAccount: cash, queued: false, offline: false } as never,
   });
@@ -449,7 +447,7 @@ test('a cash account found with Enter is asked for once, and a closed picker lea
 
   await cell(page, 'المادة').click();
   await type(page, 'شاي');
-  await expect.poll(() => requests.at(-1)?.name).toBe('openMaterialPickerWindow');
+  await expect.poll(() => timesAsked('openMaterialPickerWindow')).toBe(1);
   await emit('onLookupPickerCanceled', { pickerType: 'material-picker' });
   await expect.poll(() => hasCursor(cell(page, 'المادة'))).toBe(true);
   expect(await cell(page, 'المادة').inputValue()).toBe('شاي');
@@ -634,7 +632,7 @@ test('an order becomes an invoice, which names it when it is saved, and typed wo
     lines: [{ itemName: 'أرز بسمتي', unit: 'كيس', quantity: 10, unitPrice: 8.4, discount: 2 }],
   } as unknown as OrderInboxRecord;
   const invoices = [stored(1, 'أ')];
-  const { page, emit, saved, requests } = await openInvoices(invoices, '&salesOrderId=7', 1000, {
+  const { page, emit, saved, requests, timesAsked } = await openInvoices(invoices, '&salesOrderId=7', 1000, {
     listSalesOrderInbox: () => ({ ok: true, orders: [order] }),
     listCurrencies: { ok: true, loading: false, currencies: [{ currencyName: 'USD' } as Currency] },
     getCurrencyRateAt: { ok: true, equivalentRate: '0.5', exchangeRate: '2' } as never,
@@ -651,7 +649,7 @@ test('an order becomes an invoice, which names it when it is saved, and typed wo
   expect(await page.getByRole('combobox', { name: 'العملة' }).textContent()).toContain('USD');
 
   await emit('onInvoiceOpenRequested', { salesOrderId: '7' });
-  await expect.poll(() => requests.at(-1)?.name).toBe('confirmUnsavedInvoiceLeave');
+  await expect.poll(() => timesAsked('confirmUnsavedInvoiceLeave')).toBe(1);
   expect(approvals()).toMatchObject([{ argument: { id: 7, status: 'approved' } }]); // only of the one that was shown
   await page.getByRole('textbox', { name: 'العميل' }).press('Enter'); // whose account is in SYP
   await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
@@ -692,13 +690,13 @@ test.each([
   invoice.rows = Array.from({ length: isReceipt ? 7 : 45 }, (_, index) => ({
     ...{ id: index + 1, item: 'لا شيء في الصندوق', unit: 'كيس', quantity: '2', price: `${index + 1}.125` },
   })) as never;
-  const { page, requests } = await openInvoices([invoice], '&invoiceId=1');
+  const { page, timesAsked } = await openInvoices([invoice], '&invoiceId=1');
   await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('لا شيء في الصندوق');
   await page.evaluate(() => (window.print = () => undefined));
 
   expect((await printPage(page)).texts.join()).not.toContain('نسخة مكررة');
   await page.getByRole('button', { name: 'طباعة' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('markInvoicePrinted');
+  await expect.poll(() => timesAsked('markInvoicePrinted')).toBe(1);
   const { texts } = await printPage(page);
   expect(texts).toHaveLength(wanted.sheets);
   const text = texts.join(' ');

@@ -36,7 +36,7 @@ const accounts = [
 const listAccountCards = { ok: true as const, count: accounts.length, accounts };
 
 test('The keyboard leads from the search to a row and its document; totals count all rows', async () => {
-  const { page, requests } = await openPage(ofBank, { getLedgerEntries: ledger });
+  const { page, lastArgument } = await openPage(ofBank, { getLedgerEntries: ledger });
   const shown = page.getByRole('row').filter({ hasText: /JE|PV/ });
   await expect.poll(() => shown.count()).toBe(3);
   expect(await findAccessibilityFaults(page)).toEqual([]);
@@ -48,11 +48,8 @@ test('The keyboard leads from the search to a row and its document; totals count
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await expect
-    .poll(() => requests.at(-1))
-    .toEqual({
-      name: 'openPaymentVoucherWindow',
-      argument: { entryId: 'auto:payment_voucher:2', entryNumber: 'PV-2' },
-    });
+    .poll(() => lastArgument('openPaymentVoucherWindow'))
+    .toEqual({ entryId: 'auto:payment_voucher:2', entryNumber: 'PV-2' });
 });
 
 test('A notice reads again behind the shown rows, and the button lets the host look through its figures', async () => {
@@ -81,7 +78,7 @@ test('A failed PDF is told, a canceled one is not', async () => {
     { ok: false as const, canceled: true },
     { ok: false as const, error: 'الملف مفتوح في برنامج آخر' },
   ];
-  const { page, requests } = await openPage(ofBank, {
+  const { page, lastArgument } = await openPage(ofBank, {
     getLedgerEntries: ledger,
     printLedgerPreview: () => answers.shift()!,
   });
@@ -90,7 +87,7 @@ test('A failed PDF is told, a canceled one is not', async () => {
   await print.click();
   await page.getByRole('alertdialog').getByText('الملف مفتوح في برنامج آخر').waitFor();
   await expect
-    .poll(() => requests.at(-1)?.argument)
+    .poll(() => lastArgument('printLedgerPreview'))
     .toEqual({
       accountLabel: '132 - البنك',
       fromDate: '2026-01-01',
@@ -103,7 +100,7 @@ test('An account with others below it shows what these come to, in the base curr
     ...{ accountId, account: '', currencyName, debit, baseDebit, credit: 0, baseCredit: 0 },
   });
   const none = { ok: true as const, count: 0, entries: [] };
-  const { page, requests } = await openPage('ledger-preview&accountId=1', {
+  const { page, lastArgument } = await openPage('ledger-preview&accountId=1', {
     listAccountCards,
     getLedgerEntries: { ...ledger, rows: [], hasAccountsBelow: true },
     getJournalEntries: { ...none, sums: [sum(2, 'EUR', 100, 125), sum(3, 'USD', 40, 40)] },
@@ -118,15 +115,13 @@ test('An account with others below it shows what these come to, in the base curr
     '132 - البنك125.00125.00',
   ]);
   await page.getByText('13 - النقدية').last().dblclick();
-  const opened = { name: 'openLedgerPreviewWindow', argument: { accountNumber: '13', ownMovements: true } };
-  await expect.poll(() => requests.at(-1)).toMatchObject(opened);
+  await expect
+    .poll(() => lastArgument('openLedgerPreviewWindow'))
+    .toMatchObject({ accountNumber: '13', ownMovements: true });
   await page.getByText('132 - البنك').dblclick();
   await expect
-    .poll(() => requests.at(-1))
-    .toMatchObject({
-      name: 'openLedgerPreviewWindow',
-      argument: { accountId: '2', accountNumber: '132', accountName: 'البنك', ownMovements: false },
-    });
+    .poll(() => lastArgument('openLedgerPreviewWindow'))
+    .toMatchObject({ accountId: '2', accountNumber: '132', accountName: 'البنك', ownMovements: false });
 });
 
 test('Below an invoice stands what it sold, and both are found together', async () => {

@@ -17,33 +17,28 @@ const answers = {
 const size = { width: 660, height: 320 };
 
 test('A part of a name and Enter find the account, and Enter again shows its ledger', async () => {
-  const { page, requests } = await openPage('ledger-selector', answers, size);
+  const { page, lastArgument, timesAsked } = await openPage('ledger-selector', answers, size);
   await page.keyboard.type('صند');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.getByRole('textbox', { name: 'الحساب' }).inputValue()).toBe('الصندوق - 131');
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toMatchObject({
-    name: 'openLedgerPreviewWindow',
-    argument: {
-      accountId: 1,
-      accountNumber: '131',
-      accountName: 'الصندوق',
-      customerId: '',
-      currencyName: '',
-    },
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('openLedgerPreviewWindow')).toMatchObject({
+    accountId: 1,
+    accountNumber: '131',
+    accountName: 'الصندوق',
+    customerId: '',
+    currencyName: '',
   });
 });
 
 test('A text that several accounts hold asks the picker, and its choice fills the field', async () => {
-  const { page, requests, emit } = await openPage('ledger-selector', answers, size);
+  const { page, requests, lastArgument, emit } = await openPage('ledger-selector', answers, size);
   await page.keyboard.type('121');
   await page.getByRole('button', { name: 'استعراض' }).click();
   await page.getByRole('alert').getByText('يوجد أكثر من حساب مطابق').waitFor();
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '121' } });
+  await expect.poll(() => lastArgument('openAccountPickerWindow')).toEqual({ search: '121' });
   await emit('onAccountSelected', { ...accounts[1]!, partyType: 'customer' });
   // Of a customer account, one customer's movements can be wanted.
   const customer = page.getByRole('textbox', { name: 'الزبون' });

@@ -81,7 +81,7 @@ const position = (page: Page) => page.getByRole('textbox', { name: 'رقم ال�
 const save = (page: Page) => page.getByRole('button', { name: 'حفظ', exact: true }).click();
 
 test('a model is typed by keyboard, and stays in its card', async () => {
-  const { page, saved, requests, emit } = await openCard();
+  const { page, saved, lastArgument, emit } = await openCard();
   await expect.poll(() => position(page).inputValue()).toBe('3');
   await save(page);
   await expect.poll(() => status(page).textContent()).toBe('رقم النموذج واسمه مطلوبان');
@@ -109,9 +109,7 @@ test('a model is typed by keyboard, and stays in its card', async () => {
   await save(page);
   await expect.poll(() => status(page).textContent()).toContain('اختر الحساب');
   await page.keyboard.press('Enter'); // an empty cell asks for its account
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openAccountPickerWindow', argument: { search: '' } });
+  await expect.poll(() => lastArgument('openAccountPickerWindow')).toEqual({ search: '' });
   await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
   for (const text of ['512', '', '30']) {
     await page.keyboard.type(text);
@@ -133,7 +131,7 @@ test('a model is typed by keyboard, and stays in its card', async () => {
 });
 
 test('the card finds models by number, name and product, and deletes the shown one', async () => {
-  const { page, requests, emit } = await openCard('&bomId=8');
+  const { page, timesAsked, emit } = await openCard('&bomId=8');
   const title = page.getByRole('heading', { level: 1 });
   await expect.poll(() => title.textContent()).toContain('BOM-8');
   if (process.env.SHOTS) {
@@ -144,7 +142,7 @@ test('the card finds models by number, name and product, and deletes the shown o
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await position(page).fill('زعتر');
   await position(page).press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('openManufacturingBomDirectoryWindow');
+  await expect.poll(() => timesAsked('openManufacturingBomDirectoryWindow')).toBe(1);
   await position(page).fill('bom-7');
   await position(page).press('Enter');
   await expect.poll(() => position(page).inputValue()).toBe('1');

@@ -33,7 +33,7 @@ const openDirectory = (boms: ManufacturingBom[]) =>
 
 test('the directory finds models by their materials, and shows what the chosen one holds', async () => {
   const listed = [...models];
-  const { page, requests, emit } = await openDirectory(listed);
+  const { page, lastArgument, emit } = await openDirectory(listed);
   const tree = page.getByRole('tree', { name: 'شجرة نماذج التصنيع' });
   const rows = page.getByRole('tree', { name: 'محتوى نموذج التصنيع' }).getByRole('treeitem');
   await expect
@@ -52,9 +52,7 @@ test('the directory finds models by their materials, and shows what the chosen o
     .toEqual(['نماذج التصنيع2', 'BOM-2دقة']);
   expect(await rows.nth(2).textContent()).toContain('سماق'); // the chosen one stays
   await tree.getByRole('treeitem', { name: 'دقة' }).dblclick();
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openManufacturingBomCardWindow', argument: { bomId: '2' } });
+  await expect.poll(() => lastArgument('openManufacturingBomCardWindow')).toEqual({ bomId: '2' });
   expect(await rows.nth(2).textContent()).toBe('2 كغ كمون');
 
   await page.getByRole('button', { name: 'حذف' }).click();

@@ -16,7 +16,7 @@ const movement = (id: number, more: Partial<ManufacturingMovement> = {}): Manufa
 test('the movements follow what is saved, and stand on paper as they are shown', async () => {
   const movements = Array.from({ length: 40 }, (_, index) => movement(40 - index));
   movements[0]!.materialCost = 125_000_000.25;
-  const { page, emit, requests } = await openPage(
+  const { page, emit, lastArgument } = await openPage(
     'manufacturing-movements&fromDate=2026-05-01&toDate=2026-05-31',
     {
       getManufacturingOperations: () => ({
@@ -31,7 +31,7 @@ test('the movements follow what is saved, and stand on paper as they are shown',
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/movements.png` });
   expect(await findAccessibilityFaults(page)).toEqual([]);
 
-  expect(requests.at(-1)?.argument).toMatchObject({
+  expect(lastArgument('getManufacturingOperations')).toMatchObject({
     movements: { fromDate: '2026-05-01', toDate: '2026-05-31' },
   });
   movements.unshift(movement(41));

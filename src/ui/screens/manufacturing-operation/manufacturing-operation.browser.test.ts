@@ -134,7 +134,7 @@ test('an operation is typed by keyboard alone, from the warehouse to its wages',
 });
 
 test('an account stands once among the costs, and Enter in an empty cell asks for one', async () => {
-  const { page, requests, emit } = await openOperations();
+  const { page, lastArgument, emit } = await openOperations();
   await cell(page, 'تكاليف إضافية', 'الحساب').click();
   await type(page, '512', '', '5', '512');
   await expect
@@ -143,14 +143,11 @@ test('an account stands once among the costs, and Enter in an empty cell asks fo
   expect(await cell(page, 'تكاليف إضافية', 'الحساب', 1).inputValue()).toBe('');
   await cell(page, 'إدخال مواد جاهزة', 'المادة').click();
   await page.keyboard.press('Enter');
-  expect(requests.at(-1)).toEqual({
-    name: 'openMaterialPickerWindow',
-    argument: { search: '', warehouseName: '' },
-  });
+  expect(lastArgument('openMaterialPickerWindow')).toEqual({ search: '', warehouseName: '' });
   await emit('onLookupPickerCanceled', { pickerType: 'material-picker' });
   await cell(page, 'إدخال مواد جاهزة', 'المادة').click();
   await type(page, 'سمسم');
-  expect(requests.at(-1)?.argument).toEqual({ search: 'سمسم', warehouseName: '' });
+  expect(lastArgument('openMaterialPickerWindow')).toEqual({ search: 'سمسم', warehouseName: '' });
 });
 
 test('an order or a model fills the operation, but typed materials are not replaced unasked', async () => {

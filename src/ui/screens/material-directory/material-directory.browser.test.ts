@@ -20,7 +20,7 @@ const openDirectory = (route: string) =>
   });
 
 test('the directory opens folders, finds materials without one, and says why a group stays', async () => {
-  const { page, requests } = await openDirectory('material-directory');
+  const { page, lastArgument } = await openDirectory('material-directory');
   const content = page.getByRole('tree', { name: 'محتوى مجلد المواد' });
   await page.getByRole('treeitem', { name: 'غذائيات' }).click();
   expect(await content.getByRole('treeitem').allTextContents()).toEqual(['2زيوت', 'M-2أرز']);
@@ -33,11 +33,8 @@ test('the directory opens folders, finds materials without one, and says why a g
   await page.getByRole('textbox', { name: 'بحث' }).fill('مسمار');
   await content.getByRole('treeitem', { name: 'مسمار' }).dblclick();
   await expect
-    .poll(() => requests.at(-1))
-    .toMatchObject({
-      name: 'openMaterialCardWindow',
-      argument: { materialId: 3, materialName: 'مسمار' },
-    });
+    .poll(() => lastArgument('openMaterialCardWindow'))
+    .toMatchObject({ materialId: 3, materialName: 'مسمار' });
 });
 
 test('the picker hands back the one material that is found, and offers a card for what is missing', async () => {

@@ -21,23 +21,30 @@ const answers = {
 
 test('profits are asked for by a customer or supplier, whom a part of the name finds', async () => {
   const address = 'material-report-selector&reportType=report-invoice-profit';
-  const { page, requests, emit } = await openPage(address, answers, { width: 720, height: 270 });
+  const { page, lastArgument, timesAsked, emit } = await openPage(address, answers, {
+    width: 720,
+    height: 270,
+  });
   await page.keyboard.press('ArrowDown');
-  await expect.poll(() => requests.at(-1)?.argument).toEqual({ search: '', partyType: 'party-card' });
+  await expect
+    .poll(() => lastArgument('openAccountPickerWindow'))
+    .toEqual({ search: '', partyType: 'party-card' });
   await emit('onAccountSelected', account(1, 'الصندوق', ''));
   await page.getByRole('alert').getByText('اختر حساب زبون/مورد فقط').waitFor();
   await page.keyboard.type('صندوق');
   await page.getByRole('button', { name: 'استعراض' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toMatchObject({
-    name: 'openMaterialReportWindow',
-    argument: { reportType: 'report-invoice-profit', customerId: 2, customerNumber: '122', materialId: '' },
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('openMaterialReportWindow')).toMatchObject({
+    reportType: 'report-invoice-profit',
+    customerId: 2,
+    customerNumber: '122',
+    materialId: '',
   });
 });
 
 test('Enter goes from field to field, and only on the button does it open the report', async () => {
   const address = 'material-report-selector&reportType=report-invoice-profit';
-  const { page, requests } = await openPage(address, answers, { width: 720, height: 270 });
+  const { page, requests, timesAsked } = await openPage(address, answers, { width: 720, height: 270 });
   const party = page.getByRole('textbox', { name: 'حساب الزبون/المورد' });
   await party.fill('صندوق');
   await party.press('Enter');
@@ -46,12 +53,12 @@ test('Enter goes from field to field, and only on the button does it open the re
   expect(await party.evaluate((field) => field === document.activeElement)).toBe(false);
   expect(requests.some(({ name }) => name === 'openMaterialReportWindow')).toBe(false);
   await page.getByRole('button', { name: 'استعراض' }).press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
+  await expect.poll(() => timesAsked('close')).toBe(1);
 });
 
 test('the inventory is asked for by a group and a material', async () => {
   const address = 'material-report-selector&reportType=report-materials-inventory';
-  const { page, requests } = await openPage(address, answers, { width: 760, height: 330 });
+  const { page, lastArgument, timesAsked } = await openPage(address, answers, { width: 760, height: 330 });
   await page.keyboard.type('زيو');
   await page.getByRole('textbox', { name: 'المادة' }).fill('لا شيء');
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/report-selector.png` });
@@ -60,6 +67,10 @@ test('the inventory is asked for by a group and a material', async () => {
   await page.getByRole('alert').getByText('لا توجد مادة مطابقة').waitFor();
   await page.getByRole('textbox', { name: 'المادة' }).fill('');
   await page.getByRole('button', { name: 'استعراض' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toMatchObject({ argument: { groupId: 4, groupName: 'زيوت', materialName: '' } });
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('openMaterialReportWindow')).toMatchObject({
+    groupId: 4,
+    groupName: 'زيوت',
+    materialName: '',
+  });
 });

@@ -112,22 +112,16 @@ test.each(Object.entries(shown))('%s shows its rows and what they come to', asyn
 
 test('Enter opens the entry of an invoice, and the button has the costs looked through', async () => {
   const address = `material-report&reportType=report-invoice-profit&${period}`;
-  const { page, requests } = await openPage(address, answers);
+  const { page, lastArgument } = await openPage(address, answers);
   await page.getByText('شركة الغذاء المتحدة').waitFor();
   expect(await page.getByRole('row').nth(1).getAttribute('title')).toBe('فتح القيد المحاسبي');
   await page.keyboard.press('Home');
   await page.keyboard.press('Enter');
   await expect
-    .poll(() => requests.at(-1))
-    .toEqual({
-      name: 'openJournalEntryWindow',
-      argument: { entryId: 'auto:return_sales_invoice:9', entryNumber: 'RSI-1' },
-    });
+    .poll(() => lastArgument('openJournalEntryWindow'))
+    .toEqual({ entryId: 'auto:return_sales_invoice:9', entryNumber: 'RSI-1' });
   await page.getByRole('button', { name: 'تحديث' }).click();
   await expect
-    .poll(() => requests.at(-1))
-    .toMatchObject({
-      name: 'getInventoryProfitReport',
-      argument: { force: true, fromDate: '2026-01-01', toDate: '2026-05-14' },
-    });
+    .poll(() => lastArgument('getInventoryProfitReport'))
+    .toMatchObject({ force: true, fromDate: '2026-01-01', toDate: '2026-05-14' });
 });

@@ -15,7 +15,7 @@ const answers = {
 const size = { width: 820, height: 440 };
 
 test('A part of a name and Enter find the material, and Enter again shows its statement', async () => {
-  const { page, requests } = await openPage('material-statement-selector', answers, size);
+  const { page, lastArgument, timesAsked } = await openPage('material-statement-selector', answers, size);
   await page.keyboard.type('أخضر');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.getByRole('textbox', { name: 'المادة' }).inputValue()).toBe('M2 - شاي أخضر');
@@ -23,20 +23,17 @@ test('A part of a name and Enter find the material, and Enter again shows its st
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/statement-selector.png` });
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await page.getByRole('textbox', { name: 'المادة' }).press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)).toMatchObject({
-    name: 'openMaterialStatementPreviewWindow',
-    argument: {
-      ...{ materialId: 2, materialNumber: 'M2', accountId: '', warehouseName: '', unitName: '' },
-      ...{ currencyName: 'SYP', showUnit: true, showWarehouse: false, reportTitle: 'كشف مادة' },
-    },
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(lastArgument('openMaterialStatementPreviewWindow')).toMatchObject({
+    ...{ materialId: 2, materialNumber: 'M2', accountId: '', warehouseName: '', unitName: '' },
+    ...{ currencyName: 'SYP', showUnit: true, showWarehouse: false, reportTitle: 'كشف مادة' },
   });
 });
 
 test('What several materials hold asks the picker; an account that nobody has stops the statement', async () => {
   const address =
     'material-statement-selector&reportTitle=حركة المادة&materialId=1&materialNumber=M1&materialName=شاي';
-  const { page, requests } = await openPage(address, answers, size);
+  const { page, lastArgument } = await openPage(address, answers, size);
   const field = page.getByRole('textbox', { name: 'المادة' });
   expect(await field.inputValue()).toBe('M1 - شاي');
   await page.getByRole('textbox', { name: 'الحساب' }).fill('لا أحد');
@@ -45,9 +42,7 @@ test('What several materials hold asks the picker; an account that nobody has st
   await field.fill('شا');
   await field.press('Enter');
   await page.getByRole('alert').getByText('يوجد أكثر من مادة مطابقة').waitFor();
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openMaterialPickerWindow', argument: { search: 'شا' } });
+  await expect.poll(() => lastArgument('openMaterialPickerWindow')).toEqual({ search: 'شا' });
   // A full name means its material, whatever longer names begin with it.
   await field.fill('شاي');
   await field.press('Enter');

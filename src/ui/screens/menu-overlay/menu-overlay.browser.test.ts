@@ -6,9 +6,9 @@ const size = { width: 364, height: 394 };
 const menu = { hasActiveCompany: true, customInvoicePatterns: [], markedRow: [] };
 
 test('a menu is reported when it stands, and closes after a choice', async () => {
-  const { page, requests, emit } = await openPage('menu-overlay', {}, size);
+  const { page, lastArgument, timesAsked, emit } = await openPage('menu-overlay', {}, size);
   await emit('onMenuOverlayShow', { ...menu, menu: 'حسابات', requestId: 3 });
-  await expect.poll(() => requests.at(-1)).toEqual({ name: 'menuOverlayReadyToShow', argument: 3 });
+  await expect.poll(() => lastArgument('menuOverlayReadyToShow')).toBe(3);
   expect(await findAccessibilityFaults(page)).toEqual([]);
 
   // The pointer reaches the submenu over the gap between the lists.
@@ -16,7 +16,7 @@ test('a menu is reported when it stands, and closes after a choice', async () =>
   const inert = await page.getByRole('menuitem', { name: 'التشغيل' }).boundingBox();
   await page.mouse.move(inert!.x + inert!.width / 2, inert!.y + 5, { steps: 40 });
   await page.mouse.click(inert!.x + inert!.width / 2, inert!.y + 5);
-  await expect.poll(() => requests.at(-1)?.name).toBe('closeMenuOverlay');
+  await expect.poll(() => timesAsked('closeMenuOverlay')).toBe(1);
 });
 
 test('the row that the keyboard has reached is always in view', async () => {

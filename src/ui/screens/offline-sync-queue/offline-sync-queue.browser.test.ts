@@ -63,7 +63,7 @@ test('one operation is tried again, another taken back: by mouse and by keyboard
   ];
   const answer = () =>
     ({ ok: true, status: status({ failedCount: 2, pendingCount: 61 }), operations }) as const;
-  const { page, requests, emit } = await openPage(
+  const { page, requests, lastArgument, emit } = await openPage(
     'offline-sync-queue',
     {
       getOfflineSyncOperations: answer,
@@ -89,7 +89,7 @@ test('one operation is tried again, another taken back: by mouse and by keyboard
   await shoot(page, 'menu');
   await item('إعادة المحاولة').click();
   await page.getByText('تعذرت إعادة محاولة المزامنة.').waitFor();
-  expect(requests.at(-1)).toEqual({ name: 'retryOfflineSyncOperation', argument: '1' });
+  expect(lastArgument('retryOfflineSyncOperation')).toBe('1');
 
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Shift+F10');

@@ -57,7 +57,7 @@ test('the list follows what happened elsewhere, and never moves the user to anot
 
 test('a company is deleted only after a question, which also says why it could not be', async () => {
   let refusal = 'تعذر إنشاء النسخة الاحتياطية';
-  const { page, requests } = await openPage(
+  const { page, requests, timesAsked } = await openPage(
     'open-database',
     {
       listCompanies: {
@@ -88,8 +88,8 @@ test('a company is deleted only after a question, which also says why it could n
     { database: first.database, password: 'secret-1' },
   ]);
   await page.keyboard.press('Enter'); // on "new", where the keys wait
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)?.name).toBe('openCreateFilesWindow');
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(timesAsked('openCreateFilesWindow')).toBe(1);
 });
 
 test.each([

@@ -18,7 +18,7 @@ const unconfigured: SqlServerStatus = {
 };
 
 test('settings that are refused stay as typed, and a connection leads on', async () => {
-  const { page, requests } = await openPage(
+  const { page, lastArgument, timesAsked } = await openPage(
     'provider',
     {
       getLocalSqlServerStatus: unconfigured,
@@ -51,10 +51,10 @@ test('settings that are refused stay as typed, and a connection leads on', async
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'متابعة' }).waitFor();
   await expect
-    .poll(() => requests.at(-1)?.argument)
+    .poll(() => lastArgument('initializeLocalSqlServer'))
     .toMatchObject({ server: 'SRV,1433', database: 'MorConfig', user: 'sa' });
   expect(await page.getByLabel('كلمة المرور', { exact: true }).inputValue()).toBe('');
   await page.keyboard.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('close');
-  expect(requests.at(-2)?.name).toBe('openDatabaseWindow');
+  await expect.poll(() => timesAsked('close')).toBe(1);
+  expect(timesAsked('openDatabaseWindow')).toBe(1);
 });

@@ -122,9 +122,9 @@ test('a stored transfer keeps its rates, and stays after it was changed and prin
 });
 
 test('a save that waits for an open picker says so', async () => {
-  const { page, requests, emit } = await openTransfers();
+  const { page, timesAsked, emit } = await openTransfers();
   await page.getByRole('textbox', { name: 'من المستودع' }).press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('openWarehousePickerWindow');
+  await expect.poll(() => timesAsked('openWarehousePickerWindow')).toBe(1);
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   await expect.poll(() => status(page)).toBe('اختر من النافذة المفتوحة أو أغلقها ليكتمل الحفظ');
   await emit('onWarehouseSelected', warehouseCard(1, 'الرئيسي'));
@@ -132,10 +132,10 @@ test('a save that waits for an open picker says so', async () => {
 });
 
 test('a picker that one record has asked for leaves the next one alone', async () => {
-  const { page, requests, emit } = await openTransfers();
+  const { page, timesAsked, emit } = await openTransfers();
   const from = page.getByRole('textbox', { name: 'من المستودع' });
   await from.press('Enter');
-  await expect.poll(() => requests.at(-1)?.name).toBe('openWarehousePickerWindow');
+  await expect.poll(() => timesAsked('openWarehousePickerWindow')).toBe(1);
   await emit('onDocumentOpenRequested', { documentId: '7' });
   await expect.poll(() => title(page)).toContain('TR-0007');
   await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });

@@ -224,13 +224,13 @@ test('no digit of a long amount is cut off, stored or typed', async () => {
 
 test('the journal begins with the opening entries, which are changed elsewhere, as daily vouchers are', async () => {
   const entries = [stored(1), stored(2, { voucherType: 'daily' })];
-  const { page, requests } = await openEntries('journal-entry&entryId=opening:7', entries);
+  const { page, lastArgument, timesAsked } = await openEntries('journal-entry&entryId=opening:7', entries);
   const position = page.getByRole('textbox', { name: 'رقم السجل' });
   await expect.poll(() => title(page)).toContain('قيد افتتاحي JE-0007 — للعرض فقط');
   expect(await position.inputValue()).toBe('1');
   await page.getByRole('button', { name: 'أصل' }).click();
   const argument = { entryId: 7, entryNumber: 'JE-0007' };
-  await expect.poll(() => requests.at(-1)).toEqual({ name: 'openOpeningEntryWindow', argument });
+  await expect.poll(() => lastArgument('openOpeningEntryWindow')).toEqual(argument);
   await page.getByRole('button', { name: 'التالي', exact: true }).click();
   await expect.poll(() => title(page)).toContain('JE-0001');
   expect(await position.inputValue()).toBe('2');
@@ -239,7 +239,7 @@ test('the journal begins with the opening entries, which are changed elsewhere, 
   await page.getByRole('button', { name: 'التالي', exact: true }).click();
   await expect.poll(() => title(page)).toContain('سند يومية JE-0002 — للعرض فقط');
   await page.getByRole('button', { name: 'أصل' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('openDailyVoucherWindow');
+  await expect.poll(() => timesAsked('openDailyVoucherWindow')).toBe(1);
 });
 
 test('the journal follows what other windows save, unless something is typed', async () => {
@@ -247,7 +247,7 @@ test('the journal follows what other windows save, unless something is typed', a
     ...{ id: 'auto:payment_voucher:2', isAutomatic: true, sourceType: 'payment_voucher' },
     ...{ sourceId: 2, sourceNumber: 'PV-0002', sourceLabel: 'سند دفع' },
   });
-  const { page, emit, requests } = await openEntries('journal-entry', [stored(1), payment]);
+  const { page, emit, lastArgument } = await openEntries('journal-entry', [stored(1), payment]);
   const notice: JournalEntriesChange = {
     ...{ database: 'MorDb001', sourceId: 2, sourceNumber: 'PV-0002' },
     action: 'save',
@@ -260,11 +260,8 @@ test('the journal follows what other windows save, unless something is typed', a
   await emit('onJournalEntriesChanged', { ...notice, sourceType: 'journal_entry', sourceId: 1 } as never);
   await page.getByRole('button', { name: 'أصل' }).click();
   await expect
-    .poll(() => requests.at(-1))
-    .toEqual({
-      name: 'openPaymentVoucherWindow',
-      argument: { entryId: 2, entryNumber: 'PV-0002' },
-    });
+    .poll(() => lastArgument('openPaymentVoucherWindow'))
+    .toEqual({ entryId: 2, entryNumber: 'PV-0002' });
 
   await page.getByRole('button', { name: 'جديد' }).click();
   await cell(page, 'البيان').fill('قيد التسوية');

@@ -12,7 +12,7 @@ const listed = { ok: true as const, count: 3, warehouses };
 const saved = { ok: true as const, queued: false as const, offline: false as const };
 
 test('a card leads through the warehouses, finds, saves and deletes them', async () => {
-  const { page, requests } = await openPage(
+  const { page, requests, lastArgument } = await openPage(
     'warehouse-card',
     {
       listWarehouseCards: listed,
@@ -74,9 +74,7 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   expect(await position.inputValue()).toBe('1');
   await position.fill('فرع');
   await position.press('Enter');
-  await expect
-    .poll(() => requests.at(-1))
-    .toEqual({ name: 'openWarehouseDirectoryWindow', argument: { search: 'فرع' } });
+  await expect.poll(() => lastArgument('openWarehouseDirectoryWindow')).toEqual({ search: 'فرع' });
   await position.fill('99');
   await position.press('Enter');
   expect(await position.inputValue()).toBe('5');
@@ -93,7 +91,7 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   await button('حفظ').click();
   await page.getByRole('button', { name: 'تأكيد التعديل' }).click();
   await expect
-    .poll(() => requests.at(-1)?.argument)
+    .poll(() => lastArgument('saveWarehouseCard'))
     .toEqual({ ...warehouses[2], warehouseName: 'فرع اللاذقية' });
 });
 

@@ -11,14 +11,13 @@ const warehouses = [
 const host = { listWarehouseCards: { ok: true as const, count: 3, warehouses } };
 const picked = (id: number) => {
   const { warehouseNumber, warehouseName, keeperName, address } = warehouses.find((card) => card.id === id)!;
-  return {
-    name: 'selectWarehouseCard',
-    argument: { id, warehouseNumber, warehouseName, keeperName, address },
-  };
+  return { id, warehouseNumber, warehouseName, keeperName, address };
 };
 
 test('the picker hands back a warehouse by keyboard, by double click and by its button', async () => {
   const { page, requests, emit } = await openPage('warehouse-picker', host, { width: 600, height: 320 });
+  const choices = () =>
+    requests.filter(({ name }) => name === 'selectWarehouseCard').map(({ argument }) => argument);
   const confirm = page.getByRole('button', { name: 'موافق' });
   await page.getByText('الساحل').waitFor();
   expect(await findAccessibilityFaults(page)).toEqual([]);
@@ -28,17 +27,16 @@ test('the picker hands back a warehouse by keyboard, by double click and by its 
   await page.getByText('الفرع').waitFor({ state: 'detached' });
   await page.keyboard.press('Enter');
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
-  await expect.poll(() => requests.at(-1)).toEqual(picked(5));
+  await expect.poll(choices).toEqual([picked(5)]);
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/warehouse-picker.png` });
 
   await emit('onLookupSearchRequested', { window: 'warehouse-picker', search: 'فرع' });
   await page.getByText('الفرع').waitFor();
   await page.getByText('الساحل').waitFor({ state: 'detached' });
   await confirm.click(); // the choice stays while the search hides it
-  await expect.poll(() => requests.at(-1)).toEqual(picked(5));
+  await expect.poll(choices).toEqual([picked(5), picked(5)]);
   await page.getByText('الفرع').dblclick();
-  await expect.poll(() => requests.at(-1)).toEqual(picked(2));
-  expect(requests.filter(({ name }) => name === 'selectWarehouseCard')).toHaveLength(3);
+  await expect.poll(choices).toEqual([picked(5), picked(5), picked(2)]);
 });
 
 test('the directory says why it is empty', async () => {

@@ -23,7 +23,7 @@ const valuation = (rows: InventoryValuationRow[]) => ({
 });
 
 test('The stock of a warehouse, in the order of names; Enter opens what moved a material there', async () => {
-  const { page, requests, emit } = await openPage(
+  const { page, lastArgument, timesAsked, emit } = await openPage(
     'warehouse-stock&warehouseId=1&warehouseName=قبل التسمية',
     {
       listWarehouseCards: {
@@ -45,18 +45,14 @@ test('The stock of a warehouse, in the order of names; Enter opens what moved a 
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
   await expect
-    .poll(() => requests.at(-1))
-    .toMatchObject({
-      name: 'openMaterialStatementPreviewWindow',
-      argument: { materialId: '10', materialName: 'مادة 10', warehouseName: 'المستودع الرئيسي' },
-    });
+    .poll(() => lastArgument('openMaterialStatementPreviewWindow'))
+    .toMatchObject({ materialId: '10', materialName: 'مادة 10', warehouseName: 'المستودع الرئيسي' });
   await emit('onWarehouseStockChanged', { database: 'x', source: 'stock' });
-  await expect
-    .poll(() => requests.at(-1))
-    .toMatchObject({
-      name: 'getInventoryCostValuation',
-      argument: { warehouseName: 'المستودع الرئيسي', force: false },
-    });
+  await expect.poll(() => timesAsked('getInventoryCostValuation')).toBe(2);
+  expect(lastArgument('getInventoryCostValuation')).toMatchObject({
+    warehouseName: 'المستودع الرئيسي',
+    force: false,
+  });
   await page.getByRole('button', { name: 'تحديث المخزون' }).click();
-  await expect.poll(() => requests.at(-1)).toMatchObject({ argument: { force: true } });
+  await expect.poll(() => lastArgument('getInventoryCostValuation')).toMatchObject({ force: true });
 });

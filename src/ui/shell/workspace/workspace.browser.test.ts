@@ -49,9 +49,9 @@ const pinnedNames = () => pinned.map(({ accountName }) => accountName);
 
 test('a pin is added to what others have pinned meanwhile, once, and only when one was asked for', async () => {
   pinned = [];
-  const { page, emit, requests } = await openPage('main', host);
+  const { page, emit, requests, timesAsked } = await openPage('main', host);
   await page.getByRole('button', { name: 'اضغط هنا لاختيار أول حساب' }).click();
-  await expect.poll(() => requests.at(-1)?.name).toBe('openAccountPickerWindow');
+  await expect.poll(() => timesAsked('openAccountPickerWindow')).toBe(1);
   pinned = [setting(132, 'البنك')];
   await emit('onAccountSelected', chosen(131, 'الصندوق'));
   await expect.poll(() => shownNames(page)).toEqual(['البنك', 'الصندوق']);
@@ -161,7 +161,7 @@ test('a list that could not be read is never replaced, and a failed change is ta
 
 test('where the host opens no browser, the page opens the addresses of support, out of reach of its own window', async () => {
   pinned = [];
-  const { page, requests } = await openPage('main', {
+  const { page, lastArgument } = await openPage('main', {
     ...host,
     openExternalUrl: { ok: false, error: 'Could not open external URL' },
   });
@@ -176,7 +176,7 @@ test('where the host opens no browser, the page opens the addresses of support, 
   const address = new URL(mail.url());
   expect([...address.searchParams.keys()]).toEqual(['view', 'fs', 'to', 'su', 'body']);
   expect(address.searchParams.get('body')).toContain('قاعدة البيانات: MorDb001\n');
-  await expect.poll(() => requests.at(-1)).toEqual({ name: 'openExternalUrl', argument: address.href });
+  await expect.poll(() => lastArgument('openExternalUrl')).toBe(address.href);
   await mail.close();
 });
 
