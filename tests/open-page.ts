@@ -85,8 +85,6 @@ export async function openPage(
   workshop ??= startWorkshop();
   const { context, server } = await workshop;
   const page = await context.newPage();
-  // Less than a test has, so that the failure names the step. What takes longer says so itself.
-  page.setDefaultTimeout(10_000);
   await page.setViewportSize(size);
   opened.push(page);
   page.on('pageerror', (error) => consoleErrors.push(String(error)));
@@ -104,6 +102,8 @@ export async function openPage(
   await page.addInitScript(installBridge, [Object.keys(requests), Object.keys(events)] as const);
   await page.goto(`${server.resolvedUrls!.local[0]!}?window=${route}`);
   await page.locator('#root > *').first().waitFor();
+  // The first page may take long to build. From here on a step that hangs fails soon, and not with the whole test.
+  page.setDefaultTimeout(10_000);
   return {
     page,
     requests: asked,
