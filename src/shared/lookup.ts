@@ -11,6 +11,8 @@ export const normalizeKeyText = (value: unknown): string => normalizeKey(value).
 export const cardLabel = (number: unknown, name: unknown): string =>
   [cleanText(number), cleanText(name)].filter(Boolean).join(' - ');
 
+export const numberInLabel = (label: string): string => label.split('-')[0]!.trim();
+
 /** Letters that people write for one another. */
 const letters: Partial<Record<string, string>> = {
   ...{ أ: 'ا', إ: 'ا', آ: 'ا', ٱ: 'ا' },

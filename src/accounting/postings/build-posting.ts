@@ -28,6 +28,7 @@ import {
   type PostedDocumentKind,
   type Side,
 } from '../../shared/documents/posting-rules.ts';
+import { numberInLabel } from '../../shared/lookup.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText, cutText, round } from '../../shared/values.ts';
 
@@ -340,8 +341,7 @@ function getLineAccount(
   id: string | number | null,
   label: string,
 ): LedgerAccount {
-  const number = label.split('-')[0]?.trim() ?? '';
-  return accounts.byId.get(String(id)) ?? standAloneAccount(number, label, id);
+  return accounts.byId.get(String(id)) ?? standAloneAccount(numberInLabel(label), label, id);
 }
 
 /** The account of a pattern's slot: by its id, by the number in its label, by its name, else the fallback. */

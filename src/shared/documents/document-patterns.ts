@@ -2,6 +2,7 @@
  * The words of document patterns, for host and pages: types, groups, account slots, defaults, and the twelve patterns
  * that come with the program. A firm adds its own kinds of documents to these.
  */
+import { numberInLabel } from '../lookup.ts';
 import { INVOICE_PATTERN_FIELDS, type InvoiceFieldId, type InvoicePropertyId } from './invoice-properties.ts';
 import { VOUCHER_PATTERN_FIELDS, type VoucherFieldId, type VoucherPropertyId } from './voucher-properties.ts';
 
@@ -357,14 +358,13 @@ export const withoutStopped = <Pattern extends DocumentPattern>({
   ...(isCostCenterStopped && { defaultCostCenter: '', defaultCostCenterId: '' }),
 });
 
-const numberIn = (label: string): string => label.split('-')[0]!.trim();
-
 /**
  * Where the money of a pattern's documents goes, such as to the cash box of a branch. What the program's own patterns begin with
  * leaves the choice open: there the account counts that was used last.
  */
 export const isCashOpen = (patternId: string, cashAccount: string): boolean =>
-  cashAccount.trim() === '' || (isSystemPatternId(patternId) && numberIn(cashAccount) === numberIn(cash));
+  cashAccount.trim() === '' ||
+  (isSystemPatternId(patternId) && numberInLabel(cashAccount) === numberInLabel(cash));
 
 /** Cash boxes and banks. A rest that a receipt writes off elsewhere is no place for the next one's money. */
 export const isPlaceOfMoney = (accountNumber: string): boolean => accountNumber.trim().startsWith('13');

@@ -35,6 +35,7 @@ import { isCashPayment } from '../../../shared/documents/posting-rules.ts';
 import { decimalsOf } from '../../../shared/currencies/decimals.ts';
 import { todayIsoDate } from '../../../shared/dates.ts';
 import { formatRate10, formatRateText } from '../../../shared/formats.ts';
+import { numberInLabel } from '../../../shared/lookup.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText, round } from '../../../shared/values.ts';
 import type { PatternAccountRefs } from '../../documents.ts';
@@ -324,11 +325,9 @@ export const isHalfFilled = (line: AccountLine): boolean =>
 export const accountLinesToSend = (lines: readonly AccountLine[]): AccountLine[] =>
   lines.filter((line) => cleanText(line.account) !== '' && hasAmount(line)).map(withMark);
 
-const numberIn = (label: string): string => label.split('-')[0]!.trim();
-
 const withMark = (line: AccountLine): AccountLine => ({
   ...line,
-  isBesideGoods: line.isBesideGoods ?? isBalanceSheetAccount(numberIn(line.account)),
+  isBesideGoods: line.isBesideGoods ?? isBalanceSheetAccount(numberInLabel(line.account)),
 });
 
 /** As the host will see them: what was stored before may have been worked out in another way. */
@@ -340,7 +339,7 @@ export const withMarksOfCards = (
     const card =
       hasAmount(line) &&
       (cards.find(({ id }) => String(id) === line.accountId) ??
-        cards.find(({ accountNumber }) => accountNumber === numberIn(line.account)));
+        cards.find(({ accountNumber }) => accountNumber === numberInLabel(line.account)));
     if (!card) return line;
     const isBesideGoods = isBalanceSheetAccount(card.accountNumber, card.finalAccountName);
     return isBesideGoods === line.isBesideGoods ? line : { ...line, isBesideGoods };
