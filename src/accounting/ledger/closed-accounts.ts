@@ -6,6 +6,7 @@ import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import { decimalsOf, halfUnit } from '../../shared/currencies/decimals.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
 import { round } from '../../shared/values.ts';
+import type { PaymentShift } from './payment-currencies.ts';
 
 /** A part of what one account has moved, in a currency and in base currency. */
 export interface MovedAmount {
@@ -15,8 +16,29 @@ export interface MovedAmount {
   baseBalance: number;
 }
 
+/** In base currency a payment comes to the same, whichever currency it counts in. */
+export const shiftedAmount = ({
+  currencyName,
+  debit,
+  credit,
+}: Pick<PaymentShift, 'currencyName' | 'debit' | 'credit'>): MovedAmount => ({
+  currencyName,
+  balance: debit - credit,
+  baseBalance: 0,
+});
+
+/** By how much a period has changed it: an account that was closed in summer may have been opened in spring. */
+export const differenceLeftSince = (
+  before: readonly MovedAmount[],
+  moved: readonly MovedAmount[],
+  baseCurrencyName: string,
+): number =>
+  round(
+    differenceLeftIn([...before, ...moved], baseCurrencyName) - differenceLeftIn(before, baseCurrencyName),
+  );
+
 /** What the account is left with in base currency, 0 unless it has moved foreign money and holds none of any kind. */
-export function differenceLeftIn(moved: readonly MovedAmount[], baseCurrencyName: string): number {
+function differenceLeftIn(moved: readonly MovedAmount[], baseCurrencyName: string): number {
   const isForeign = ({ currencyName }: MovedAmount) =>
     currencyName !== '' && !isSameCurrency(currencyName, baseCurrencyName);
   if (!moved.some(isForeign)) return 0;

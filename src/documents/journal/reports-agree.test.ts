@@ -228,6 +228,41 @@ test('who has paid ahead in another currency than he owes, and a loan that was r
   }
 });
 
+test('what exchange rates have left of a closed account belongs to the period in which it was closed', async () => {
+  const { databaseName } = company;
+  await saveAccount({ accountNumber: '121960', accountName: 'سمر', partyType: 'customer' });
+  const [early, late] = [1.2, 1.3].map((rate) => ({
+    ...{ currencyName: 'EUR', equivalentRate: (1 / rate).toFixed(10), exchangeRate: String(rate) },
+  })) as [typeof euro, typeof euro];
+  const other = { partyType: 'other', currencyName: 'EUR' };
+  await saveAccount({ accountNumber: '22560', accountName: 'قرض ثان', ...other });
+  for (const [entryDate, rate, paid, owed] of [
+    ['2029-01-10', early, '121960', '22560'],
+    ['2029-02-10', late, '22560', '121960'],
+  ] as const)
+    await saveEntry({ ...rate, entryDate, rows: [debit(owed, 100, rate), credit(paid, 100, rate)] });
+
+  const [january, february] = [
+    { fromDate: '2029-01-01', toDate: '2029-01-31' },
+    { fromDate: '2029-02-01', toDate: '2029-02-28' },
+  ] as const;
+  const year = { fromDate: '2029-01-01', toDate: '2029-12-31' };
+  for (const [ofPeriod, balance] of [
+    [january, -120],
+    [february, 120],
+    [year, 0],
+  ] as const) {
+    const { rows } = await readTrialBalance(ofPeriod);
+    const of = (accountNumber: string) => balancesOf(rows)[accountNumber] ?? 0;
+    const request = { ...ofPeriod, accountNumber: '121960' };
+    const ledger = await readLedgerEntriesFromDatabase(databaseName, { ...request, as: 'rows' });
+    const summed = await readLedgerEntriesFromDatabase(databaseName, { ...request, as: 'balance' });
+    expect([of('121960'), 0 - of('22560'), ledger.rows?.[0]?.balance, summed.balance]).toEqual(
+      Array(4).fill(balance),
+    );
+  }
+});
+
 test('Entries that balance to the cent leave reports that balance, however many there are', async () => {
   const august = { fromDate: '2026-08-01', toDate: '2026-08-31' };
   const pound = { currencyName: 'SYP', equivalentRate: '13000', exchangeRate: '0.0000769231' };
