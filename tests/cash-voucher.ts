@@ -20,12 +20,13 @@ interface CashVoucher {
   typed: Money;
   ofAccount: Money;
   ofCash: Money;
+  isDraft?: boolean;
 }
 
 /** Answers its id. */
 export async function saveCashVoucher(
   type: 'receipt' | 'payment',
-  { id, account, entryDate, amount, typed, ofAccount, ofCash }: CashVoucher,
+  { id, account, entryDate, amount, typed, ofAccount, ofCash, isDraft }: CashVoucher,
 ): Promise<number> {
   const { cash } = voucherVariants[type];
   const { rows, entered } = rowsToSave(
@@ -51,7 +52,7 @@ export async function saveCashVoucher(
     cash,
   );
   const form: JournalEntryForm = {
-    ...entryForm({ entryDate, ...typed, rows: [...rows] }),
+    ...entryForm({ entryDate, ...typed, rows: [...rows], ...(isDraft && { properties: [] }) }),
     ...(id && { id }),
     voucherType: type,
     cashAccountName: '131',

@@ -6,7 +6,7 @@
 import { expect, test } from 'vitest';
 import { saveCashVoucher } from '../../tests/cash-voucher.ts';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
-import { readBooks } from '../../tests/shown-books.ts';
+import { balancesOf, readBooks } from '../../tests/shown-books.ts';
 import { followAccountCards } from '../accounting/account-card-changes.ts';
 import { rebuildAccountingEngine } from '../accounting/engine.ts';
 import type { InvoiceRecord } from '../contract/invoice-records.ts';
@@ -19,11 +19,12 @@ import { readInvoices } from '../documents/invoices/read-invoices.ts';
 import { readVouchers } from '../documents/journal/read-entries.ts';
 import { deleteJournalEntry } from '../documents/journal/save-entry.ts';
 import { readManufacturingOperationsFromDatabase } from '../documents/manufacturing/operations.ts';
+import { readBeginningInventoryFromDatabase } from '../documents/stock/beginning-inventory.ts';
 import { readTransferOperationsFromDatabase } from '../documents/stock/transfers.ts';
-import { prepareEntries } from '../documents/testing/entries.ts';
+import { credit, debit, prepareEntries, saveEntry } from '../documents/testing/entries.ts';
 import { line, saveInvoiceOf, startInvoices } from '../documents/testing/invoices.ts';
 import { saveOperation, worked } from '../documents/testing/manufacturing.ts';
-import { moved, saveTransfer } from '../documents/testing/stock-documents.ts';
+import { moved, opened, saveOpening, saveTransfer } from '../documents/testing/stock-documents.ts';
 import { readMaterialQuantities } from '../inventory/material-quantities.ts';
 import { getInventoryProfitReport } from '../inventory/profit-report.ts';
 import { followStockCards } from '../inventory/stock-card-changes.ts';
@@ -38,6 +39,7 @@ import { readWarehouseCardsFromDatabase } from '../masters/warehouses.ts';
 import { createCustomDocumentPattern } from '../shared/documents/document-patterns.ts';
 import { snapshotInvoicePattern } from '../shared/documents/pattern-snapshots.ts';
 import { createRandom } from '../shared/testing/random.ts';
+import { round } from '../shared/values.ts';
 import { blankInvoice, invoiceState, invoiceToSave } from '../ui/screens/invoice/invoice-form.ts';
 import { withQuantity } from '../ui/screens/invoice/invoice-lines.ts';
 import { linesLeft, returnOf, withSource } from '../ui/screens/invoice/invoice-return.ts';
@@ -45,15 +47,18 @@ import { voucherState, voucherToSave } from '../ui/screens/voucher-entry/voucher
 import { voucherVariants } from '../ui/screens/voucher-entry/voucher-variants.ts';
 import { ensureAppSchema } from './catalog.ts';
 import { executeBalanceRollover } from './rollover/run.ts';
-import { makeHistory, MATERIALS, parties, WAREHOUSES, type Card, type Step } from './testing/any-history.ts';
+import { makeHistory, MATERIALS, WAREHOUSES, type Card, type Step } from './testing/any-history.ts';
 import {
   amountsOf,
-  CARTON,
   keepBook,
+  parties,
+  setOffAmounts,
   TAX,
   type CurrencyName,
   type Document,
+  type Documents,
   type Invoice,
+  type Rates,
   type Return,
 } from './testing/plain-book.ts';
 
@@ -78,26 +83,32 @@ const nameOf = ({ as }: OwnCard): string => oddNames[as]![1];
 const kindOf = (document: Pick<Document, 'do'>, source?: object) => {
   if (document.do === 'transfer') return 'transfer-operation';
   if (document.do === 'produce') return 'manufacturing-operation';
-  if (document.do === 'pay') return 'journal-entry';
+  if (document.do === 'pay' || document.do === 'setOff') return 'journal-entry';
+  if (document.do === 'open') return 'beginning-inventory';
   const { isSale } = (source ?? document) as Invoice;
   if (document.do === 'return') return isSale ? 'return-sales-invoice' : 'return-purchase-invoice';
   return isSale ? 'sales-invoice' : 'purchase-invoice';
 };
 
-const patternOf = ({ isSale, isOffer, tax }: Invoice) => {
+const patternOf = ({ isSale, status, tax }: Invoice) => {
   const pattern = createCustomDocumentPattern(isSale ? 'sales' : 'purchase', isSale ? 'sales' : 'purchase');
   const ofTax = { none: [], onTop: ['useVat'], inside: ['useTtc'] }[tax];
   return {
     ...pattern,
     taxRate: TAX * 100,
-    invoiceProperties: [...pattern.invoiceProperties, ...ofTax, ...(isOffer ? ['showPriceOffer'] : [])],
+    invoiceProperties: [
+      ...pattern.invoiceProperties,
+      ...ofTax,
+      ...(status === 'offer' ? ['showPriceOffer'] : []),
+    ],
   };
 };
 
 class Firm {
-  readonly documents = new Map<number, Document>();
+  private documents: Documents = new Map();
   private readonly ids = new Map<number, number>();
   private readonly cards: Record<Card, OwnCard[]> = { party: [], material: [], warehouse: [] };
+  cartons: readonly number[] = Array.from({ length: MATERIALS }, () => 12);
   private readonly units = Array.from({ length: MATERIALS }, () => 'كرتونة');
   private readonly rates = { USD: [], EUR: [], TRY: [] } as Record<
     CurrencyName,
@@ -127,7 +138,7 @@ class Firm {
     }
     for (let as = 0; as < MATERIALS; as += 1) {
       const [materialNumber, materialName] = oddNames[as + 3]!;
-      const units = { unitName: 'قطعة', unit2Name: 'كرتونة', unit2Factor: String(CARTON) };
+      const units = { unitName: 'قطعة', unit2Name: 'كرتونة', unit2Factor: String(this.cartons[0]) };
       const { id } = await saveMaterial({ materialNumber, materialName, ...units });
       this.cards.material.push({ id, as: as + 3 });
     }
@@ -143,7 +154,7 @@ class Firm {
   async take(step: Step): Promise<void> {
     if (step.do === 'rate') await this.setRate(step.currency, step.day, step.rate);
     else if (step.do === 'rename') await this.rename(step.card, step.index, step.as);
-    else if (step.do === 'unit') await this.renameUnit(step.material, step.name);
+    else if (step.do === 'unit') await this.changeUnit(step);
     else if (step.do === 'delete') await this.delete(step.key);
     else await this.save(step);
   }
@@ -156,6 +167,10 @@ class Firm {
 
   private rateOn(currency: CurrencyName, day: string): number {
     return this.rates[currency].findLast((one) => one.day <= day)?.rate ?? 1;
+  }
+
+  private ratesOn(day: string): Rates {
+    return { USD: 1, EUR: this.rateOn('EUR', day), TRY: this.rateOn('TRY', day) };
   }
 
   private moneyAt(currencyName: CurrencyName, rate: number) {
@@ -185,16 +200,21 @@ class Firm {
     own.as = as;
   }
 
-  private async renameUnit(material: number, name: string): Promise<void> {
+  private async changeUnit({ material, ...changes }: Extract<Step, { do: 'unit' }>): Promise<void> {
+    const { name = this.units[material]!, carton = this.cartons[material]! } = changes;
     const { materials } = await readMaterialCardsFromDatabase(this.company.databaseName);
     const stored = materials.find(({ id }) => id === this.cards.material[material]!.id)!;
-    await saveSqlServerDocument('material-card', { ...stored, unit2Name: name });
-    this.units[material] = name;
+    const cartons = this.cartons.with(material, carton);
+    await this.unlessShort(this.documents, cartons, async () => {
+      const units = { unit2Name: name, unit2Factor: String(carton) };
+      await saveSqlServerDocument('material-card', { ...stored, ...units });
+      this.units[material] = name;
+    });
   }
 
   private returnsOf(key: number): [number, Return][] {
     return [...this.documents].filter(
-      (entry): entry is [number, Return & { rate: number }] =>
+      (entry): entry is [number, Return & { rates: Rates }] =>
         entry[1].do === 'return' && entry[1].of === key,
     );
   }
@@ -206,7 +226,7 @@ class Firm {
     const left = new Map(this.documents);
     left.delete(key);
     const id = this.ids.get(key)!;
-    await this.unlessShort(left, () =>
+    await this.unlessShort(left, this.cartons, () =>
       document.do === 'pay'
         ? deleteSqlServerDocument('journal-entry', id, {}, (entry) =>
             deleteJournalEntry(entry, document.amount > 0 ? 'receipt' : 'payment'),
@@ -216,8 +236,12 @@ class Firm {
   }
 
   /** Does it where no warehouse would ever hold less than nothing. Else it must be refused. */
-  private async unlessShort(documents: Map<number, Document>, change: () => Promise<unknown>): Promise<void> {
-    const { isShort } = keepBook(documents, parties.length);
+  private async unlessShort(
+    documents: Documents,
+    cartons: readonly number[],
+    change: () => Promise<unknown>,
+  ): Promise<void> {
+    const { isShort } = keepBook(documents, { cartons });
     try {
       await change();
     } catch (error) {
@@ -225,8 +249,8 @@ class Firm {
       throw error;
     }
     if (isShort) throw new Error('Goods have left that were never there');
-    this.documents.clear();
-    for (const [key, document] of documents) this.documents.set(key, document);
+    this.documents = documents;
+    this.cartons = cartons;
   }
 
   private async save(step: DocumentStep): Promise<void> {
@@ -236,10 +260,9 @@ class Firm {
       await this.takeBack(key, typed);
       return;
     }
-    const currency = 'party' in typed ? parties[typed.party]!.currency : 'USD';
-    const document: Document = { ...typed, rate: this.rateOn(currency, typed.day) };
+    const document: Document = { ...typed, rates: this.ratesOn(typed.day) };
     const documents = new Map(this.documents).set(key, document);
-    await this.unlessShort(documents, async () => {
+    await this.unlessShort(documents, this.cartons, async () => {
       this.ids.set(key, await this.send(document, this.documents.has(key) ? this.ids.get(key) : undefined));
     });
     if (this.documents.has(key)) await this.saveAgain(key);
@@ -270,17 +293,35 @@ class Firm {
       });
       return saved.id;
     }
-    const { currency } = parties[document.party]!;
-    const money = this.moneyAt(currency, document.rate);
+    if (document.do === 'open') {
+      const saved = await saveOpening({
+        ...{ ...isKnown, entryDate: document.day, warehouseName: nameOf(warehouse[document.warehouse]!) },
+        rows: document.lines.map((one) => opened(nameOf(material[one.material]!), one.quantity, one.cost)),
+      });
+      return saved.id;
+    }
+    const moneyOf = (currency: CurrencyName) => this.moneyAt(currency, document.rates[currency]);
+    const moneyOfParty = (index: number) => moneyOf(parties[index]!.currency);
+    if (document.do === 'setOff') {
+      const [more, less] = setOffAmounts(document, document.rates);
+      const valueOf = (index: number, amount: number) => amount * document.rates[parties[index]!.currency];
+      const rest = round(valueOf(document.more, more) - valueOf(document.less, less), 2);
+      const saved = await saveEntry({
+        ...{ ...isKnown, entryDate: document.day, ...moneyOf('USD') },
+        rows: [
+          debit(numberOf(party[document.more]!), more, moneyOfParty(document.more)),
+          credit(numberOf(party[document.less]!), less, moneyOfParty(document.less)),
+          ...(rest ? [(rest > 0 ? credit : debit)('501', Math.abs(rest), moneyOf('USD'))] : []),
+        ],
+      });
+      return saved.id;
+    }
+    const money = moneyOfParty(document.party);
     if (document.do === 'pay') {
       return saveCashVoucher(document.amount > 0 ? 'receipt' : 'payment', {
         ...{ ...isKnown, account: numberOf(party[document.party]!), entryDate: document.day },
-        ...{
-          amount: Math.abs(document.amount),
-          typed: money,
-          ofAccount: money,
-          ofCash: this.moneyAt('USD', 1),
-        },
+        ...{ amount: Math.abs(document.amount), typed: moneyOf(document.currency), ofAccount: money },
+        ...{ ofCash: moneyOf('USD'), isDraft: document.isDraft },
       });
     }
     const saved = await saveInvoiceOf(document.isSale ? 'sales-invoice' : 'purchase-invoice', {
@@ -296,9 +337,11 @@ class Firm {
           discountPercent: one.discountPercent,
         }),
       ),
-      adjustmentRows: document.discountPercent
-        ? [{ account: document.isSale ? '43' : '34', discountPercent: document.discountPercent }]
-        : [],
+      documentStatus: document.status === 'draft' ? 'draft' : '',
+      adjustmentRows: [
+        { account: document.isSale ? '43' : '34', discountPercent: document.discountPercent },
+        { account: document.isSale ? '601' : '33', additionPercent: document.additionPercent },
+      ].filter(({ discountPercent, additionPercent }) => discountPercent || additionPercent),
     });
     const owed = amountsOf(document).reduce((sum, { goods, tax }) => sum + goods + tax, 0);
     expect(saved.totalForeign).toBeCloseTo(owed, 1);
@@ -319,7 +362,13 @@ class Firm {
     { of, day, isAll }: Omit<Extract<Step, { do: 'takeBack' }>, 'key'>,
   ): Promise<void> {
     const source = this.documents.get(of);
-    if (source?.do !== 'invoice' || source.isOffer || source.day >= day || this.documents.has(key)) return;
+    if (
+      source?.do !== 'invoice' ||
+      source.status !== 'posted' ||
+      source.day >= day ||
+      this.documents.has(key)
+    )
+      return;
     const before = this.returnsOf(of).map(([, one]) => one.quantities);
     const quantities = source.lines.map(({ quantity, gifts }, index) => {
       const left = quantity - before.reduce((sum, one) => sum + one[index]!, 0);
@@ -342,8 +391,8 @@ class Firm {
       ...{ invoiceDate: day, left },
       ...returnOf(invoice, returned!, lines, own, source.isSale),
     };
-    const document: Document = { do: 'return', day, of, quantities, rate: source.rate };
-    await this.unlessShort(new Map(this.documents).set(key, document), async () => {
+    const document: Document = { do: 'return', day, of, quantities, rates: source.rates };
+    await this.unlessShort(new Map(this.documents).set(key, document), this.cartons, async () => {
       const form = invoiceToSave(state, true);
       const saved = await saveSqlServerDocument(kindOf(document, source) as InvoiceKindName, form);
       this.ids.set(key, saved.id);
@@ -364,8 +413,11 @@ class Firm {
     } else if (document.do === 'produce') {
       const [stored] = (await readManufacturingOperationsFromDatabase(databaseName, show)).operations;
       await saveSqlServerDocument('manufacturing-operation', stored!);
-    } else if (document.do === 'pay') {
-      const type = document.amount > 0 ? 'receipt' : 'payment';
+    } else if (document.do === 'open') {
+      const [stored] = (await readBeginningInventoryFromDatabase(databaseName, show)).entries;
+      await saveSqlServerDocument('beginning-inventory', stored!);
+    } else if (document.do === 'pay' || document.do === 'setOff') {
+      const type = document.do === 'setOff' ? 'journal' : document.amount > 0 ? 'receipt' : 'payment';
       const [stored] = (await readVouchers(databaseName, type, show)).entries;
       const form = voucherToSave(
         voucherState(stored!, null, voucherVariants[type].cash),
@@ -431,21 +483,27 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
   }
 
   async check(toDate: string): Promise<void> {
-    const book = keepBook(this.documents, parties.length, toDate);
+    const { cartons } = this;
+    const book = keepBook(this.documents, { cartons, toDay: toDate });
+    /** Final accounts count drafts on purpose. */
+    const planned = keepBook(this.documents, { cartons, toDay: toDate, withDrafts: true });
     const problems: string[] = [];
-    const crumbs = 0.02 * (this.documents.size + 2);
+    const crumbs = this.crumbs();
     const compare = (what: string, found: number, expected: number, most = crumbs) => {
       if (!(Math.abs(found - expected) <= most)) problems.push(`${what}: ${found}, not ${expected}`);
     };
     const shown = await readBooks(toDate);
     const { balances, final } = shown;
-    compare('the box', balances.get('131') ?? 0, book.box);
+    const summed = balancesOf(shown.summed.rows);
+    compare('the box', balances.get('131') ?? 0, planned.box);
+    compare('the box in the list of balances', summed.get('131') ?? 0, book.box);
+    compare('the box in its ledger', (await shown.ledger('131'))?.balance ?? 0, book.box);
     compare('VAT paid', balances.get('125') ?? 0, book.taxPaid);
     compare('VAT charged', -(balances.get('231') ?? 0), book.taxCharged);
-    let worth = book.box + book.taxPaid - book.taxCharged;
+    let worth = planned.box + planned.taxPaid - planned.taxCharged - planned.capital;
     for (const [index, owed] of book.owed.entries()) {
       const number = numberOf(this.cards.party[index]!);
-      const inBase = owed * this.rateOn(parties[index]!.currency, toDate);
+      const inBase = planned.owed[index]! * this.rateOn(parties[index]!.currency, toDate);
       worth += inBase;
       compare(`what ${number} owes in the final accounts`, balances.get(number) ?? 0, inBase);
       compare(`what ${number} owes in his ledger`, (await shown.ledger(number))?.balance ?? 0, owed);
@@ -499,6 +557,30 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
     if (problems.length > 0) throw new Error(`On ${toDate}:\n${problems.join('\n')}`);
   }
 
+  /** What is there can leave, and leaves nothing behind. Deleted, it was never sold. */
+  async sellEverything(): Promise<void> {
+    const before = await this.readDerived();
+    const { stock } = keepBook(this.documents, this);
+    const keys: number[] = [];
+    for (let warehouse = 0; warehouse < WAREHOUSES; warehouse += 1) {
+      const lines = Array.from({ length: MATERIALS }, (_, material) => ({
+        ...{ material, isCarton: false, gifts: 0, price: 1, discountPercent: 0 },
+        quantity: stock.get(`${warehouse}/${material}`)?.quantity ?? 0,
+      })).filter(({ quantity }) => quantity > 0);
+      if (lines.length === 0) continue;
+      const key = -1 - warehouse;
+      keys.push(key);
+      await this.take({
+        ...{ do: 'invoice', key, day: `2026-12-${29 + warehouse}`, party: 0, warehouse, lines },
+        ...{ isSale: true, isCash: true, status: 'posted', tax: 'none' },
+        ...{ discountPercent: 0, additionPercent: 0 },
+      });
+    }
+    await this.check(LAST_DAY);
+    for (const key of keys) await this.delete(key);
+    expect(await this.readDerived()).toEqual(before);
+  }
+
   async rebuild(): Promise<void> {
     const kept = await this.readDerived();
     const { databaseName } = this.company;
@@ -514,55 +596,99 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
       client.query(`DELETE FROM morvane_companies; INSERT INTO morvane_companies (database_name, descriptive_name, currency_name)
 VALUES ('${this.company.databaseName}', N'شركة', N'USD')`),
     );
-    const closing = await readBooks(LAST_DAY);
     const { id: retainedAccountId } = await saveAccount({
       accountNumber: '21201',
       accountName: 'أرباح مدورة',
     });
     const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, { retainedAccountId });
     session.activeDatabase = { ...session.activeDatabase!, ...targetCompany };
-    const opening = await readBooks('2027-01-01');
-    const numbers = ['131', '125', '231', ...this.cards.party.map(numberOf)];
-    const of = ({ balances }: typeof opening) =>
-      numbers.map((number) => [number, Math.round((balances.get(number) ?? 0) * 10) / 10 + 0]);
-    expect(of(opening)).toEqual(of(closing));
-    expect(opening.final.profitLoss.netProfit).toBeCloseTo(0, 1);
+    await this.checkOpening();
+  }
+
+  private async checkOpening(): Promise<void> {
+    const book = keepBook(this.documents, this);
+    const { balances, final } = await readBooks('2027-01-01');
+    const expected: [string, number][] = [
+      ['131', book.box],
+      ['125', book.taxPaid],
+      ['231', -book.taxCharged],
+      ...book.owed.map((owed, index): [string, number] => [
+        numberOf(this.cards.party[index]!),
+        owed * this.rateOn(parties[index]!.currency, LAST_DAY),
+      ]),
+    ];
+    const crumbs = this.crumbs();
+    const wrong = expected.filter(
+      ([number, amount]) => !(Math.abs((balances.get(number) ?? 0) - amount) <= crumbs),
+    );
+    expect(
+      wrong.map(([number, amount]) => `${number} opens with ${balances.get(number)}, not ${amount}`),
+    ).toEqual([]);
+    expect(Math.abs(final.profitLoss.netProfit)).toBeLessThan(crumbs);
+    const { rows } = await withActiveCompanyClient((client) => getInventoryValuation(client));
+    const held = [...book.stock.values()].filter(({ quantity }) => quantity > 0);
+    expect(rows.length).toBe(held.length);
+    const sum = (amounts: readonly number[]) => amounts.reduce((all, amount) => all + amount, 0);
+    expect(sum(rows.map(({ quantity }) => quantity))).toBeCloseTo(
+      sum(held.map(({ quantity }) => quantity)),
+      4,
+    );
+    const value = sum(rows.map(({ inventoryValueBase }) => inventoryValueBase));
+    expect(Math.abs(value - sum(held.map((one) => one.value)))).toBeLessThan(crumbs);
+  }
+
+  /** What rounding may leave. */
+  private crumbs(): number {
+    return 0.02 * (this.documents.size + 2);
   }
 }
 
-/** Answers what is wrong, and after how many steps. */
-async function live(steps: readonly Step[]): Promise<{ problem: string; after: number } | null> {
+interface Failure {
+  problem: string;
+  /** So many steps. */
+  after: number;
+  /** Only what comes after all steps has failed. */
+  isAtEnd: boolean;
+}
+
+/** Answers what is wrong. Whoever looks for the same failure again looks there alone. */
+async function live(steps: readonly Step[], known?: Failure): Promise<Failure | null> {
   const company = await openTestCompany({ complete: true });
   let after = 0;
+  let isAtEnd = false;
   try {
     const firm = new Firm(company);
     await firm.begin();
     for (const step of steps) {
       after += 1;
       await firm.take(step);
-      if (after % EACH === 0) await firm.check(after % (2 * EACH) === 0 ? LAST_DAY : '2026-06-30');
+      if (after % EACH === 0 && !known) await firm.check(after % (2 * EACH) === 0 ? LAST_DAY : '2026-06-30');
     }
     await firm.check('2026-06-30');
     await firm.check(LAST_DAY);
+    if (known && !known.isAtEnd) return null;
+    isAtEnd = true;
+    await firm.sellEverything();
     await firm.rebuild();
     await firm.endYear();
     return null;
   } catch (error) {
-    return { problem: error instanceof Error ? (error.stack ?? error.message) : String(error), after };
+    const problem = error instanceof Error ? (error.stack ?? error.message) : String(error);
+    return { problem, after, isAtEnd };
   } finally {
     await company.close();
   }
 }
 
 /** Leaves out half of the steps, then a quarter and so on, as long as it still fails. */
-async function shorten(steps: readonly Step[]): Promise<readonly Step[]> {
+async function shorten(steps: readonly Step[], failure: Failure): Promise<readonly Step[]> {
   const start = performance.now();
   let shortest = steps;
   for (let size = Math.ceil(steps.length / 2); size > 0; size = size > 1 ? Math.ceil(size / 2) : 0) {
     for (let from = 0; from < shortest.length;) {
       if (performance.now() - start > PATIENCE_MS) return shortest;
       const fewer = shortest.toSpliced(from, size);
-      if (await live(fewer)) shortest = fewer;
+      if (await live(fewer, failure)) shortest = fewer;
       else from += size;
     }
   }
@@ -575,8 +701,9 @@ test('whatever a firm does, its books say what a plain book says', async () => {
     : makeHistory(createRandom(Number(SEED)), Number(STEPS), oddNames.length);
   const failure = await live(steps);
   if (!failure) return;
-  const shortest = await shorten(steps.slice(0, failure.after));
+  console.log(`After ${failure.after} steps: ${failure.problem}`);
+  const shortest = await shorten(steps.slice(0, failure.after), failure);
   const told = shortest.map((step) => JSON.stringify(step)).join(',\n');
-  const again = (await live(shortest)) ?? failure;
-  throw new Error(`SEED=${SEED}\n${again.problem}\nHISTORY='[${told}]'`);
+  const { problem } = (await live(shortest, failure)) ?? failure;
+  throw new Error(`SEED=${SEED}\n${problem}\nHISTORY='[${told}]'`);
 }, 600_000);

@@ -1,15 +1,15 @@
 /** The history of a firm as a list of steps, each of them plain data: whatever is dropped, the others can still be taken. */
 import type { Random } from '../../shared/testing/random.ts';
-import type { CurrencyName, Invoice, Payment, Production, Transfer } from './plain-book.ts';
+import {
+  parties,
+  type Invoice,
+  type Opening,
+  type Payment,
+  type Production,
+  type SetOff,
+  type Transfer,
+} from './plain-book.ts';
 
-/** Customers owe us. */
-export const parties: readonly { isCustomer: boolean; currency: CurrencyName }[] = [
-  { isCustomer: true, currency: 'USD' },
-  { isCustomer: true, currency: 'EUR' },
-  { isCustomer: true, currency: 'TRY' },
-  { isCustomer: false, currency: 'USD' },
-  { isCustomer: false, currency: 'EUR' },
-];
 export const MATERIALS = 4;
 export const WAREHOUSES = 3;
 
@@ -17,13 +17,14 @@ export type Card = 'party' | 'material' | 'warehouse';
 
 /** A document whose key is known already is corrected. */
 export type Step =
-  | ((Invoice | Transfer | Production | Payment) & { key: number })
+  | ((Invoice | Transfer | Production | Payment | SetOff | Opening) & { key: number })
   /** Of each line what is left, or half of it. */
   | { do: 'takeBack'; key: number; of: number; day: string; isAll: boolean }
   | { do: 'delete'; key: number }
   /** Another number, and another name. */
   | { do: 'rename'; card: Card; index: number; as: number }
-  | { do: 'unit'; material: number; name: string }
+  /** Another name for its carton, or another number of pieces in it. */
+  | { do: 'unit'; material: number; name?: string; carton?: number }
   | { do: 'rate'; currency: 'EUR' | 'TRY'; day: string; rate: number };
 
 const YEAR = 2026;
@@ -55,9 +56,10 @@ export function makeHistory(random: Random, length: number, names: number): Step
         ...{ do: 'invoice', key, day, isSale, party: random.pick(ofSide) },
         warehouse: random.whole(0, WAREHOUSES),
         isCash: random.chance(0.2),
-        isOffer: random.chance(0.08),
+        status: random.chance(0.85) ? 'posted' : random.pick(['offer', 'draft'] as const),
         tax: random.pick(['none', 'onTop', 'inside'] as const),
         discountPercent: random.chance(0.3) ? random.whole(1, 20) : 0,
+        additionPercent: random.chance(0.2) ? random.whole(1, 10) : 0,
         lines: random.list(random.whole(1, 4), () => ({
           material: random.whole(0, MATERIALS),
           isCarton: random.chance(isSale ? 0.2 : 0.6),
@@ -88,21 +90,41 @@ export function makeHistory(random: Random, length: number, names: number): Step
     return (day: string): Step => {
       const usual = parties.flatMap(({ isCustomer }, party) => (isCustomer === isReceipt ? [party] : []));
       const party = random.chance(0.9) ? random.pick(usual) : random.whole(0, parties.length);
-      return { do: 'pay', key, day, party, amount: ((isReceipt ? 1 : -1) * random.whole(100, 90_000)) / 100 };
+      const { currency } = parties[party]!;
+      return {
+        ...{ do: 'pay', key, day, party, isDraft: random.chance(0.1) },
+        currency: random.chance(0.7) ? currency : random.pick(['USD', 'EUR', 'TRY'] as const),
+        amount: ((isReceipt ? 1 : -1) * random.whole(100, 90_000)) / 100,
+      };
     };
   };
+
+  const makeSetOff =
+    (key: number) =>
+    (day: string): Step => {
+      const more = random.whole(0, parties.length);
+      const less = (more + random.whole(1, parties.length)) % parties.length;
+      return { do: 'setOff', key, day, more, less, amount: random.whole(10, 300) };
+    };
+  const makeOpening =
+    (key: number) =>
+    (day: string): Step => ({
+      ...{ do: 'open', key, day, warehouse: random.whole(0, WAREHOUSES) },
+      lines: moved(40).map((one) => ({ ...one, cost: random.whole(100, 5000) / 100 })),
+    });
 
   const makeNew = (key: number): Step => {
     const kind = random.between(0, 1);
     const isBought = key < 4 || kind < 0.25;
     const isInvoice = isBought || kind < 0.55;
-    const make = isInvoice
-      ? makeInvoice(key, !isBought)
-      : kind < 0.7
-        ? makeTransfer(key)
-        : kind < 0.8
-          ? makeProduction(key)
-          : makePayment(key);
+    const others = [
+      [0.7, makeTransfer],
+      [0.8, makeProduction],
+      [0.83, makeOpening],
+      [0.87, makeSetOff],
+      [1, makePayment],
+    ] as const;
+    const make = isInvoice ? makeInvoice(key, !isBought) : others.find(([to]) => kind < to)![1](key);
     const day = isBought ? takeDay(0, 0.6) : takeDay(0.2, 1);
     known.push({ key, day, make });
     if (isInvoice) invoices.push({ key, day });
@@ -130,12 +152,12 @@ export function makeHistory(random: Random, length: number, names: number): Step
       ] as const);
       return { do: 'rename', card, index: random.whole(0, count), as: random.whole(0, names) };
     }
-    if (kind < 0.98)
-      return {
-        do: 'unit',
-        material: random.whole(0, MATERIALS),
-        name: random.pick(['صندوق', 'كرتونة', 'علبة 12']),
-      };
+    if (kind < 0.98) {
+      const change = random.chance(0.5)
+        ? { name: random.pick(['صندوق', 'كرتونة', 'علبة 12']) }
+        : { carton: random.pick([10, 12, 24]) };
+      return { do: 'unit', material: random.whole(0, MATERIALS), ...change };
+    }
     const currency = random.pick(['EUR', 'TRY'] as const);
     const rate = random.pick(currency === 'EUR' ? [1, 1.25, 1.6] : [0.02, 0.025, 0.04]);
     return { do: 'rate', currency, day: dayOf(random.whole(0, DAYS)), rate };

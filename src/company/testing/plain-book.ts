@@ -2,6 +2,15 @@
 
 export type CurrencyName = 'USD' | 'EUR' | 'TRY';
 
+/** Customers owe us. All that a party buys or sells is in its own currency; it pays in any. */
+export const parties: readonly { isCustomer: boolean; currency: CurrencyName }[] = [
+  { isCustomer: true, currency: 'USD' },
+  { isCustomer: true, currency: 'EUR' },
+  { isCustomer: true, currency: 'TRY' },
+  { isCustomer: false, currency: 'USD' },
+  { isCustomer: false, currency: 'EUR' },
+];
+
 /** All that follows is plain data. Parties, materials and warehouses are told by their place in the firm's lists. */
 export interface InvoiceLine {
   material: number;
@@ -19,11 +28,12 @@ export interface Invoice {
   warehouse: number;
   isSale: boolean;
   isCash: boolean;
-  /** Tells a price, and means nothing else. */
-  isOffer: boolean;
+  /** An offer tells a price, a draft waits: both mean nothing else. */
+  status: 'posted' | 'offer' | 'draft';
   tax: 'none' | 'onTop' | 'inside';
   /** Of the whole invoice, in percent. */
   discountPercent: number;
+  additionPercent: number;
   lines: InvoiceLine[];
 }
 
@@ -59,34 +69,65 @@ export interface Production {
   wages: number;
 }
 
-/** In the currency of the party: he pays, or below zero we do. */
+/** He pays, or below zero we do. */
 export interface Payment {
   do: 'pay';
   day: string;
   party: number;
   amount: number;
+  currency: CurrencyName;
+  isDraft: boolean;
 }
 
-/** With what one of its currency was worth when it was saved. */
-export type Document = (Invoice | Return | Transfer | Production | Payment) & { rate: number };
+/** One party pays for another. */
+export interface SetOff {
+  do: 'setOff';
+  day: string;
+  more: number;
+  less: number;
+  /** In dollars. */
+  amount: number;
+}
+
+/** Goods that the owners bring along. */
+export interface Opening {
+  do: 'open';
+  day: string;
+  warehouse: number;
+  lines: (Moved & { cost: number })[];
+}
+
+export type Rates = Record<CurrencyName, number>;
+
+/** With what each currency was worth in dollars when it was saved. */
+export type Document = (Invoice | Return | Transfer | Production | Payment | SetOff | Opening) & {
+  rates: Rates;
+};
 export type Documents = ReadonlyMap<number, Document>;
 
-export const CARTON = 12;
 export const TAX = 0.1;
 
 const sumOf = (amounts: readonly number[]): number => amounts.reduce((sum, amount) => sum + amount, 0);
 
 /** Of each line the goods' amount without tax, and the tax. */
-export function amountsOf({ lines, tax, discountPercent }: Invoice): { goods: number; tax: number }[] {
+export function amountsOf({
+  lines,
+  tax,
+  discountPercent,
+  additionPercent,
+}: Invoice): { goods: number; tax: number }[] {
   return lines.map(({ quantity, price, discountPercent: ofLine }) => {
-    const amount = quantity * price * (1 - ofLine / 100) * (1 - discountPercent / 100);
+    const amount = quantity * price * (1 - ofLine / 100) * (1 + (additionPercent - discountPercent) / 100);
     if (tax === 'inside') return { goods: amount / (1 + TAX), tax: amount - amount / (1 + TAX) };
     return { goods: amount, tax: tax === 'onTop' ? amount * TAX : 0 };
   });
 }
 
-const piecesOf = ({ isCarton, quantity, gifts }: InvoiceLine): number =>
-  (quantity + gifts) * (isCarton ? CARTON : 1);
+/** In the currency of each. */
+export const setOffAmounts = ({ more, less, amount }: SetOff, rates: Rates): [number, number] => {
+  const inCurrencyOf = (party: number) => Number((amount / rates[parties[party]!.currency]).toFixed(2));
+  return [inCurrencyOf(more), inCurrencyOf(less)];
+};
 
 /** What of a line comes back: with all of it its gifts, too. */
 const shareOf = (line: InvoiceLine, quantity: number): number => quantity / line.quantity;
@@ -106,17 +147,31 @@ export interface Book {
   stock: Map<string, Holding>;
   revenue: number;
   cost: number;
+  /** What the owners have brought along. */
+  capital: number;
   /** Somewhere was less than nothing. */
   isShort: boolean;
 }
 
 const NOTHING = 1e-6;
 
+interface BookOptions {
+  /** How many pieces a carton of each material has. */
+  cartons: readonly number[];
+  toDay?: string;
+  withDrafts?: boolean;
+}
+
 /** Each document that moves goods has a day of its own. */
-export function keepBook(documents: Documents, parties: number, toDay = '9999'): Book {
+export function keepBook(
+  documents: Documents,
+  { cartons, toDay = '9999', withDrafts = false }: BookOptions,
+): Book {
+  const piecesOf = ({ material, isCarton, quantity, gifts }: InvoiceLine): number =>
+    (quantity + gifts) * (isCarton ? cartons[material]! : 1);
   const book: Book = {
-    owed: Array.from({ length: parties }, () => 0),
-    ...{ box: 0, taxPaid: 0, taxCharged: 0, revenue: 0, cost: 0 },
+    owed: parties.map(() => 0),
+    ...{ box: 0, taxPaid: 0, taxCharged: 0, revenue: 0, cost: 0, capital: 0 },
     stock: new Map(),
     isShort: false,
   };
@@ -156,12 +211,24 @@ export function keepBook(documents: Documents, parties: number, toDay = '9999'):
     .filter(([, { day }]) => day <= toDay)
     .sort(([, one], [, other]) => (one.day < other.day ? -1 : 1));
   for (const [key, document] of inOrder) {
-    const { rate } = document;
+    const { rates } = document;
     if (document.do === 'pay') {
-      book.owed[document.party]! -= document.amount;
-      book.box += document.amount * rate;
+      if (document.isDraft && !withDrafts) continue;
+      const value = document.amount * rates[document.currency];
+      book.owed[document.party]! -= value / rates[parties[document.party]!.currency];
+      book.box += value;
+    } else if (document.do === 'setOff') {
+      const [more, less] = setOffAmounts(document, rates);
+      book.owed[document.more]! += more;
+      book.owed[document.less]! -= less;
+    } else if (document.do === 'open') {
+      for (const { material, quantity, cost } of document.lines) {
+        put(document.warehouse, material, quantity, quantity * cost);
+        book.capital += quantity * cost;
+      }
     } else if (document.do === 'invoice') {
-      if (document.isOffer) continue;
+      if (document.status !== 'posted') continue;
+      const rate = rates[parties[document.party]!.currency];
       const amounts = amountsOf(document);
       owe(document, sumOf(amounts.map(({ goods }) => goods)), sumOf(amounts.map(({ tax }) => tax)), rate);
       const ofLines = document.lines.map((line, index) => {
@@ -179,6 +246,7 @@ export function keepBook(documents: Documents, parties: number, toDay = '9999'):
     } else if (document.do === 'return') {
       const source = documents.get(document.of) as Invoice;
       const amounts = amountsOf(source);
+      const rate = rates[parties[source.party]!.currency];
       for (const [index, line] of source.lines.entries()) {
         const share = shareOf(line, document.quantities[index]!);
         if (share === 0) continue;
