@@ -444,10 +444,10 @@ function asWhole(line: AccountLine, value: number): AccountLine {
   return discount || addition ? { ...line, whole: { discount, addition, value, before: 0 } } : line;
 }
 
-/** One on credit has none yet. */
-function cashOfStored({ paymentType, patternSnapshot }: InvoiceRecord, ofCompany: AccountRef | null) {
+/** Null: one on credit has none yet. */
+export function paidCash({ paymentType, patternSnapshot }: InvoiceRecord) {
   const own = isCashPayment(paymentType) && patternSnapshot.id ? namedCash(patternSnapshot) : null;
-  return own?.cashAccount || own?.cashAccountId ? own : proposedCash(null, ofCompany);
+  return own?.cashAccount || own?.cashAccountId ? own : null;
 }
 
 export function invoiceState(
@@ -477,7 +477,7 @@ export function invoiceState(
     currencyName: invoice.currencyName,
     ...rateTexts(invoice),
     paymentType: invoice.paymentType || 'نقدي',
-    ...cashOfStored(invoice, cashOfCompany),
+    ...(paidCash(invoice) ?? proposedCash(null, cashOfCompany)),
     invoiceDate: invoice.invoiceDate || todayIsoDate(),
     warehouseName: invoice.warehouseName,
     address: invoice.address,

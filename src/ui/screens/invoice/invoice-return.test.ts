@@ -234,3 +234,15 @@ test.each([
   const pattern = patternOfOffer(among, { ...plain, ...offer } as typeof plain, warehouseId);
   expect(pattern).toMatchObject({ id: taken, taxRate });
 });
+
+test('the cash box that took the money gives it back, unless returns have one of their own', () => {
+  const sale = saleOf({ properties: [] });
+  const [ofBranch, own] = ['136 - صندوق حلب', '138 - صندوق المرتجعات'];
+  const cashOf = (paymentType: string, pattern = returns!) => {
+    const accounts = { ...sale.patternSnapshot.accounts, cash: ofBranch };
+    const source = { ...sale, paymentType, patternSnapshot: { ...sale.patternSnapshot, accounts } };
+    return returnOf(source, [], linesLeft(source, [], []), pattern, true).cashAccount;
+  };
+  const withOwn = { ...returns!, id: 'own', accounts: { ...returns!.accounts, cash: own } };
+  expect([cashOf('نقدي'), cashOf('نقدي', withOwn), cashOf('آجل')]).toEqual([ofBranch, own, undefined]);
+});
