@@ -4,7 +4,7 @@ import type {
   FinalAccountStatementRow,
   TrialBalanceAccount,
 } from '../../contract/engine-reports.ts';
-import { compareAccountsByNumberAndName } from '../../shared/accounts/account-tree.ts';
+import { sortAccounts } from '../../shared/accounts/account-tree.ts';
 import { FINAL_ACCOUNT_NAMES, normalizeArabicKey } from '../../shared/accounts/trial-balance.ts';
 import { EPSILON, isBalanced, totals, type AccountDirectory } from '../../shared/documents/posting-rules.ts';
 import { cleanText, round } from '../../shared/values.ts';
@@ -35,9 +35,11 @@ export function addAccountMovement(
 export function listTrialBalance(movements: readonly LedgerMovement[]): TrialBalanceAccount[] {
   const accounts = new Map<string, TrialBalanceAccount>();
   for (const movement of movements) addAccountMovement(accounts, movement);
-  return [...accounts.values()]
-    .filter(({ debit, credit }) => Math.abs(debit) > EPSILON || Math.abs(credit) > EPSILON)
-    .sort(compareAccountsByNumberAndName);
+  return sortAccounts(
+    [...accounts.values()].filter(
+      ({ debit, credit }) => Math.abs(debit) > EPSILON || Math.abs(credit) > EPSILON,
+    ),
+  );
 }
 
 export function summarizeTrialBalance<Account extends TrialBalanceAccount>(accounts: Account[]) {

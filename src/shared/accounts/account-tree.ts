@@ -69,15 +69,31 @@ function indexIdentities<Item extends AccountRecord>(items: readonly Item[]) {
 
 const byBaseLetters = new Intl.Collator('ar', { numeric: true, sensitivity: 'base' });
 
-/** Every list of accounts stands in this order: numbers by value, then names. */
-export const compareAccountsByNumberAndName = (
-  left: { accountNumber?: string; accountName?: string },
-  right: { accountNumber?: string; accountName?: string },
-): number =>
-  byBaseLetters.compare(
-    `${left.accountNumber ?? ''} ${left.accountName ?? ''}`,
-    `${right.accountNumber ?? ''} ${right.accountName ?? ''}`,
-  );
+interface NumberedAccount {
+  accountNumber?: string;
+  accountName?: string;
+}
+
+const labelOf = ({ accountNumber = '', accountName = '' }: NumberedAccount) =>
+  `${accountNumber} ${accountName}`;
+
+/** Digits that a plain number counts exactly. */
+const PLAIN_NUMBER = /^\d{1,15}$/;
+
+/**
+ * Every list of accounts stands in this order: numbers by value, then names. Letters are compared only where numbers don't tell:
+ * for 20,000 accounts that would stop every window.
+ */
+export function sortAccounts<Account extends NumberedAccount>(accounts: readonly Account[]): Account[] {
+  const valueOf = (number = '') => (PLAIN_NUMBER.test(number) ? Number(number) : Number.NaN);
+  return accounts
+    .map((account) => ({ account, value: valueOf(account.accountNumber) }))
+    .sort(
+      (left, right) =>
+        left.value - right.value || byBaseLetters.compare(labelOf(left.account), labelOf(right.account)),
+    )
+    .map(({ account }) => account);
+}
 
 /** The account whose number is the longest beginning of this one. */
 export function findParentAccountByNumberPrefix<Account>(
@@ -109,10 +125,11 @@ export function rollUpAccountHierarchy(
   balanceRows: readonly AccountRecord[],
   filter: object,
 ): { isHierarchy: boolean; rows: HierarchyBalanceRow[] } {
-  const identities = accounts
-    .map(toAccountIdentity)
-    .filter((identity) => identity.accountNumber !== '' || identity.accountName !== '')
-    .sort(compareAccountsByNumberAndName);
+  const identities = sortAccounts(
+    accounts
+      .map(toAccountIdentity)
+      .filter((identity) => identity.accountNumber !== '' || identity.accountName !== ''),
+  );
   const root = indexIdentities(identities)(toAccountIdentity(filter));
   if (!root) return { isHierarchy: false, rows: [] };
 

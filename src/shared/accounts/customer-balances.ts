@@ -1,6 +1,6 @@
 /** What every customer stands at in base currency, from the sums of all entries. Customers that never moved are listed too. */
 import { normalizeKey } from '../lookup.ts';
-import { compareAccountsByNumberAndName } from './account-tree.ts';
+import { sortAccounts } from './account-tree.ts';
 import { accountMatchKeys, matchesPartyType } from './accounts.ts';
 import type { AccountSum } from './summed-balances.ts';
 import {
@@ -15,10 +15,9 @@ export function computeCustomerBalances(
   accounts: readonly AccountSource[],
   sums: readonly AccountSum[],
 ): AccountBalanceRow[] {
-  const customers = accounts
-    .filter((account) => matchesPartyType(account, 'customer'))
-    .map(newAccountBalanceRow)
-    .sort(compareAccountsByNumberAndName);
+  const customers = sortAccounts(
+    accounts.filter((account) => matchesPartyType(account, 'customer')).map(newAccountBalanceRow),
+  );
   const findCustomer = customerFinder(customers);
   for (const sum of sums) addToAccountTotals(findCustomer(sum) ?? null, sum.baseDebit, sum.baseCredit);
   return customers.map(dropCrumbs);

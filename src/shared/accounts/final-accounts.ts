@@ -1,5 +1,5 @@
 /** The trading account, profit and loss, and the balance sheet, from the balances of accounts. */
-import { compareAccountsByNumberAndName } from './account-tree.ts';
+import { sortAccounts } from './account-tree.ts';
 import { parseNumberOrZero, storedNumber } from '../numbers.ts';
 import { normalizeKey } from '../lookup.ts';
 import { EPSILON } from '../documents/posting-rules.ts';
@@ -89,7 +89,7 @@ export function mergeFinalAccountRows(rows: readonly RowSource[]): FinalAccountR
       known.sourceNote = [known.sourceNote, row.sourceNote].filter((note) => note !== '').join(' + ');
     }
   }
-  return [...merged.values()].filter((row) => !isEmptyRow(row)).sort(compareAccountsByNumberAndName);
+  return sortAccounts([...merged.values()].filter((row) => !isEmptyRow(row)));
 }
 
 // ── statements ───────────────────────────────────────────────────────────────────────────────────────────────

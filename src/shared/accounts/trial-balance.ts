@@ -1,5 +1,5 @@
 /** Debit, credit and balance of every account in a period, from the posted entries. */
-import { compareAccountsByNumberAndName, normalizeArabicName } from './account-tree.ts';
+import { sortAccounts, normalizeArabicName } from './account-tree.ts';
 import {
   accountMatchKeys,
   filterPostedEntries,
@@ -143,10 +143,9 @@ export function listTrialBalanceAccounts(
   const rows = accounts
     .map(newAccountBalanceRow)
     .filter((row) => row.accountNumber !== '' || row.accountName !== '');
+  if (!hasAccountFilter(filter)) return sortAccounts(rows);
   const rowsByName = new Map(rows.toReversed().map((row) => [normalizeKey(row.accountName), row]));
-  return rows
-    .filter((row) => isAccountInFilterSubtree(row, filter, rowsByName))
-    .sort(compareAccountsByNumberAndName);
+  return sortAccounts(rows.filter((row) => isAccountInFilterSubtree(row, filter, rowsByName)));
 }
 
 // ── the balance ──────────────────────────────────────────────────────────────────────────────────────────────

@@ -6,6 +6,7 @@ import type { TrialBalanceFilter } from '../../../shared/accounts/trial-balance.
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask, bridge } from '../../bridge.ts';
+import { readTogether } from './steps.ts';
 
 export interface BalancesRequest extends TrialBalanceFilter {
   fromDate: string;
@@ -18,7 +19,7 @@ export async function readAccountSums(
   { force }: { force: boolean },
 ) {
   const sums = { as: 'sums', fromDate, toDate, currencyName: cleanText(currencyName), force } as const;
-  const [accounts, journal, opening, company] = await Promise.all([
+  const [accounts, journal, opening, company] = await readTogether([
     ask('listAccountCards'),
     ask('getJournalEntries', sums),
     ask('getOpeningEntries', sums),

@@ -2,6 +2,7 @@
 import sql from 'mssql';
 import { sharedTestServer } from '../../../../platform/sqlserver/testing.ts';
 import { startProgram, type TestProgram } from '../../../../tests/program.ts';
+import { measureReport } from '../../../../tests/opened-report.ts';
 import { measureList } from '../../../../tests/searched-list.ts';
 import { openUnwatchedPage } from '../../../../tests/unwatched-page.ts';
 import type { NewCompany } from '../../../contract/company.ts';
@@ -20,6 +21,13 @@ export default async function bench(row: (name: string, value: string, budget: s
   });
   row('20,000 accounts: request to the drawn directory', opening, '500 ms');
   row('20,000 accounts: typed text to what it finds', search, '100 ms');
+  const { opening: drawn, stopped } = await measureReport(page, {
+    route: 'customer-balances',
+    request: 'openCustomerBalancesWindow',
+    argument: {},
+  });
+  row('20,000 customers: request to their drawn balances', drawn, '1000 ms');
+  row('… all windows stand still meanwhile', stopped, '50 ms');
   await page.close();
   await program.close();
 }
@@ -46,11 +54,11 @@ async function fillChart(database: string): Promise<void> {
   const pool = await new sql.ConnectionPool(server.config(database)).connect();
   for (let group = 1000; group < 1200; group += 1) {
     const accounts = Array.from({ length: 99 }, (_, index) => {
-      return `('9${group}${index + 1}', N'حساب ${group}-${index}', N'مجموعة ${group}', N'الميزانية', N'USD')`;
+      return `('9${group}${index + 1}', N'حساب ${group}-${index}', N'مجموعة ${group}', N'الميزانية', N'USD', 'customer')`;
     });
     await pool.request().query(
-      `INSERT INTO account_cards (account_number, account_name, parent_account_name, final_account_name, currency_name)
-       VALUES ('9${group}', N'مجموعة ${group}', N'', N'الميزانية', N'USD'), ${accounts.join(',')}`,
+      `INSERT INTO account_cards (account_number, account_name, parent_account_name, final_account_name, currency_name, party_type)
+       VALUES ('9${group}', N'مجموعة ${group}', N'', N'الميزانية', N'USD', ''), ${accounts.join(',')}`,
     );
   }
   await pool.close();

@@ -4,12 +4,13 @@
  */
 
 import { computeCustomerBalances } from '../../../shared/accounts/customer-balances.ts';
-import { cleanText, isRecord } from '../../../shared/values.ts';
+import { cleanText, isRecord, round } from '../../../shared/values.ts';
 import { bridge } from '../../bridge.ts';
 import { describeFailure } from '../../failures.ts';
 import { readAccountSums } from '../../kits/report/account-balances.ts';
 import { untilToday, type Balances } from '../../kits/report/balances-window.tsx';
 import { allLedgerSources } from '../../kits/report/open-window.ts';
+import { pause } from '../../kits/report/steps.ts';
 import { CUSTOMER_BALANCE_ROWS_KEY, readStored, writeStored } from '../../page-storage.ts';
 
 type Period = ReturnType<typeof untilToday>;
@@ -20,10 +21,24 @@ async function customerBalanceCacheKey({ fromDate, toDate }: Period): Promise<st
   return JSON.stringify({ databaseName: cleanText(company?.database), fromDate, toDate, sources });
 }
 
+/** Without the names of the fields, which are most of the text that 20,000 customers make. */
+type KeptRow = [id: string, number: string, name: string, debit: number, credit: number];
+
 function readKept(key: string): Balances | null {
   const kept = readStored(localStorage, CUSTOMER_BALANCE_ROWS_KEY);
-  if (!isRecord(kept) || kept.key !== key || !Array.isArray(kept.rows)) return null;
-  return { rows: kept.rows as Balances['rows'], currencyName: cleanText(kept.currencyName) };
+  if (!isRecord(kept) || kept.key !== key || !Array.isArray(kept.customers)) return null;
+  const rows = (kept.customers as KeptRow[]).map(([id, accountNumber, accountName, debit, credit]) => {
+    return { id, accountNumber, accountName, debit, credit, balance: round(debit - credit) };
+  });
+  return { rows, currencyName: cleanText(kept.currencyName) };
+}
+
+async function keep(key: string, { rows, currencyName }: Balances): Promise<void> {
+  await pause();
+  const customers = rows.map(({ id, accountNumber, accountName, debit, credit }): KeptRow => {
+    return [id, accountNumber, accountName, debit, credit];
+  });
+  writeStored(localStorage, CUSTOMER_BALANCE_ROWS_KEY, { key, customers, currencyName });
 }
 
 export async function computeCustomerBalanceRows(period: Period, how: { force: boolean }): Promise<Balances> {
@@ -44,7 +59,7 @@ export function customerBalancesLoader(): (how: { force: boolean }) => Promise<B
     isFirst = false;
     if (kept) return { ...kept, loading: true };
     const balances = await computeCustomerBalanceRows(period, how);
-    writeStored(localStorage, CUSTOMER_BALANCE_ROWS_KEY, { key, ...balances, savedAt: Date.now() });
+    void keep(key, balances);
     return balances;
   };
 }

@@ -37,8 +37,8 @@ const sums = [
 ];
 const stock = [held('1', 'الرئيسي', 50), held('1', 'حلب', 7), held('2', 'المعرض', 10)];
 
-test('what came and went of each material, whatever the units', () => {
-  const rows = buildMaterialTotalsRows(sums, find);
+test('what came and went of each material, whatever the units', async () => {
+  const rows = await buildMaterialTotalsRows(sums, find);
   expect(
     rows.map((row) => [row.itemName, row.quantityIn, row.quantityOut, row.balance, row.movementCount]),
   ).toEqual([

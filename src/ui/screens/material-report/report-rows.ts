@@ -6,16 +6,15 @@ import type { InvoiceProfitRow, MaterialProfitRow, MovementSum } from '../../../
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { toBaseUnits } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { sortInSteps } from '../../kits/report/steps.ts';
 
 const byArabic = new Intl.Collator('ar', { numeric: true });
-const sortBy = <Row>(rows: Iterable<Row>, ...texts: ((row: Row) => string)[]): Row[] =>
-  [...rows].sort((one, other) => {
-    for (const text of texts) {
-      const order = byArabic.compare(text(one), text(other));
-      if (order) return order;
-    }
-    return 0;
-  });
+const by =
+  <Row>(text: (row: Row) => string) =>
+  (one: Row, other: Row): number =>
+    byArabic.compare(text(one), text(other));
+const byItem = by(({ itemName }: ReportMaterial) => itemName);
+const byWarehouse = by(({ warehouseName }: { warehouseName: string }) => warehouseName);
 
 // ── the card of a row's material ─────────────────────────────────────────────────────────────────────────────
 
@@ -27,14 +26,17 @@ export type FindMaterial = (row: {
 
 export function buildMaterialIndex(cards: readonly MaterialCard[]): FindMaterial {
   const byId = new Map(cards.map((card) => [String(card.id), card]));
-  const named = cards.flatMap((card) =>
-    [card.materialNumber, card.materialName].map((key) => [normalizeKey(key), card] as const),
-  );
-  const byKey = new Map(named.filter(([key]) => key !== ''));
+  const readKeys = () => {
+    const named = cards.flatMap((card) =>
+      [card.materialNumber, card.materialName].map((key) => [normalizeKey(key), card] as const),
+    );
+    return new Map(named.filter(([key]) => key !== ''));
+  };
+  // Few rows have no id, and the texts of 20,000 cards take long.
+  let byKey: ReturnType<typeof readKeys> | undefined;
+  const findByText = (text: unknown) => (byKey ??= readKeys()).get(normalizeKey(text));
   return ({ materialId, materialNumber, itemName }) =>
-    byId.get(cleanText(materialId)) ??
-    byKey.get(normalizeKey(materialNumber)) ??
-    byKey.get(normalizeKey(itemName));
+    byId.get(cleanText(materialId)) ?? findByText(materialNumber) ?? findByText(itemName);
 }
 
 export interface ReportMaterial {
@@ -93,7 +95,7 @@ export interface MaterialTotalsRow extends ReportMaterial {
 export function buildMaterialTotalsRows(
   sums: readonly MovementSum[],
   find: FindMaterial,
-): MaterialTotalsRow[] {
+): Promise<MaterialTotalsRow[]> {
   const totals = new Map<string, MaterialTotalsRow>();
   for (const sum of sums) {
     const { card, ...material } = resolveReportMaterial(sum, find);
@@ -109,7 +111,7 @@ export function buildMaterialTotalsRows(
     known.lastMovementDate = later(known.lastMovementDate, sum.lastMovementDate);
     totals.set(key, known);
   }
-  return sortBy(totals.values(), ({ itemName }) => itemName);
+  return sortInSteps([...totals.values()], byItem);
 }
 
 export interface WarehouseTotalsRow {
@@ -154,7 +156,7 @@ export function buildWarehouseTotalsRows(
     ...total,
     materialCount: materials.size,
   }));
-  return sortBy(rows, ({ warehouseName }) => warehouseName);
+  return rows.sort(byWarehouse);
 }
 
 export interface MaterialGroupRow {
@@ -196,7 +198,7 @@ export function buildMaterialGroupRows(
     materialCount: materials.size,
     warehouseCount: warehouses.size,
   }));
-  return sortBy(rows, ({ groupName }) => groupName);
+  return rows.sort(by(({ groupName }) => groupName));
 }
 
 // ── rows of the host beside their cards ──────────────────────────────────────────────────────────────────────
@@ -253,11 +255,10 @@ const withCard = <Row extends Parameters<FindMaterial>[0]>(row: Row, find: FindM
 export const buildInventoryReportRows = (
   stock: readonly InventoryValuationRow[],
   find: FindMaterial,
-): InventoryReportRow[] =>
-  sortBy(
+): Promise<InventoryReportRow[]> =>
+  sortInSteps(
     stock.map((row) => withCard(row, find)),
-    ({ itemName }) => itemName,
-    ({ warehouseName }) => warehouseName,
+    (one, other) => byItem(one, other) || byWarehouse(one, other),
   );
 
 export type MaterialProfitReportRow = MaterialProfitRow & ReportMaterial;
