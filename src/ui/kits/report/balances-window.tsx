@@ -2,6 +2,7 @@
 
 import './landscape.css';
 import type { AccountBalanceRow } from '../../../shared/accounts/trial-balance.ts';
+import { useHostEvent } from '../../bridge.ts';
 import { dayFact } from '../../controls/report-parts.tsx';
 import type { ScreenProps } from '../../routes.ts';
 import { proposedPeriod } from '../../window-params.ts';
@@ -41,6 +42,7 @@ interface BalancesWindowProps extends ScreenProps {
 
 export function BalancesWindow({ form, load, onClose }: BalancesWindowProps) {
   const report = useReport(load, `تعذر تحميل ${form.title}`);
+  useHostEvent('onAccountingDocumentsChanged', report.follow);
   const facts = [currencyFact('', report.result?.currencyName ?? '')];
   const printedFacts = [dayFact(report.period.toDate)];
   return <ReportWindow {...form} {...{ facts, printedFacts, report, onClose }} hasNoPeriod />;

@@ -57,6 +57,27 @@ test('Customers without movements are listed; balances of the day are shown unti
   expect([await marked.isVisible(), await print.isDisabled()]).toEqual([false, false]);
 });
 
+test.each(['customer-balances', 'account-balances'])(
+  '%s left open show what was received since',
+  async (route) => {
+    let owed = 40;
+    const { page, emit } = await openPage(
+      route,
+      answers(() => [sum(2, '', 'USD', owed)]),
+      size,
+    );
+    const row = page.getByRole('row', { name: 'ليلى' });
+    await expect.poll(() => row.textContent()).toBe('1212ليلى45.000.0045.00');
+    owed = 30;
+    await emit('onAccountingDocumentsChanged', {
+      documentType: 'journal-entry',
+      database: 'x',
+      action: 'create',
+    });
+    await expect.poll(() => row.textContent()).toBe('1212ليلى35.000.0035.00');
+  },
+);
+
 test.each(['account-balances', 'trial-balance-preview&currencyName=USD'])(
   '%s lists the accounts that moved',
   async (route) => {
