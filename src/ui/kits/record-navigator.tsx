@@ -37,8 +37,11 @@ export function RecordNavigator({
   const typed = useRef(text);
   // Whoever typed a number may type the next one: it takes the place of what stands there.
   useLayoutEffect(() => {
-    if (text !== typed.current && document.activeElement === box.current) box.current?.select();
+    const isTyped = text === typed.current;
     typed.current = text;
+    if (isTyped || !box.current) return;
+    box.current.dataset.before = text;
+    if (document.activeElement === box.current) box.current.select();
   }, [text]);
   const position = Number.parseInt(text, 10);
   const current = Number.isNaN(position) ? 1 : position;
@@ -76,6 +79,7 @@ export function RecordNavigator({
         }}
         onKeyDown={(event) => {
           if (event.key !== 'Enter') return;
+          event.preventDefault(); // it would answer the question that it brings
           event.currentTarget.dataset.before = text;
           event.currentTarget.select();
           onFind(text);

@@ -115,8 +115,10 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
             text={card.positionText}
             count={card.items.length}
             onText={card.setPositionText}
-            onGo={(position, isStep) => (isStep ? card.show(position) : card.find(String(position)))}
-            onFind={card.find}
+            onGo={(position, isStep) =>
+              card.goTo(() => (isStep ? card.show(position) : card.find(String(position))))
+            }
+            onFind={(text) => card.goTo(() => card.find(text))}
           />
         </div>
       </div>

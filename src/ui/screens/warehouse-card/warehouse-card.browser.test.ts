@@ -57,7 +57,13 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
   await name.press('Enter');
   await page.getByLabel('أمين المستودع').and(page.locator(':focus')).waitFor();
   expect([await name.inputValue(), await position.inputValue()]).toEqual(['المعرض الكبير', '4']);
+  // Neither another record nor a new one takes its place unasked.
+  await position.fill('1');
+  await position.press('Enter');
+  await button('متابعة التحرير').click();
+  expect([await name.inputValue(), await position.inputValue()]).toEqual(['المعرض الكبير', '4']);
   await button('جديد').click();
+  await button('المتابعة بدون حفظ').click();
   await page.getByLabel('أمين المستودع').fill('ليلى');
   await name.fill('الرئيسي');
   await name.press('Enter');
@@ -66,6 +72,7 @@ test('a card leads through the warehouses, finds, saves and deletes them', async
     '5',
   ]);
   await button('جديد').click();
+  await button('المتابعة بدون حفظ').click();
   await name.fill('الفرع');
   await name.press('Enter');
   expect(await position.inputValue()).toBe('5');
@@ -135,6 +142,7 @@ test('what was typed stays when the list comes late, a save fails or a delete wa
   expect(await number.inputValue()).toBe('W-5');
 
   await page.getByRole('button', { name: 'السابق', exact: true }).click();
+  await page.getByRole('button', { name: 'المتابعة بدون حفظ' }).click();
   await page.getByRole('button', { name: 'حذف' }).click();
   await page.getByRole('button', { name: 'تأكيد الحذف' }).click();
   await expect.poll(() => page.locator('.status').innerText()).toBe('');
