@@ -38,6 +38,8 @@ import { oddNames } from '../masters/testing/odd-names.ts';
 import { readWarehouseCardsFromDatabase } from '../masters/warehouses.ts';
 import { createCustomDocumentPattern } from '../shared/documents/document-patterns.ts';
 import { snapshotInvoicePattern } from '../shared/documents/pattern-snapshots.ts';
+import { cardLabel } from '../shared/lookup.ts';
+import { moveClock, resetClock } from '../shared/testing/clock.ts';
 import { createRandom } from '../shared/testing/random.ts';
 import { round } from '../shared/values.ts';
 import { blankInvoice, invoiceState, invoiceToSave } from '../ui/screens/invoice/invoice-form.ts';
@@ -79,6 +81,8 @@ interface OwnCard {
 
 const numberOf = ({ as }: OwnCard): string => oddNames[as]![0];
 const nameOf = ({ as }: OwnCard): string => oddNames[as]![1];
+
+const labelOf = (card: OwnCard): string => cardLabel(numberOf(card), nameOf(card));
 
 const kindOf = (document: Pick<Document, 'do'>, source?: object) => {
   if (document.do === 'transfer') return 'transfer-operation';
@@ -332,6 +336,7 @@ class Firm {
       patternSnapshot: snapshotInvoicePattern(patternOf(document)),
       rows: document.lines.map((one) =>
         line(nameOf(material[one.material]!), one.quantity, one.price, {
+          ...(one.warehouse !== undefined && { warehouse: labelOf(warehouse[one.warehouse]!) }),
           unit: one.isCarton ? this.units[one.material]! : 'قطعة',
           giftQuantity: one.gifts,
           discountPercent: one.discountPercent,
@@ -654,6 +659,8 @@ interface Failure {
 /** Answers what is wrong. Whoever looks for the same failure again looks there alone. */
 async function live(steps: readonly Step[], known?: Failure): Promise<Failure | null> {
   const company = await openTestCompany({ complete: true });
+  // Later: whoever keeps the prepared company for a day would throw it away.
+  moveClock(Number(SEED));
   let after = 0;
   let isAtEnd = false;
   try {
@@ -676,6 +683,7 @@ async function live(steps: readonly Step[], known?: Failure): Promise<Failure | 
     const problem = error instanceof Error ? (error.stack ?? error.message) : String(error);
     return { problem, after, isAtEnd };
   } finally {
+    resetClock();
     await company.close();
   }
 }

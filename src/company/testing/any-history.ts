@@ -62,6 +62,7 @@ export function makeHistory(random: Random, length: number, names: number): Step
         additionPercent: random.chance(0.2) ? random.whole(1, 10) : 0,
         lines: random.list(random.whole(1, 4), () => ({
           material: random.whole(0, MATERIALS),
+          ...(random.chance(0.15) && { warehouse: random.whole(0, WAREHOUSES) }),
           isCarton: random.chance(isSale ? 0.2 : 0.6),
           quantity: random.whole(1, 9),
           gifts: random.chance(0.2) ? random.whole(1, 3) : 0,

@@ -14,6 +14,8 @@ export const parties: readonly { isCustomer: boolean; currency: CurrencyName }[]
 /** All that follows is plain data. Parties, materials and warehouses are told by their place in the firm's lists. */
 export interface InvoiceLine {
   material: number;
+  /** Another than that of the invoice. */
+  warehouse?: number;
   isCarton: boolean;
   quantity: number;
   gifts: number;
@@ -234,10 +236,10 @@ export function keepBook(
       const ofLines = document.lines.map((line, index) => {
         const [pieces, value] = [piecesOf(line), amounts[index]!.goods * rate];
         if (!document.isSale) {
-          put(document.warehouse, line.material, pieces, value);
+          put(line.warehouse ?? document.warehouse, line.material, pieces, value);
           return value / pieces;
         }
-        const cost = take(document.warehouse, line.material, pieces);
+        const cost = take(line.warehouse ?? document.warehouse, line.material, pieces);
         book.revenue += value;
         book.cost += cost;
         return cost / pieces;
@@ -255,10 +257,10 @@ export function keepBook(
         owe(source, -goods, -tax, rate);
         const cost = costs.get(document.of)![index]! * pieces;
         if (source.isSale) {
-          put(source.warehouse, line.material, pieces, cost);
+          put(line.warehouse ?? source.warehouse, line.material, pieces, cost);
           book.revenue -= goods * rate;
           book.cost -= cost;
-        } else take(source.warehouse, line.material, pieces, cost);
+        } else take(line.warehouse ?? source.warehouse, line.material, pieces, cost);
       }
     } else if (document.do === 'transfer') {
       for (const { material, quantity } of document.lines) {
