@@ -44,7 +44,7 @@ const movements: ReportForm<LedgerLine> = {
       id: 'voucher',
       label: 'رقم السند',
       kind: 'code',
-      width: 148,
+      width: 164,
       value: ({ voucher, isDetail }) => (isDetail ? '' : voucher),
     },
     {
