@@ -2,7 +2,6 @@
  * A hand that types documents without a look at the screen, and remembers what it meant by them. `documentKinds` says how each
  * kind is typed, and how it reads once it is stored.
  */
-import type { Keyboard } from 'playwright-core';
 import type { InvoiceRecord } from '../src/contract/invoice-records.ts';
 import type { JournalEntry } from '../src/contract/journal-records.ts';
 import type { ManufacturingOperation } from '../src/contract/manufacturing-records.ts';
@@ -31,6 +30,11 @@ for (const pattern of settings.patterns) {
 const party = (partyType: string) => (account: [string, string]) =>
   ['saveAccountCard', { accountNumber: account[0], accountName: account[1], partyType }] as const;
 const stock = Object.values(materials).map((item) => line(item, 10_000, 5));
+export const firstPurchase = invoiceForm({
+  supplier: suppliers['221501'],
+  currencyName: 'SYP',
+  rows: stock,
+});
 
 /** The firm for which the hand works. Of each material there is more than it can sell. */
 export const cards: readonly (readonly [RequestName, object])[] = [
@@ -46,10 +50,11 @@ export const cards: readonly (readonly [RequestName, object])[] = [
   ['savePaymentVoucherCashAccount', box],
   ['saveReceiptVoucherCashAccount', box],
   ['saveDocumentPatterns', settings],
-  ['savePurchaseInvoice', invoiceForm({ supplier: suppliers['221501'], currencyName: 'SYP', rows: stock })],
+  ['savePurchaseInvoice', firstPurchase],
 ];
 
-type Keys = string[];
+/** A window is waited for where the hand looks at the screen. */
+export type Keys = (string | { sees: string })[];
 /** A document as it is typed from the first field of its blank window on, and as it shall read. */
 interface Meant {
   keys: Keys;
@@ -58,6 +63,9 @@ interface Meant {
 interface DocumentKind {
   /** Among the quick actions. */
   action: string;
+  route: string;
+  /** Stands before its number, where the ledger of its party leads to it. */
+  prefix?: string;
   opens: RequestName;
   lists: RequestName;
   /** How many the firm has before the hand begins. */
@@ -121,6 +129,8 @@ const readVouchers = ({ entries }: { entries: JournalEntry[] }) =>
 export const documentKinds = {
   sale: {
     action: 'salesInvoice',
+    route: 'sales-invoice',
+    prefix: 'SI-',
     opens: 'openSalesInvoiceWindow',
     lists: 'getSalesInvoices',
     mean: meanInvoice(customers),
@@ -128,6 +138,7 @@ export const documentKinds = {
   },
   receipt: {
     action: 'receiptVoucher',
+    route: 'receipt-voucher',
     opens: 'openReceiptVoucherWindow',
     lists: 'getReceiptVouchers',
     mean: meanVoucher(customers),
@@ -135,6 +146,8 @@ export const documentKinds = {
   },
   purchase: {
     action: 'purchaseInvoice',
+    route: 'purchase-invoice',
+    prefix: 'PI-',
     opens: 'openPurchaseInvoiceWindow',
     lists: 'getPurchaseInvoices',
     before: 1,
@@ -143,6 +156,7 @@ export const documentKinds = {
   },
   payment: {
     action: 'paymentVoucher',
+    route: 'payment-voucher',
     opens: 'openPaymentVoucherWindow',
     lists: 'getPaymentVouchers',
     mean: meanVoucher(suppliers),
@@ -151,6 +165,7 @@ export const documentKinds = {
   /** One piece of the first line, where the cursor waits once the sale is there. */
   saleReturn: {
     action: 'returnSalesInvoice',
+    route: 'return-sales-invoice',
     opens: 'openReturnSalesInvoiceWindow',
     lists: 'getReturnSalesInvoices',
     mean: (random, sold) => {
@@ -163,6 +178,7 @@ export const documentKinds = {
   },
   journal: {
     action: 'journalEntry',
+    route: 'journal-entry',
     opens: 'openJournalEntryWindow',
     lists: 'getJournalEntries',
     mean: (random) => {
@@ -181,6 +197,7 @@ export const documentKinds = {
   },
   transfer: {
     action: 'transferOperation',
+    route: 'transfer-operation',
     opens: 'openTransferOperationWindow',
     lists: 'getTransferOperations',
     mean: (random) => {
@@ -192,6 +209,7 @@ export const documentKinds = {
   },
   production: {
     action: 'manufacturingOperation',
+    route: 'manufacturing-operation',
     opens: 'openManufacturingOperationWindow',
     lists: 'getManufacturingOperations',
     mean: (random) => {
@@ -214,21 +232,48 @@ export const documentKinds = {
 } satisfies Record<string, DocumentKind>;
 export type KindName = keyof typeof documentKinds;
 
+/** Slips of the hand, each taken back before the right text stands there. `elsewhere` leads to another window, from `here`. */
+export const withMistakes = (random: Random, keys: Keys, elsewhere: Keys, here: string): Keys =>
+  keys.flatMap((key): Keys => {
+    if (typeof key !== 'string' || !/^\d+$/.test(key) || !random.chance(0.15)) return [key];
+    const mistakes: Keys[] = [
+      [`${key}7`, 'Backspace'],
+      ['7', 'Escape', 'Control+a', key],
+      [key.slice(0, 1), ...elsewhere, 'Control+F4', { sees: here }, key.slice(1)],
+    ];
+    // Part of several numbers.
+    if (key in customers || key in suppliers)
+      mistakes.push(['150', 'Enter', { sees: 'account-picker' }, 'Escape', { sees: here }, 'Control+a', key]);
+    return random.pick(mistakes);
+  });
+
 /** As `keyboard.press` names them; anything else is typed letter by letter. */
-export async function type(keyboard: Keyboard, keys: Keys, pause: number): Promise<void> {
+export async function type(program: TestProgram, keys: Keys, pause: number): Promise<void> {
+  const { keyboard } = program.surface;
   for (const key of keys) {
-    if (/^[A-Z][a-z]+/.test(key)) await keyboard.press(key);
+    if (typeof key !== 'string') {
+      await (await program.window(key.sees)).waitForFunction(() => document.hasFocus());
+    } else if (/^[A-Z][a-z]+/.test(key)) await keyboard.press(key);
     else await keyboard.type(key, { delay: pause });
     if (pause > 0) await new Promise((done) => setTimeout(done, pause));
   }
+}
+
+/** Of the one that a document names first. */
+export const partyNumber = (reads: string): string =>
+  Object.entries({ ...customers, ...suppliers }).find(([, name]) => reads.startsWith(name))![0];
+
+export async function readAt(program: TestProgram, name: KindName, position: number) {
+  const kind: DocumentKind = documentKinds[name];
+  const answer = await program.ask(kind.lists, { show: { position } });
+  return kind.read(answer as never)[0];
 }
 
 export async function readStored(program: TestProgram, name: KindName): Promise<string[]> {
   const kind: DocumentKind = documentKinds[name];
   const texts: string[] = [];
   for (let position = (kind.before ?? 0) + 1; ; position += 1) {
-    const answer = await program.ask(kind.lists, { show: { position } });
-    const [text] = kind.read(answer as never);
+    const text = await readAt(program, name, position);
     if (text === undefined) return texts;
     if (text !== '') texts.push(text);
   }
