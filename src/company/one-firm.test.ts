@@ -64,7 +64,7 @@ import {
   type Return,
 } from './testing/plain-book.ts';
 
-const { SEED = '1', STEPS = '60', HISTORY } = process.env;
+const { SEED = '1', STEPS = '120', HISTORY } = process.env;
 /** How often all reports are asked. */
 const EACH = 6;
 const LAST_DAY = '2026-12-31';
