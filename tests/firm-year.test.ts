@@ -59,6 +59,7 @@ for (const pattern of settings.patterns) {
 let program: TestProgram;
 beforeEach(async () => {
   program = await startWithCards([
+    ['correctFileYear', `${year}-12-31`],
     ['saveCurrency', { currencyName: 'USD', rate: '0.008', exchangeRate: '125' }],
     dollarFrom('01-01', '0.01', '100'),
     dollarFrom('04-01', '0.008', '125'),
@@ -228,8 +229,9 @@ test('a year of buying, making and selling leaves what a clerk would work out', 
   const make = async (from: string, to: string, ...grids: string[][]) => {
     await roasting.find('مستودع الإخراج', from);
     await roasting.find('مستودع الإدخال', to);
-    for (const texts of grids) {
-      await program.surface.keyboard.press('Control+Enter');
+    // From the last warehouse Enter has led into the first grid.
+    for (const [place, texts] of grids.entries()) {
+      if (place > 0) await program.surface.keyboard.press('Control+Enter');
       await typeLines(...texts);
     }
     await shot('year-operation');
@@ -313,6 +315,7 @@ test('a year of buying, making and selling leaves what a clerk would work out', 
   await wizard.getByLabel('حساب صافي الربح والخسارة').click();
   await (await program.window('account-picker')).waitForFunction(() => document.hasFocus());
   await program.surface.keyboard.type('21101');
+  await program.surface.keyboard.press('Enter');
   await wizard.getByText('21101 - رأسمال الشريك 1').first().waitFor();
   await next.click();
   await wizard.getByText('البيانات جاهزة للتدوير.').waitFor();

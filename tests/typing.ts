@@ -6,7 +6,7 @@ import { startProgram, type TestProgram } from './program.ts';
 
 /** Each card with the request that saves it. */
 export async function startWithCards(
-  cards: readonly (readonly [RequestName, object])[],
+  cards: readonly (readonly [RequestName, object | string])[],
   options?: Parameters<typeof startProgram>[0],
 ): Promise<TestProgram> {
   const program = await startProgram(options);
@@ -36,10 +36,13 @@ export async function typeIn(program: TestProgram, route: string, lines: string)
   const { keyboard } = program.surface;
   const cell = (name: string, row = 0) =>
     page.getByRole('region', { name: lines }).getByRole('textbox', { name, exact: true }).nth(row);
+  /** Keys wait for answers, the mouse doesn't: a hand that changes to it looks first. */
+  const settled = () => page.waitForFunction(() => !document.querySelector('[data-keys-wait]'));
   return {
     page,
     cell,
     async type(...texts) {
+      await settled();
       await cell('المادة').click();
       for (const text of texts) {
         await keyboard.type(text);
@@ -47,12 +50,14 @@ export async function typeIn(program: TestProgram, route: string, lines: string)
       }
     },
     async find(field, text) {
+      await settled();
       await page.getByRole('textbox', { name: field }).fill(text);
       await keyboard.press('Enter');
     },
     async save(saved) {
+      await settled();
       await page.getByRole('button', { name: 'حفظ', exact: true }).click();
-      await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+      await page.getByRole('button', { name: 'تأكيد الحفظ' }).click(); throw e;});
       await page.getByRole('status').getByText(saved).waitFor();
     },
   };

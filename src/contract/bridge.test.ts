@@ -37,8 +37,8 @@ test('every family is in the bridge, and no two use the same name', async () => 
   }
 });
 
-test('the desktop gets 39 events, and the conversions', () => {
-  expect(bridgeMembers.events).toHaveLength(39);
+test('the desktop gets 40 events, and the conversions', () => {
+  expect(bridgeMembers.events).toHaveLength(40);
   expect(bridgeMembers.events).toContainEqual(['onMenuOverlayClosed', 'none']);
   expect(bridgeMembers.events).toContainEqual(['onDatabaseSelectionStateChanged', 'boolean']);
   expect(bridgeMembers.requests).toContainEqual(['setInvoiceDirtyState', 1, 'boolean']);
