@@ -303,6 +303,8 @@ test('a year of buying, making and selling leaves what a clerk would work out', 
   await save(mistake, /RV-\d+/);
   await restore(program, backup);
   expect(await program.ask('verifyPassword', { database: company, ...user })).toMatchObject({ ok: true });
+  // The year of this file is over, and he is told so.
+  await pressInQuestion(program, 'موافق');
   await expectBooks(books.profit);
 
   await program.ask('openBalanceRolloverWindow');

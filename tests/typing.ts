@@ -57,7 +57,7 @@ export async function typeIn(program: TestProgram, route: string, lines: string)
     async save(saved) {
       await settled();
       await page.getByRole('button', { name: 'حفظ', exact: true }).click();
-      await page.getByRole('button', { name: 'تأكيد الحفظ' }).click(); throw e;});
+      await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
       await page.getByRole('status').getByText(saved).waitFor();
     },
   };
