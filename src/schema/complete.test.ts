@@ -7,6 +7,7 @@ import * as accounts from './accounts.ts';
 import {
   bringCompanyFileUpToDate,
   companyTables,
+  currentFingerprint,
   ensureCompleteCompanySchema,
   raiseLanguageLevel,
   SCHEMA_NUMBER,
@@ -101,6 +102,10 @@ INSERT INTO morvane_derived_parts (part, is_proven, run_id) VALUES (N'costing', 
   expect(costing).toEqual({ is_proven: loss.includes('COLUMN') });
   expect(await count()).toEqual(before);
   expect(await bringCompanyFileUpToDate(databaseName)).toBe(false);
+});
+
+test('whoever changes what a company file holds raises the number of the schema, and notes both here', () => {
+  expect([SCHEMA_NUMBER, currentFingerprint()]).toEqual([1, '']);
 });
 
 test('an older program leaves the file of a newer one as it is', async () => {
