@@ -70,7 +70,7 @@ export const companyTables: readonly Table[] = gatherTables(
 let known = '';
 
 /** Changes whenever a table, a view, a rule, an upgrade or a migration does. */
-function currentFingerprint(): string {
+export function currentFingerprint(): string {
   known ||= createHash('sha256')
     .update(
       JSON.stringify([
