@@ -161,8 +161,9 @@ test('what a hand types, finds again, corrects and deletes is stored as it was m
     const { number, reads } = written.get(name)![index]!;
     const position = positionOf(name, index);
     const last = written.get(name)!.length - 1;
-    const lastReads = () => readAt(program, name, positionOf(name, last));
-    await expect.poll(lastReads, { timeout: 30_000 }).toBe(told(name).at(-1));
+    // The colleague may rename what it names meanwhile.
+    const isStored = async () => (await readAt(program, name, positionOf(name, last))) === told(name).at(-1);
+    await expect.poll(isStored, { timeout: 30_000 }).toBe(true);
     const page = await program.window(route);
     const box = page.getByRole('group', { name: /^التنقل/ }).getByRole('textbox');
     await expect.poll(() => box.inputValue()).toBe(String(positionOf(name, last + 1)));
