@@ -83,6 +83,7 @@ test('the final accounts come to the same profit, and to the same stock', async 
     .toBe('مدين 72.00دائن 72.00مجمل الربح 12.00');
   await shot('program-trading');
   await trading.getByRole('button', { name: 'إغلاق' }).click();
+  await expect.poll(() => trading.isDetached()).toBe(true);
 
   await program.ask('openFinalAccountPreviewWindow', {});
   const balanceSheet = await program.window('final-account-preview');
