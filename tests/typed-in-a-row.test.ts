@@ -2,8 +2,6 @@
  * Who types faster than the program answers: documents of all kinds in a row, with slips that are taken back. Some are found
  * again and corrected or deleted, while a colleague renames cards. Each is stored as it was meant. `SEED=7` types others and
  * `DOCUMENTS=40` more of them, `LATE=1200` lets each answer take so long, and with `SLOWER=4` the computer is an old one.
- *
- * `SEED=1` still fails: after a deletion the blank document stands at place 3, and hides the one with number 3.
  */
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Bridge, RequestName } from '../src/contract/bridge.ts';
@@ -24,7 +22,7 @@ import {
 import { startProgram, type TestProgram } from './program.ts';
 import { startWithCards } from './typing.ts';
 
-const { SEED = '3', DOCUMENTS = '16', LATE, SLOWER = '1' } = process.env;
+const { SEED = '1', DOCUMENTS = '16', LATE, SLOWER = '1' } = process.env;
 const random = createRandom(Number(SEED));
 /** Answers come when they will: they mustn't change what the hand does. */
 const luck = createRandom(Number(SEED));

@@ -134,6 +134,7 @@ test('One period has the same figures in all of them; final accounts add drafts,
 test('a payment counts in the currency that it has paid, in every report of one currency', async () => {
   const { databaseName } = company;
   const dollars = { currencyName: 'USD', equivalentRate: '1', exchangeRate: '1' };
+  await saveRate('EUR', '2027-02-02', 1 / 0.9);
   const owed = { ...euro, invoiceDate: '2027-01-10', rows: [line('شاي', 1, 100)] };
   await saveInvoiceOf('sales-invoice', owed);
   const receipt = { voucherType: 'receipt', cashAccountName: '131' } as const;

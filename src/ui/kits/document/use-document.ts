@@ -298,8 +298,9 @@ export function useDocument<Item, Form extends object>(
     const { count, position: shown } = latest.current;
     const number = toLatinDigits(text.trim());
     const position = isDigitsOnly(number) ? Number(number) : 0;
-    if (number === '' || (position === count + 1 && shown === position))
-      return update({ positionText: String(shown) });
+    // After a deletion a document may have the number of the blank one's place.
+    const isOwnPlace = position === count + 1 && shown === position;
+    if (number === '' || (isOwnPlace && isChanged())) return update({ positionText: String(shown) });
     if (!(await mayLeave())) return update({ positionText: String(shown) });
     await open({ number, position });
   };
