@@ -12,6 +12,7 @@ import {
   defaultDocumentPatternsSettings,
   INVOICE_DOCUMENT_PATTERN_IDS,
 } from '../src/shared/documents/document-patterns.ts';
+import { todayIsoDate } from '../src/shared/dates.ts';
 import type { Random } from '../src/shared/testing/random.ts';
 import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
 import type { TestProgram } from './program.ts';
@@ -31,6 +32,7 @@ const party = (partyType: string) => (account: [string, string]) =>
   ['saveAccountCard', { accountNumber: account[0], accountName: account[1], partyType }] as const;
 const stock = Object.values(materials).map((item) => line(item, 10_000, 5));
 export const firstPurchase = invoiceForm({
+  invoiceDate: todayIsoDate(),
   supplier: suppliers['221501'],
   currencyName: 'SYP',
   rows: stock,

@@ -31,7 +31,7 @@ test('what the books begin with is moved to the showroom and sold there, and no 
   await transfer.find('إلى المستودع', 'المعرض');
   await transfer.type('11', '11');
   await transfer.save(/رصيد أرز بسمتي في الرئيسي سيصبح سالباً/);
-  await transfer.cell('الكمية').fill('4');
+  await transfer.correct('الكمية', '4');
   await transfer.save(/TR-\d+/);
 
   await program.ask('openSalesInvoiceWindow');
@@ -41,7 +41,7 @@ test('what the books begin with is moved to the showroom and sold there, and no 
   await sale.type('11', '5', '9');
   await sale.page.getByRole('button', { name: 'حفظ', exact: true }).click();
   await sale.page.getByRole('status').getByText('المطلوب 5 كيس، والموجود 4 كيس').waitFor();
-  await sale.cell('الكمية').fill('4');
+  await sale.correct('الكمية', '4');
   await sale.save(/SI-0001/);
   expect(await program.ask('getSalesInvoices', { show: { position: 1 } })).toMatchObject({
     invoices: [{ rows: [{ quantity: '4', unitCost: 6 }] }],

@@ -7,10 +7,13 @@ import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
 import { worked } from '../src/documents/testing/manufacturing.ts';
 import { openingForm, transferForm } from '../src/documents/testing/stock-documents.ts';
 import { documentKinds, voucherTypes } from '../src/shared/documents/document-kinds.ts';
+import { todayIsoDate } from '../src/shared/dates.ts';
 import { startProgram, type TestProgram } from './program.ts';
 import { startWithCards, typeIn } from './typing.ts';
 
-const pounds = { currencyName: 'SYP' };
+/** The file is of this year, whichever that is. */
+const today = todayIsoDate();
+const pounds = { currencyName: 'SYP', invoiceDate: today, entryDate: today, operationDate: today };
 
 let [one, other]: TestProgram[] = [];
 beforeAll(async () => {
@@ -58,7 +61,7 @@ const ofCash = (debited: string, credited: string) => (description: string) =>
     rows: [debit(debited, 50), credit(credited, 50)],
   });
 const worksOn = (notes: string) => ({
-  ...{ notes, operationDate: '2026-05-14', outputWarehouseName: 'الرئيسي', inputWarehouseName: 'المعرض' },
+  ...{ notes, operationDate: today, outputWarehouseName: 'الرئيسي', inputWarehouseName: 'المعرض' },
   ...{ consumedItems: [worked('شاي', 2)], producedItems: [worked('سكر', 1)] },
 });
 const model = (bomName: string) => ({

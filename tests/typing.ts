@@ -28,6 +28,8 @@ export interface TypedDocument {
   type: (...texts: string[]) => Promise<void>;
   find: (field: string, text: string) => Promise<void>;
   save: (saved: RegExp) => Promise<void>;
+  /** After a refusal, which has led the cursor to its cell: whoever has read it has paused. */
+  correct: (name: string, text: string) => Promise<void>;
 }
 
 /** `lines` names the grid. */
@@ -53,6 +55,11 @@ export async function typeIn(program: TestProgram, route: string, lines: string)
       await settled();
       await page.getByRole('textbox', { name: field }).fill(text);
       await keyboard.press('Enter');
+    },
+    async correct(name, text) {
+      await settled();
+      await page.waitForTimeout(400);
+      await cell(name).fill(text);
     },
     async save(saved) {
       await settled();

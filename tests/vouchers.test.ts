@@ -5,6 +5,7 @@ import type { InvoiceSettlementsReport, ReliableFinalAccounts } from '../src/con
 import type { JournalEntry } from '../src/contract/journal-records.ts';
 import { invoiceForm, line } from '../src/documents/testing/invoices.ts';
 import { newCompany } from './desktop.ts';
+import { todayIsoDate } from '../src/shared/dates.ts';
 import { startProgram, type TestProgram } from './program.ts';
 
 /** The books are kept in pounds, and a dollar is 14,500 of them. */
@@ -17,9 +18,10 @@ beforeEach(async () => {
   await program.surface.getByRole('alertdialog').getByRole('button', { name: 'فهمت' }).click();
   const { company } = (await creating) as { company: { database: string } };
   await program.ask('verifyPassword', { database: company, username: 'مدير', password: 'secret-1' });
+  const invoiceDate = todayIsoDate();
   const party = { partyType: 'customer', currencyName: 'USD' };
-  const sale = { supplier: 'بقالة الندى', ...dollars, rows: [line('شاي', 1, 6.9)] };
-  const purchase = { supplier: 'المورد', currencyName: 'SYP', rows: [line('شاي', 100, 1000)] };
+  const sale = { supplier: 'بقالة الندى', ...dollars, invoiceDate, rows: [line('شاي', 1, 6.9)] };
+  const purchase = { supplier: 'المورد', currencyName: 'SYP', invoiceDate, rows: [line('شاي', 100, 1000)] };
   const records = [
     ['saveCurrency', { currencyName: 'USD', rate: dollars.equivalentRate, exchangeRate: '14500' }],
     ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
