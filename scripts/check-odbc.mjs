@@ -22,6 +22,7 @@ const notOverFreeTds = [
   'when the server goes away every request says so',
   'a server that was unplugged is given up soon',
   'a server that hangs on a COMMIT may have saved',
+  'a connection that died alone is told as lost',
   // It reads a FLOAT with six decimals.
   'the stock of a day, with what it carries',
   'decimals that an older backup holds as numbers',

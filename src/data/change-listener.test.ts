@@ -65,9 +65,9 @@ test('windows that have read nothing read again as soon as the server is back', 
   const missing = 'MorDb902';
   const { activeDatabase } = session;
   session.activeDatabase = { ...activeDatabase!, database: missing };
-  await expect(startAccountingDocumentChangeListener(missing)).rejects.toThrow(
-    /Login failed|Cannot open database/,
-  );
+  await expect(startAccountingDocumentChangeListener(missing)).rejects.toMatchObject({
+    name: 'ConnectionError',
+  });
   session.activeDatabase = activeDatabase;
   expect(company.events).toEqual([]);
   await pass();

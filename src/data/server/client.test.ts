@@ -144,6 +144,10 @@ describe('application locks', () => {
         [[{ count: 0 }], [{ count: 0 }]],
       ]);
       expect(sent).toHaveBeenCalledOnce();
+      // More than one request can carry.
+      const ids = Array.from({ length: 1100 }, (_, index) => index);
+      const many = 'SELECT COUNT(*) AS count FROM notes WHERE id = ANY($1::bigint[])';
+      await together([client.query(many, [ids]), client.query(many, [ids])]);
       await client.query('ROLLBACK');
       await client.query('BEGIN');
     });

@@ -16,30 +16,40 @@ export const onlyReads = (statement: string): boolean => READ.test(statement);
 export const answerLockResult = (statement: string): string =>
   `DECLARE @result INT; ${statement.replace(LOCK, 'EXEC @result = sp_getapplock')}; SELECT @result AS result`;
 
-const NEXT = 'SELECT 1 AS morvane_next';
+/** Behind each statement: the drivers tell the counts of several in one request differently, and ODBC leaves some out. */
+const END = 'SELECT @@ROWCOUNT AS morvane_changed';
 
 /**
  * The locks come first, and their results last. A server runs what follows a refused lock all the same: the failure that the
- * results bring leads to a ROLLBACK. Their own counts of rows would stand where those of the first statement are looked for.
+ * results bring leads to a ROLLBACK.
  */
 export function joinStatements(statements: readonly string[], locks: readonly string[]): string {
-  const joined = statements.map((text) => text.replace(/;\s*$/, '')).join(`;\n${NEXT};\n`);
-  if (locks.length === 0) return joined;
   const names = locks.map((_, index) => `@lock${index}`);
-  const taking = locks.map((lock, index) => lock.replace(LOCK, `EXEC ${names[index]} = sp_getapplock`));
-  return `SET NOCOUNT ON; DECLARE ${names.map((name) => `${name} INT`).join(', ')};
-${taking.join(';\n')}; SET NOCOUNT OFF;
-${joined};
-${NEXT};
-${names.map((name) => `SELECT ${name} AS result`).join(';\n')}`;
+  const joined = [
+    ...names.map((name) => `DECLARE ${name} INT`),
+    ...locks.map((lock, index) => lock.replace(LOCK, `EXEC ${names[index]} = sp_getapplock`)),
+    ...statements.flatMap((text) => [text.replace(/;\s*$/, ''), END]),
+    ...names.map((name) => `SELECT ${name} AS result`),
+  ];
+  return `${joined.join(';\n')};`;
 }
 
-/** The result sets of each statement; those of the locks are the last. */
-export function splitAnswers<Rows extends readonly object[]>(recordsets: readonly Rows[]): Rows[][] {
-  const answers: Rows[][] = [[]];
+interface SplitAnswers<Rows> {
+  answers: { recordsets: Rows[]; changed: number }[];
+  lockResults: Rows[];
+}
+
+export function splitAnswers<Rows extends readonly object[]>(
+  recordsets: readonly Rows[],
+): SplitAnswers<Rows> {
+  const answers: SplitAnswers<Rows>['answers'] = [];
+  let own: Rows[] = [];
   for (const rows of recordsets) {
-    if (rows[0] && 'morvane_next' in rows[0]) answers.push([]);
-    else answers.at(-1)!.push(rows);
+    const [row] = rows;
+    if (row && 'morvane_changed' in row) {
+      answers.push({ recordsets: own, changed: Number(row.morvane_changed) });
+      own = [];
+    } else own.push(rows);
   }
-  return answers;
+  return { answers, lockResults: own };
 }
