@@ -46,6 +46,10 @@ test.each([
   ['1/3', '2027-03-01'],
   ['26/12', '2026-12-26'],
   ['1/3/26', '2026-03-01'],
+  ['2/2028', '2028-02-29'],
+  ['08/27', '2027-08-31'],
+  ['8/12', '2027-12-08'],
+  ['13/2028', ''],
 ])('%s typed on 26 December as the day when goods expire is %s', (typed, day) => {
   expect(readTypedDate(typed, '2026-12-26', { isAhead: true })).toBe(day);
 });

@@ -71,6 +71,14 @@ export function findUnit(material: object, typed: unknown): string | undefined {
   return names.find((name) => foldText(name) === foldText(text));
 }
 
+/** The only unit whose name begins so; else what was typed. */
+export function completeUnit(material: object | undefined, typed: string): string {
+  const text = foldText(typed);
+  if (!material || text === '' || findUnit(material, typed) !== undefined) return typed;
+  const begun = unitNames(material).filter((name) => foldText(name).startsWith(text));
+  return begun.length === 1 ? begun[0]! : typed;
+}
+
 /** By card and by what lines call their unit: reports ask for 20,000 cards, some sums of each. */
 const knownFactors = new WeakMap<object, Map<unknown, number>>();
 

@@ -124,7 +124,12 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
       </div>
       <div className="window__body" onFocusCapture={selectAllOnFocus}>
         {head}
-        <section className="form record-card" ref={fields} aria-label={`بيانات ${texts.record}`}>
+        <section
+          className="form record-card"
+          ref={fields}
+          aria-label={`بيانات ${texts.record}`}
+          onKeyDown={goOnFromChoice}
+        >
           {children}
         </section>
       </div>
@@ -138,6 +143,15 @@ function focusNextField(field: HTMLInputElement): void {
     .slice(fields.indexOf(field) + 1)
     .find((next) => next.matches(':enabled:not([readonly], [type=checkbox], [type=radio])'))
     ?.focus();
+}
+
+/** Choices and proposed texts know no Enter of their own while their list is closed. */
+function goOnFromChoice(event: KeyboardEvent<HTMLElement>): void {
+  const field = event.target as HTMLInputElement;
+  if (event.key !== 'Enter' || event.ctrlKey || event.nativeEvent.isComposing) return;
+  if (!field.matches('input:is([type=radio], [type=checkbox], [role=combobox])')) return;
+  event.preventDefault();
+  focusNextField(field);
 }
 
 /** Names of the form's fields that hold a text. */

@@ -8,6 +8,7 @@ import {
   type OptionalColumnId,
 } from '../../../shared/documents/document-vocabulary.ts';
 import { formatAmountFixed2, formatRateText } from '../../../shared/formats.ts';
+import { completeUnit } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { findWarehouseCard } from '../../lookups.ts';
 import { pick } from '../../pick.ts';
@@ -54,7 +55,9 @@ export function pickedItemColumn<Line extends MaterialLine>(
   };
 }
 
+/** The beginning of a unit's name is enough, as "ع" for "علبة". */
 export const unitColumn = <Line extends MaterialLine>(
+  materialOf: (line: Line) => MaterialCard | undefined,
   leave?: (line: Line, unit: string) => Partial<Line>,
 ): EntryColumn<Line> => ({
   id: 'unit',
@@ -62,7 +65,10 @@ export const unitColumn = <Line extends MaterialLine>(
   width: 76,
   text: ({ unit }) => unit,
   type: (_, unit) => ({ unit }) as Partial<Line>,
-  leave,
+  leave: (line, typed) => {
+    const unit = completeUnit(materialOf(line), typed);
+    return { unit, ...leave?.({ ...line, unit }, unit) } as Partial<Line>;
+  },
 });
 
 export const quantityColumn = <Line extends MaterialLine>(

@@ -42,7 +42,7 @@ export function useScans<Form extends { lines: readonly (MaterialLine & EntryRow
     const index = after.lines.findIndex(({ id }) => id === after.rowId);
     const { item, quantity } = after.lines[index]!;
     if (after.isCounted)
-      setStatus({ state: 'saved', message: `${item} في السطر ${index + 1}: أصبحت الكمية ${quantity}` });
+      setStatus({ state: 'saved', message: `أصبحت الكمية ${quantity} في السطر ${index + 1}: ${item}` });
     const next = after.lines.find((line) => rules.isFree(line) && !line.mistyped);
     if (next) grid.current?.focus({ rowId: next.id, columnId: 'item' });
   };

@@ -87,7 +87,7 @@ export function lineColumns(
   const quantity = quantityColumn<OpeningLine>((line, text) => withQuantity(line, text, materialOf(line)));
   const usual = [
     itemColumn(findMaterial, typeItem),
-    unitColumn<OpeningLine>((line) => inOtherUnits(line, line.quantity, materialOf(line))),
+    unitColumn(materialOf, (line) => inOtherUnits(line, line.quantity, materialOf(line))),
     // Without a column of its own the unit stands beside the quantity.
     visible.includes('unit') ? quantity : { ...quantity, width: 148, unit: ({ unit }: OpeningLine) => unit },
     cost,

@@ -21,6 +21,7 @@ test('the quantity in other units follows the unit, another material and the sca
   const line: GridLine = { ...blankLine(1), item: 'أرز', materialId: '11', unit: 'شوال', quantity: '20' };
   const unit = lineColumns(null, { ...work, materialOf: () => rice }).find(({ id }) => id === 'unit')!;
   expect(unit.leave!(line, 'شوال')).toMatchObject({ secondQuantity: '20.00' });
+  expect(unit.leave!({ ...line, unit: 'ش' }, 'ش')).toMatchObject({ unit: 'شوال', secondQuantity: '20.00' });
 
   const take = (material: typeof rice, more: Partial<GridLine> = {}) =>
     withMaterial({ ...line, id: 2, ...more }, material, [rice, sugar]);
@@ -94,4 +95,14 @@ test('of a returned line only what comes back is typed: all else is as it was so
   const [returned] = returnedLines([{ item: 'شاي', quantity: '4', price: '10' } as InvoiceLine]);
   expect(typedOf(returned!)).toEqual(['unit', 'quantity', 'giftQuantity', 'statement']);
   expect(typedOf(blankLine(1))).toHaveLength(visibleFields.length);
+});
+
+test('what a returned line costs in another unit is told as it is counted now', () => {
+  const told: string[] = [];
+  const rice = materialCard(11, 'أرز', { unitName: 'كيس', unit2Name: 'شوال', unit2Factor: '5' });
+  const [line] = returnedLines([{ item: 'أرز', unit: 'شوال', quantity: '1', price: '60' } as InvoiceLine]);
+  const priceAgain = ({ price }: GridLine) => void told.push(price);
+  const columns = lineColumns(null, { ...work, materialOf: () => rice, priceAgain });
+  void columns.find(({ id }) => id === 'unit')!.leave!({ ...line!, unit: 'كيس' }, 'كيس');
+  expect(told.map(Number)).toEqual([60 / 5]);
 });

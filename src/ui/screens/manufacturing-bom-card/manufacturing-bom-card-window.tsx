@@ -17,6 +17,7 @@ import {
   quantityColumn,
   unitColumn,
 } from '../../kits/stock-lines/line-columns.ts';
+import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
 import { blankProduct, shareColumn } from '../../kits/stock-lines/product-lines.ts';
 import type { MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { pick } from '../../pick.ts';
@@ -29,7 +30,7 @@ const materialColumns = <Line extends MaterialLine>(
   last: EntryColumn<Line>,
 ): EntryColumn<Line>[] => [
   pickedItemColumn<Line>(materials),
-  { ...unitColumn<Line>(), width: 60 },
+  { ...unitColumn<Line>((line) => findMaterialOfLine(materials, line)), width: 60 },
   {
     ...quantityColumn<Line>(),
     width: 84,

@@ -30,7 +30,9 @@ test('materials of one kind are typed in a row: a new card takes over group and 
   await page.getByLabel('اسم المادة', { exact: true }).fill('زيت ذرة');
   expect(await page.getByLabel('المجموعة', { exact: true }).inputValue()).toBe('زيوت');
   await page.getByRole('tab', { name: 'الوحدات' }).click();
-  await page.getByLabel('الوحدة 3', { exact: true }).press('ArrowDown');
+  await page.keyboard.press('Tab');
+  for (let fields = 0; fields < 4; fields += 1) await page.keyboard.press('Enter');
+  await page.getByLabel('الوحدة 3', { exact: true }).and(page.locator(':focus')).press('ArrowDown');
   for (let times = 0; times < 3; times += 1) await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'حفظ' }).click();

@@ -13,6 +13,7 @@ import { RateFields } from '../../kits/document/rate-fields.tsx';
 import { WarehouseField } from '../../kits/document/warehouse-field.tsx';
 import { EntryGrid } from '../../kits/entry-grid/entry-grid.tsx';
 import { itemColumn, quantityColumn, unitColumn } from '../../kits/stock-lines/line-columns.ts';
+import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
 import { blankMaterialLine, isFilled, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
 import { useWarehouseCards } from '../../lookups.ts';
 import type { ScreenProps } from '../../routes.ts';
@@ -99,7 +100,11 @@ export default function TransferOperationWindow({ onClose }: ScreenProps) {
   const { document: shown, materials, findMaterial } = transfer;
   const { form, set, problem } = shown;
   const columns = useMemo(
-    () => [itemColumn(findMaterial), unitColumn<MaterialLine>(), quantityColumn<MaterialLine>()],
+    () => [
+      itemColumn(findMaterial),
+      unitColumn<MaterialLine>((line) => findMaterialOfLine(materials, line)),
+      quantityColumn<MaterialLine>(),
+    ],
     [materials], // eslint-disable-line react-hooks/exhaustive-deps
   );
   return (
