@@ -236,6 +236,24 @@ describe('allocateFifo', () => {
       balances: [{ status: 'paid', paidForeign: 97.5 }],
     },
     {
+      name: 'pounds paid ahead on an account in dollars are used up as the dollars that they were worth',
+      obligations: [invoice(1, '2026-01-01', 10, { rate: 10_000 })],
+      payments: [
+        payment(5, '2026-01-02', 60 * 10_000, {
+          ...{ ...pounds, stored: { currencyName: 'USD', rate: 10_000 } },
+          ahead: { currencyName: 'USD', rate: 10_000 },
+        }),
+        givenBack(6, '2026-01-05', 40, { rate: 12_000 }),
+        givenBack(7, '2026-01-06', 20, { rate: 12_000 }),
+      ],
+      settlements: [
+        { paymentSourceId: 5, invoiceForeignAmount: 10 + 40 + 10, paymentForeignAmount: 60 * 10_000 },
+        { paymentSourceId: 6, invoiceForeignAmount: -40, paymentForeignAmount: -40 },
+        { paymentSourceId: 7, invoiceForeignAmount: -10, paymentForeignAmount: -10 },
+      ],
+      balances: [{ status: 'paid', paidForeign: 10 }],
+    },
+    {
       name: 'a return settles its own source, not the oldest debt',
       obligations: [invoice(1, '2026-01-01', 100), invoice(2, '2026-01-02', 80)],
       payments: [returned(5, '2026-01-03', 80, 2)],

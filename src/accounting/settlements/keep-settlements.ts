@@ -25,6 +25,7 @@ import {
 import { normalizeKey } from '../../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, isRecord, parseStoredJsonObject, round, splitList } from '../../shared/values.ts';
+import { owedKey } from '../ledger/payment-currencies.ts';
 import { repeatsNoInvoice } from '../ledger/typed-entries.ts';
 import { loadAccounts } from '../postings/account-directory.ts';
 import { createAccountLineReader, readAccountLines } from '../postings/account-lines.ts';
@@ -286,7 +287,14 @@ async function workOutSettlements(
       onCredit.add(`${kind.sourceType}:${String(row.id)}`);
     }
   }
-  payments.push(...groupVoucherPayments(vouchers.map(toVoucherLine), baseCurrencyName));
+  const owedIn = new Set([
+    ...obligations.map((debt) => owedKey(debt.partyAccountId, debt.currencyName)),
+    ...openingLines.map((row) => owedKey(row.account_id, row.currency_name)),
+  ]);
+  for (const payment of groupVoucherPayments(vouchers.map(toVoucherLine), baseCurrencyName)) {
+    const isAhead = payment.stored && !owedIn.has(owedKey(payment.partyAccountId, payment.currencyName));
+    payments.push({ ...payment, ...(isAhead && { ahead: payment.stored }) });
+  }
 
   const { settlements, balances } = allocateFifo(obligations, payments);
   const stored = others.slice(DOCUMENTS.length);

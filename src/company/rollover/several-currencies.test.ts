@@ -505,6 +505,17 @@ const stories: Record<string, { currency: CurrencyName; live: (party: Party) => 
       await invoice(party, '2027-04-05', 'USD', 500);
     },
   },
+  'who paid ahead in euros is charged as many dollars when a euro is worth more': {
+    currency: 'USD',
+    live: async (party) => {
+      await invoice(party, '2027-02-05', 'USD', 50);
+      await pay(party, '2027-02-05', 'EUR', 1000);
+      const ahead = round((1000 * rateOn('EUR', '2027-02-05')) / rateOn('USD', '2027-02-05') - 100, 4);
+      const later = moneyOn('USD', '2027-04-05');
+      const rows = [debit(party.number, ahead, later), credit('601', ahead, later)];
+      await saveEntry({ entryDate: '2027-04-05', ...later, rows });
+    },
+  },
 };
 
 test('whoever has paid all that he owes stands at nothing, whatever way it went', async () => {
