@@ -43,6 +43,8 @@ export interface BalanceRolloverPreview {
     drafts: number;
     /** Dated after the year. */
     laterDocuments: number;
+    /** Numbers of some of them. */
+    firstLater: string[];
     waitingOrders: number;
     openProductionOrders: number;
   };

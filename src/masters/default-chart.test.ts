@@ -12,11 +12,15 @@ afterAll(() => company.close());
 const completeChart = () =>
   withCompanyClient(company.databaseName, (client) => ensureDefaultAccountCards(client, 'EUR'));
 
-test('a new company has the default accounts in their order', async () => {
-  const rows = await company.query('SELECT account_number FROM account_cards ORDER BY id');
+test('a new company has the default accounts in their order, with somebody to sell to and to buy from', async () => {
+  const rows = await company.query('SELECT account_number, party_type FROM account_cards ORDER BY id');
   expect(rows.map((row) => row.account_number)).toEqual(
     DEFAULT_ACCOUNT_CARDS.map((card) => card.accountNumber),
   );
+  expect(rows.filter(({ party_type }) => party_type)).toEqual([
+    { account_number: '121001', party_type: 'customer' },
+    { account_number: '221001', party_type: 'supplier' },
+  ]);
 });
 
 test('what the books need comes back, what was deleted besides or changed stays so', async () => {

@@ -3,6 +3,7 @@ import { inTransaction } from '../data/clients.ts';
 import { markCompanySchemaReady } from '../data/prepared.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { inferAccountCardRelations } from '../shared/accounts/account-relations.ts';
+import { isBelowParties, resolvePartyType } from '../shared/accounts/accounts.ts';
 import { KEPT_ACCOUNT_NUMBERS } from '../shared/accounts/kept-numbers.ts';
 import { FINAL_ACCOUNT_NAMES } from '../shared/accounts/trial-balance.ts';
 import { cardKey } from '../shared/meant-cards.ts';
@@ -189,7 +190,7 @@ const isIncomplete = ([, , parentName]: ChartRow, card: StoredCells | undefined)
     (parentName !== '' && !card.parent_account_name));
 
 /** A server takes about 2,100 values in one statement. */
-const MOST_ACCOUNTS = 500;
+const MOST_ACCOUNTS = 400;
 
 /** Each below the account whose number begins its own, whatever that is called by now. */
 async function insertAccounts(
@@ -208,18 +209,19 @@ async function insertAccounts(
     const account = {
       ...{ accountNumber, accountName, parentAccountName },
       finalAccountName: finalAccountName || relations.finalAccountName,
+      partyType: isBelowParties(accountNumber) ? resolvePartyType({ accountNumber }) : '',
     };
     accounts.push(account);
     return account;
   });
   for (const some of splitList(added, MOST_ACCOUNTS)) {
     const places = some.map((_account, index) => {
-      const first = 2 + index * 4;
-      return `($${first}, $${first + 1}, $${first + 2}, $${first + 3}, $1, '')`;
+      const first = 2 + index * 5;
+      return `($${first}, $${first + 1}, $${first + 2}, $${first + 3}, $1, $${first + 4}, '')`;
     });
     await client.query(
       `INSERT INTO account_cards
-         (account_number, account_name, parent_account_name, final_account_name, currency_name, notes)
+         (account_number, account_name, parent_account_name, final_account_name, currency_name, party_type, notes)
        VALUES ${places.join(', ')}`,
       [currency, ...some.flatMap((account) => Object.values(account))],
     );

@@ -190,7 +190,7 @@ test('the closing balance sheet opens the new year, and the one after it', async
   expect(preview).toMatchObject({
     targetYear: { code: '2027', dateFrom: '2027-01-01', dateTo: '2027-12-31' },
     trialBalance: { isBalanced: true },
-    staysBehind: { laterDocuments: 1, waitingOrders: 0, openProductionOrders: 0 },
+    staysBehind: { laterDocuments: 1, firstLater: ['SI-0003'], waitingOrders: 0, openProductionOrders: 0 },
     alreadyCompleted: false,
   });
   const ended = session.activeDatabase!.database;

@@ -90,18 +90,19 @@ export async function getSelectedRolloverRetainedAccount(
 
 /** Documents dated after the year. */
 const LATER = DATED_DOCUMENTS.map((kind) => {
-  const { table, dateColumn } = documentKinds[kind];
-  return `(SELECT COUNT(*) FROM dbo.${table} WHERE ${dateColumn} > $2)`;
-}).join(' + ');
+  const { table, dateColumn, numberColumn } = documentKinds[kind];
+  return `SELECT ${numberColumn} AS number, ${dateColumn} AS day FROM dbo.${table} WHERE ${dateColumn} > $2`;
+}).join(' UNION ALL ');
 
 const YEAR = `SELECT TOP (1) completed_at FROM dbo.year_closing_runs
 WHERE fiscal_year_id = $1 AND status = N'completed' ORDER BY id DESC;
-SELECT ${LATER} AS later,
+SELECT (SELECT COUNT(*) FROM (${LATER}) AS documents) AS later,
   (SELECT COUNT(*) FROM dbo.journal_entries WHERE posting_status = N'draft' AND entry_date <= $2)
     + (SELECT COUNT(*) FROM dbo.opening_entries WHERE posting_status = N'draft' AND entry_date <= $2) AS drafts,
   (SELECT COUNT(*) FROM dbo.sales_order_inbox WHERE status = N'pending')
     + (SELECT COUNT(*) FROM dbo.purchase_order_inbox WHERE status = N'pending') AS waiting_orders,
-  (SELECT COUNT(*) FROM dbo.manufacturing_orders WHERE status <> N'completed') AS open_production_orders;`;
+  (SELECT COUNT(*) FROM dbo.manufacturing_orders WHERE status <> N'completed') AS open_production_orders;
+SELECT TOP (5) number FROM (${LATER}) AS documents ORDER BY day, number;`;
 
 /** Costing knows ten decimals, documents six. */
 const LEAST_QUANTITY = 0.000001;
@@ -113,7 +114,7 @@ export async function loadBalanceRolloverState(
   const baseCurrencyName = normalizeCurrencyCode(company.currencyName);
   const fiscalYear = await getCurrentFiscalYear(client);
   const { recordsets } = await client.query(YEAR, [fiscalYear.id, fiscalYear.dateTo]);
-  const [runs = [], counts = []] = recordsets;
+  const [runs = [], counts = [], later = []] = recordsets;
   const closing = await readClosingBalances(client, fiscalYear.dateTo, baseCurrencyName);
   const { accounts, stock } = closing;
   const card = accounts.find(
@@ -138,6 +139,7 @@ export async function loadBalanceRolloverState(
     staysBehind: {
       drafts: storedNumber(counts[0]?.drafts),
       laterDocuments: storedNumber(counts[0]?.later),
+      firstLater: later.map(({ number }) => cleanText(number)),
       waitingOrders: storedNumber(counts[0]?.waiting_orders),
       openProductionOrders: storedNumber(counts[0]?.open_production_orders),
     },

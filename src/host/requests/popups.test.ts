@@ -6,7 +6,7 @@ import type { DesktopWindow, FileQuestion } from '../../../platform/desktop/type
 import type { RequestName } from '../../contract/bridge.ts';
 import type { WindowRoute } from '../../contract/screens.ts';
 import { startTestDesktop, type TestDesktop } from '../testing.ts';
-import { getOpenWindow } from '../windows/children.ts';
+import { getOpenWindow, getOpenWindows } from '../windows/children.ts';
 import { answerRequest } from './index.ts';
 
 let host: TestDesktop;
@@ -107,6 +107,30 @@ test.each<[RequestName, RequestName, WindowRoute, string]>([
   ask(invoice, opening);
   await close(await show(route));
   expect(heard()).toEqual([[invoice.id, 'onLookupPickerCanceled', { pickerType: route }]]);
+  expect(host.desktop.focusedWindow).toBe(invoice);
+});
+
+test('a card that was opened in a picker goes with it, unless something is typed there', async () => {
+  const warehouse = await open('openWarehouseCardWindow', 'warehouse-card');
+  const invoice = await open('openSalesInvoiceWindow', 'sales-invoice');
+  ask(invoice, 'openWarehousePickerWindow');
+  const ofWarehouses = await show('warehouse-picker');
+  ask(ofWarehouses, 'openWarehouseCardWindow'); // open before
+  ask(ofWarehouses, 'selectWarehouseCard', { id: 7 });
+
+  ask(invoice, 'openAccountPickerWindow');
+  const picker = await show('account-picker');
+  const addAccount = (accountName: string) => {
+    ask(picker, 'openAccountCardWindow', { action: 'new', accountName });
+    return getOpenWindows('account-card').at(-1)!;
+  };
+  const [saved, typed] = [addAccount('بقالة الندى'), addAccount('مطعم الشام')];
+  for (const window of [saved, typed]) host.load(window);
+  ask(typed, 'setInvoiceDirtyState', true);
+  ask(picker, 'selectAccountCard', { id: 7 });
+  await settled();
+  vi.advanceTimersByTime(100);
+  expect([warehouse, saved, typed].map(({ destroyed }) => destroyed)).toEqual([false, true, false]);
   expect(host.desktop.focusedWindow).toBe(invoice);
 });
 

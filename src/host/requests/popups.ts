@@ -6,7 +6,7 @@ import { pickers, type Choice } from '../../contract/pickers.ts';
 import { classifyFinalAccountName } from '../../shared/accounts/trial-balance.ts';
 import { cleanText } from '../../shared/values.ts';
 import { exportPreview, periodName, type PreviewFile } from '../preview-export.ts';
-import { findChildWindow } from '../windows/children.ts';
+import { findChildWindow, getChildWindows } from '../windows/children.ts';
 import {
   createDatePickerWindow,
   hideDatePickerWindow,
@@ -61,6 +61,8 @@ function selects<Picker extends LookupPickerType>(pickerType: Picker) {
     const { opener } = picker;
     picker.opener = null;
     sendWindowMessage(opener, pickers[pickerType].chosen, choice);
+    // What they were opened for is done, unless somebody still types there.
+    for (const card of getChildWindows()) if (card.picker === from && !card.unsaved) card.window.close();
     picker.window.close();
     if (opener) focusChildWindow(opener);
     return true;

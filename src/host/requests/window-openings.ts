@@ -1,13 +1,14 @@
 /** Opens windows, and refuses those that may not be opened now. What a window is like, the window table says. */
 import { fallbackDatabase } from '../../company/fallback-database.ts';
 import type { AnswerOf } from '../../contract/forms.ts';
+import type { WindowRoute } from '../../contract/screens.ts';
 import { openingRequests } from '../../contract/window-openings.ts';
 import { sendEvent } from '../../data/notices.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { askToSignInAgain, isSignedOut } from '../signing-out.ts';
 import { showMessage } from '../questions.ts';
 import { state } from '../state.ts';
-import { getOpenWindow } from '../windows/children.ts';
+import { findChildWindow, getOpenWindow } from '../windows/children.ts';
 import { getCompanySwitchBlockedMessage, showCompanySwitchBlockedMessage } from '../windows/company-guard.ts';
 import { pickerForms } from '../windows/forms/master-data.ts';
 import { openWindow } from '../windows/open.ts';
@@ -79,16 +80,20 @@ const ownHandlers: Handlers<Omit<Openings, PlainOpening>> = {
 const plainHandlers = Object.fromEntries(
   Object.entries(openingRequests).map(([name, { args, opens }]) => [
     name,
-    args === 0 ? () => openWindow(opens) : opensWith(opens),
+    args === 0
+      ? (from: Caller) => openPlain(opens, undefined, from)
+      : (argument: unknown, from: Caller) => openPlain(opens, argument, from),
   ]),
 ) as Handlers<Pick<Openings, PlainOpening>>;
 
 export const openingHandlers: Handlers<Openings> = { ...plainHandlers, ...ownHandlers };
 
-/** The choice of a picker goes to the calling window. */
-function opensWith(route: TableRoute) {
-  const isPicker = Object.hasOwn(pickerForms, route);
-  return (argument: unknown, from: Caller) => openWindow(route, argument, isPicker ? { opener: from } : {});
+/** The choice of a picker goes to the calling window, and a card that a picker calls ends with it. */
+function openPlain(route: TableRoute, argument: unknown, from: Caller): void {
+  const isPicker = (route: WindowRoute | undefined) =>
+    route !== undefined && Object.hasOwn(pickerForms, route);
+  if (isPicker(route)) openWindow(route, argument, { opener: from });
+  else openWindow(route, argument, { picker: isPicker(findChildWindow(from)?.route) ? from : null });
 }
 
 /** Its caller waits for an answer. */

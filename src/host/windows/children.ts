@@ -15,6 +15,8 @@ export interface ChildWindow {
   readonly isInvoice: boolean;
   /** For a picker: who waits for the choice. */
   opener: DesktopWindow | null;
+  /** For a card that was opened in a picker, to add what the picker lacked. */
+  picker: DesktopWindow | null;
   /** Somebody asked to see it. A window prepared in the background waits for that. */
   wanted: boolean;
   /** Its page has drawn its content and listens. */

@@ -46,6 +46,7 @@ export function createChildWindow(options: ChildWindowOptions): ChildWindow {
     cascades: cascades ?? false,
     isInvoice: isInvoice ?? false,
     opener: opener ?? null,
+    picker: null,
     wanted: false,
     ready: false,
     closing: false,

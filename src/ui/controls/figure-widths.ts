@@ -20,21 +20,38 @@ function widthOf(figure: string): number {
   return Math.ceil(digits * DIGIT_WIDTH + (figure.length - digits) * SIGN_WIDTH) + PADDING;
 }
 
-/** The widths of columns that are too narrow for a figure in view. They stay when it has left it. */
+interface Widened {
+  width: number;
+  /** The row whose figure needs it. */
+  key: string | number;
+}
+
+/** The widths of columns that are too narrow for a figure in view. They stay when it has left it, and go when it is corrected. */
 export function useFigureWidths<Row, Column extends FigureColumn>(
   columns: readonly Column[],
   drawn: readonly Row[],
   figureOf: (column: Column, row: Row) => string | number,
+  keyOf: (row: Row) => string | number,
 ): Partial<Record<string, number>> {
-  const [widths, setWidths] = useState<Partial<Record<string, number>>>({});
-  const wider: typeof widths = {};
+  const [widened, setWidened] = useState<ReadonlyMap<string, Widened>>(new Map());
+  const next = new Map(widened);
+  let isChanged = false;
   for (const column of columns) {
     const { id, kind, width, unit } = column;
     if (kind !== 'num' || typeof width !== 'number') continue;
-    const widest = drawn.reduce((most, row) => Math.max(most, widthOf(String(figureOf(column, row)))), 0);
-    const needed = widest + (unit ? UNIT_WIDTH : 0);
-    if (needed > (widths[id] ?? width) && widest > PADDING) wider[id] = needed;
+    const before = widened.get(id);
+    const isStillSeen = before && drawn.some((row) => keyOf(row) === before.key);
+    let widest: Widened | undefined = isStillSeen ? undefined : before;
+    for (const row of drawn) {
+      const figure = widthOf(String(figureOf(column, row)));
+      const needed = figure + (unit ? UNIT_WIDTH : 0);
+      if (figure > PADDING && needed > (widest?.width ?? width)) widest = { width: needed, key: keyOf(row) };
+    }
+    if (widest?.width === before?.width) continue;
+    isChanged = true;
+    if (widest) next.set(id, widest);
+    else next.delete(id);
   }
-  if (Object.keys(wider).length > 0) setWidths({ ...widths, ...wider });
-  return widths;
+  if (isChanged) setWidened(next);
+  return Object.fromEntries([...widened].map(([id, { width }]) => [id, width]));
 }

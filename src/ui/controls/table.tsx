@@ -224,7 +224,12 @@ export function Table<Row>(props: TableProps<Row>) {
   const inView = virtualizer.getVirtualItems();
   const start = inView[0]?.index ?? 0;
   const end = (inView.at(-1)?.index ?? -1) + 1;
-  const figureWidths = useFigureWidths(columns, rows.slice(start, end), ({ value }, row) => value(row));
+  const figureWidths = useFigureWidths(
+    columns,
+    rows.slice(start, end),
+    ({ value }, row) => value(row),
+    rowKey,
+  );
   // A list that is put together anew holds the same rows: telling them again would draw it again, without an end.
   const told = useRef<readonly Row[]>([]);
   const tellDrawn = useEffectEvent(() => {

@@ -633,6 +633,7 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     columns,
     drawn.map((index) => rows[index]!),
     restingText,
+    ({ id }) => id,
   );
   const sized = columns.map((column) => {
     const width = figureWidths[column.id];

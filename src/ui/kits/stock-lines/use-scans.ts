@@ -21,9 +21,24 @@ interface Scans<Line> {
 const NEW_BUTTON = '[aria-keyshortcuts="Control+N"]';
 /** Where the cursor waits before the first goods: there a code would open a picker. */
 const HEAD_FIELDS = '[data-field="supplier"] input, [data-field$="warehouseName" i] input';
+
+/** The marked name that a field held until the first digit of a code took its place. */
+let replaced: { field: EventTarget | null; text: string } | null = null;
+const noteReplaced = ({ target }: Event) => {
+  if (!(target instanceof HTMLInputElement)) return;
+  const { value, selectionStart, selectionEnd } = target;
+  const isMarked = value !== '' && selectionStart === 0 && selectionEnd === value.length;
+  if (isMarked) replaced = { field: target, text: value };
+  else if (value === '') replaced = null;
+};
+
+/** Its page hears of it as of keys. */
 const takeBackFrom = (field: HTMLInputElement, scanned: string) => {
-  field.setSelectionRange(Math.max(0, field.value.length - scanned.length), field.value.length);
-  document.execCommand('delete'); // its page hears of it as of a key
+  const start = Math.max(0, field.value.length - scanned.length);
+  const before = start === 0 && replaced?.field === field ? replaced.text : '';
+  field.setSelectionRange(start, field.value.length);
+  if (before) document.execCommand('insertText', false, before);
+  else document.execCommand('delete');
 };
 const isAsked = () => document.querySelector('[aria-modal="true"]') !== null;
 
@@ -67,6 +82,10 @@ export function useScans<Form extends { lines: readonly (MaterialLine & EntryRow
   useEffect(() => {
     const listener = (event: Event) => hear(event);
     addEventListener('scan', listener);
-    return () => removeEventListener('scan', listener);
+    addEventListener('beforeinput', noteReplaced, true);
+    return () => {
+      removeEventListener('scan', listener);
+      removeEventListener('beforeinput', noteReplaced, true);
+    };
   }, []);
 }

@@ -36,7 +36,10 @@ const preview: BalanceRolloverPreview = {
       value: 322_200_000,
     })),
   },
-  staysBehind: { drafts: 4, laterDocuments: 12, waitingOrders: 3, openProductionOrders: 2 },
+  staysBehind: {
+    ...{ drafts: 4, laterDocuments: 12, firstLater: ['SI-0412', 'RV-0077'] },
+    ...{ waitingOrders: 3, openProductionOrders: 2 },
+  },
   targetDatabaseName: 'MorDb002',
   targetDescriptiveName: 'شركة الندى للتجارة - 2027',
 };
@@ -96,7 +99,11 @@ test('the keyboard leads to the new year, and a failure loses nothing typed', as
   await page.getByRole('button', { name: 'التالي' }).click();
   await page.getByText('البيانات جاهزة للتدوير.').waitFor();
   await page.getByText('سندات غير مرحّلة: 4').waitFor();
-  await page.getByText('طلبات بانتظار المراجعة: 3، أوامر إنتاج مفتوحة: 2. تبقى في الملف الحالي').waitFor();
+  await page
+    .getByText(
+      'بعد نهاية السنة: 12 (SI-0412، RV-0077، …)، طلبات بانتظار المراجعة: 3، أوامر إنتاج مفتوحة: 2. تبقى في الملف الحالي',
+    )
+    .waitFor();
   await isAccessible();
   await enter();
   await stepShown(7);

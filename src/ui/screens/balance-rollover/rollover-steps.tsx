@@ -295,14 +295,17 @@ const Accounts = ({ form, preview, onPickAccount }: StepProps) => {
 
 /** What has to be typed again in the new file, if it is still needed there: nobody shall learn that too late. */
 const StaysBehind = ({ preview: { staysBehind } }: Pick<StepProps, 'preview'>) => {
-  const { drafts, laterDocuments, waitingOrders, openProductionOrders } = staysBehind;
+  const { drafts, laterDocuments, firstLater, waitingOrders, openProductionOrders } = staysBehind;
+  const numbers = [...firstLater, ...(laterDocuments > firstLater.length ? ['…'] : [])].join('، ');
   const found = [
     { count: drafts, label: 'سندات غير مرحّلة' },
-    { count: laterDocuments, label: 'مستندات مؤرخة بعد نهاية السنة' },
+    { count: laterDocuments, label: 'مستندات مؤرخة بعد نهاية السنة', which: ` (${numbers})` },
     { count: waitingOrders, label: 'طلبات بانتظار المراجعة' },
     { count: openProductionOrders, label: 'أوامر إنتاج مفتوحة' },
   ].filter(({ count }) => count > 0);
-  const list = found.map(({ count, label }) => `${label}: ${formatFixedEnUs(count, 0)}`).join('، ');
+  const list = found
+    .map(({ count, label, which = '' }) => `${label}: ${formatFixedEnUs(count, 0)}${which}`)
+    .join('، ');
   return (
     found.length > 0 && (
       <Notice
