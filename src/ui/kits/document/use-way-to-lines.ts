@@ -12,6 +12,7 @@ interface WayToLines {
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
 }
 
+const TYPED = '.field input:enabled:not([readonly], [type="checkbox"], [tabindex="-1"])';
 const FIELD = '.field :is(input, select, textarea, button):enabled:not([tabindex="-1"])';
 
 /** From a field of the head that is filled to the next warehouse that is still missing, then to the lines. */
@@ -25,6 +26,16 @@ export function goOnFrom(field: HTMLElement): void {
 }
 
 /** For the command bar and for the body of the window. */
+/** From a text of the head, as in cards: to the next field that is typed in, or to the lines. */
+function goOnFromText(text: HTMLElement): boolean {
+  const places = [...text.closest('main')!.querySelectorAll<HTMLElement>(`${TYPED}, ${ENTRY_GRID}`)];
+  const next = places[places.indexOf(text) + 1];
+  if (!next) return false;
+  if (next.matches(ENTRY_GRID)) goToFreeLine(next);
+  else next.focus();
+  return true;
+}
+
 export function useWayToLines(): WayToLines {
   const last = useRef<HTMLElement | null>(null);
   return {
@@ -33,7 +44,13 @@ export function useWayToLines(): WayToLines {
     },
     onKeyDown: (event) => {
       const { key, ctrlKey, altKey, shiftKey, target, currentTarget } = event;
-      if (key !== 'Enter' || !ctrlKey || altKey || shiftKey) return;
+      if (key !== 'Enter' || altKey || shiftKey) return;
+      if (!ctrlKey) {
+        const isText = (target as Element).matches(`${TYPED}:not([aria-haspopup])`);
+        const isHandled = event.defaultPrevented || event.nativeEvent.isComposing;
+        if (isText && !isHandled && goOnFromText(target as HTMLElement)) event.preventDefault();
+        return;
+      }
       event.preventDefault();
       const frame = currentTarget.parentElement!;
       const grids = [...frame.querySelectorAll(ENTRY_GRID)];

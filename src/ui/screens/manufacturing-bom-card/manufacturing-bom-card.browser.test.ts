@@ -85,8 +85,10 @@ test('a model is typed by keyboard, and stays in its card', async () => {
   await expect.poll(() => position(page).inputValue()).toBe('3');
   await save(page);
   await expect.poll(() => status(page).textContent()).toBe('رقم النموذج واسمه مطلوبان');
-  await page.keyboard.type('BOM-9');
-  await page.getByRole('textbox', { name: 'اسم النموذج' }).fill('خلطة جديدة');
+  for (const text of ['BOM-9', 'خلطة جديدة']) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  }
   await save(page);
   await expect.poll(() => status(page).textContent()).toContain('أضف مادة مصنعة واحدة على الأقل');
   await expect
