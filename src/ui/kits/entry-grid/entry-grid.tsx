@@ -542,9 +542,10 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
       if (nativeEvent.isComposing) return undefined;
       if ((ctrlKey || metaKey) && !altKey && !shiftKey && nativeEvent.code === 'KeyZ') return undo;
       if (key === 'Delete' && !altKey && !metaKey && !shiftKey) {
-        if (isLocked) return undefined;
-        if (ctrlKey || deletes === 'row') return () => removeOrEmpty(row, cell);
-        return () => typeText(row, column, '');
+        const takesRow = ctrlKey || deletes === 'row';
+        // A returned line's material is locked, but not that it comes back.
+        if (isReadOnly || (isLocked && !(takesRow && removesRows))) return undefined;
+        return () => (takesRow ? removeOrEmpty(row, cell) : typeText(row, column, ''));
       }
       if (!isPlain(event)) return undefined;
       if (key === 'Enter') {

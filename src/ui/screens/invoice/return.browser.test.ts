@@ -89,6 +89,11 @@ test('what was scanned comes back, at the price and rate of a sale that is named
   await page.keyboard.press('Enter');
   await total.getByText('44.00').first().waitFor(); // 2 * 7 + 3 * 120 / 12
   expect(await cell('الوحدة', 1).inputValue()).toBe('علبة');
+  await cell('المادة').click(); // locked, but whether it comes back isn't
+  await page.keyboard.press('Delete');
+  await total.getByText('30.00').first().waitFor();
+  await page.keyboard.press('Control+z');
+  await total.getByText('44.00').first().waitFor();
   expect(await page.getByRole('textbox', { name: 'العميل' }).count()).toBe(0);
   await page.getByRole('combobox', { name: 'التاريخ' }).focus();
   await type('09/01/2026');
