@@ -345,8 +345,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
   };
 
   const goTo = async (next: () => void) => {
-    // What is being saved needs no question, and nobody waits for it.
-    if (latest.current.working || (await typedWork.mayLeave())) return next();
+    if (await typedWork.mayLeave()) return next();
     const { items, id } = latest.current;
     const index = items.findIndex((item) => item.id === id);
     update({ positionText: String((index < 0 ? items.length : index) + 1) });
@@ -391,7 +390,7 @@ export function useRecordCard<Item extends Identified, Form extends object>(
     },
     showOther: (place) => typedWork.leaveFor(() => show(place)),
     leaveFor: typedWork.leaveFor,
-    goTo: (next) => void goTo(next),
+    goTo: (next) => void keysWaitFor(goTo(next)),
     find,
     findByField,
     check,

@@ -150,13 +150,14 @@ test('what was typed stays when the list comes late, a save fails or a delete wa
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/warehouse-card.png` });
 });
 
-test('one can type on while a card is being saved, and go on to another', async () => {
-  let answerSave = () => {};
+test('one can type on while a card is being saved, and goes on to another once it is', async () => {
+  let answerSave = (_?: object) => {};
   const { page } = await openPage('warehouse-card', {
     listWarehouseCards: listed,
     saveWarehouseCard: (card) =>
       new Promise((done) => {
-        answerSave = () => done({ ...saved, warehouse: { ...warehouses[0]!, ...(card as WarehouseCard) } });
+        const warehouse = { ...warehouses[0]!, ...(card as WarehouseCard) };
+        answerSave = (answer = { ...saved, warehouse }) => done(answer);
       }) as never,
   });
   const [keeper, position] = [page.getByLabel('أمين المستودع'), page.getByLabel('رقم السجل')];
@@ -173,11 +174,17 @@ test('one can type on while a card is being saved, and go on to another', async 
   await page.getByText('تم الحفظ W-1').waitFor();
   expect(await keeper.inputValue()).toBe('ليلى');
 
+  const goOn = page.getByRole('button', { name: 'التالي', exact: true });
   await save();
-  await page.getByRole('button', { name: 'التالي', exact: true }).click();
+  await goOn.click();
+  answerSave({ ok: false, error: 'تعذر الاتصال بالخادم' });
+  await page.getByRole('button', { name: 'متابعة التحرير' }).click();
+  expect([await position.inputValue(), await keeper.inputValue()]).toEqual(['1', 'ليلى']);
+  await save();
+  await goOn.click();
   answerSave();
-  await page.getByText('تم الحفظ W-1').waitFor();
-  expect([await position.inputValue(), await keeper.inputValue()]).toEqual(['2', '']);
+  await expect.poll(() => position.inputValue()).toBe('2');
+  expect(await keeper.inputValue()).toBe('');
 });
 
 test('a new card waits for the one before: what is refused stays as it was typed', async () => {
