@@ -40,7 +40,7 @@ FROM dbo.account_cards AS a
   LEFT JOIN dbo.accounting_document_currency_locks AS k ON k.document_type = p.source_type AND k.document_id = p.source_id
 WHERE p.posting_date <= $2 AND a.currency_name <> p.currency_name AND a.currency_name <> N''
   AND p.source_type <> N'realized_fx_settlement'
-  AND (a.account_number LIKE N'13[12]%' OR l.line_no > ${OWN_LINES} AND a.account_number LIKE N'[12]%');`;
+  AND (a.account_number LIKE N'13%' OR l.line_no > ${OWN_LINES} AND a.account_number LIKE N'[12]%');`;
 
 /** Out of the invoice's currency, and into the account's own. Nothing where no rate was known. */
 export function countInOwnCurrency(row: SqlRow, baseCurrencyName: string) {

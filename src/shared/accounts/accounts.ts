@@ -120,8 +120,8 @@ export const filterPostedEntries = <Entry extends { postingStatus?: unknown }>(
   entries: readonly Entry[],
 ): Entry[] => entries.filter((entry) => (normalizeKey(entry.postingStatus) || 'posted') === 'posted');
 
-/** A cash box or a bank, by its number or its label. */
-export const isMoneyAccount = (account: unknown): boolean => /^13[12]/.test(cleanText(account));
+/** A cash box or a bank, by its number or its label. The boxes of branches stand beside the first one. */
+export const isMoneyAccount = (account: unknown): boolean => cleanText(account).startsWith('13');
 
 /** An account with what tells whether it is a customer or a supplier. */
 export interface PartyAccount extends AccountLike {

@@ -366,9 +366,6 @@ export const isCashOpen = (patternId: string, cashAccount: string): boolean =>
   cashAccount.trim() === '' ||
   (isSystemPatternId(patternId) && numberInLabel(cashAccount) === numberInLabel(cash));
 
-/** Cash boxes and banks. A rest that a receipt writes off elsewhere is no place for the next one's money. */
-export const isPlaceOfMoney = (accountNumber: string): boolean => accountNumber.trim().startsWith('13');
-
 /** Fresh copies, to be changed at will. */
 export const systemDocumentPatterns = (): DocumentPattern[] =>
   SYSTEM_PATTERN_IDS.map((id) => {

@@ -7,10 +7,10 @@ import { useEffect, useEffectEvent } from 'react';
 import {
   accountLabel,
   hasAccountRef,
+  isMoneyAccount,
   toAccountRef,
   type AccountRef,
 } from '../../../shared/accounts/accounts.ts';
-import { isPlaceOfMoney } from '../../../shared/documents/document-patterns.ts';
 import { ask } from '../../bridge.ts';
 import { noteLookup } from '../../controls/lookups-under-way.ts';
 import { describeFailure } from '../../failures.ts';
@@ -76,7 +76,7 @@ export function useCashAccount(
     // Of a stored invoice, or where the pattern has a cash box of its own, it means this one alone.
     const { id, form } = latest();
     const isOwn = id !== null || cashOfPattern(form.pattern) !== null;
-    if (isOwn || !isPlaceOfMoney(chosen.accountNumber)) return true;
+    if (isOwn || !isMoneyAccount(chosen.accountNumber)) return true;
     const answer = await ask('saveCashAccount', chosen);
     if (!answer.ok) {
       setStatus({ state: 'error', message: describeFailure(answer.error, 'تعذر حفظ حساب النقدية') });

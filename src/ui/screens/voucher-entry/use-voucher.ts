@@ -6,6 +6,7 @@ import type { AccountCard } from '../../../contract/records.ts';
 import {
   accountLabel,
   hasAccountRef,
+  isMoneyAccount,
   matchesPartyType,
   toAccountRef,
 } from '../../../shared/accounts/accounts.ts';
@@ -18,7 +19,7 @@ import {
   namesOf,
   type WindowDocumentKind,
 } from '../../../shared/documents/document-kinds.ts';
-import { isPlaceOfMoney, systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
+import { systemDocumentPatterns } from '../../../shared/documents/document-patterns.ts';
 import type { VoucherKind } from '../../../shared/documents/pattern-snapshots.ts';
 import { cardLabel, findSingleLookupMatch } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
@@ -188,7 +189,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     company.current = { ...company.current, baseCurrency: defaultCurrencyName, currencies };
     // Older releases remembered whatever account was chosen.
     const isKnown = remembered?.ok && hasAccountRef(remembered.cashAccount);
-    if (isKnown && isPlaceOfMoney(toAccountRef(remembered.cashAccount).accountNumber)) {
+    if (isKnown && isMoneyAccount(toAccountRef(remembered.cashAccount).accountNumber)) {
       rememberCash(remembered.cashAccount);
     }
     setCurrencyOptions(currencyOptions);
@@ -324,9 +325,10 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     const cashCurrency = isKept ? before : await forShown(rates.read(currencyName));
     if (!cashCurrency) return undefined;
     set((form) => ({ cashAccountName: accountLabel(ref), ...withCash(form, cashCurrency, cash!) }));
-    // In a stored voucher it means this one alone, and so where the pattern names one.
+    // In a stored voucher it means this one alone, and so where the pattern names one. And a rest that a receipt writes off
+    // elsewhere is no place for the next one's money.
     const { id, form } = latest();
-    if (id !== null || cashOfPattern(form.pattern) || !isPlaceOfMoney(ref.accountNumber)) return true;
+    if (id !== null || cashOfPattern(form.pattern) || !isMoneyAccount(ref.accountNumber)) return true;
     const answer = await ask(cash!.remembers, ref);
     if (answer.ok) rememberCash(hasAccountRef(answer.cashAccount) ? answer.cashAccount : ref);
     else setStatus({ state: 'error', message: describeFailure(answer.error, cash!.notRemembered) });
