@@ -51,4 +51,9 @@ const fileNamePart = (value: unknown): string =>
   cleanText(value)
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, ' ')
     .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, LONGEST_PART)
     .trim();
+
+/** A name may have 255 bytes, and Arabic letters take two: the firm, the report, the account and both days fit in. */
+const LONGEST_PART = 45;
