@@ -15,7 +15,7 @@ const SIGN_WIDTH = 5;
 const UNIT_WIDTH = 36;
 const PADDING = 18;
 
-function widthOf(figure: string): number {
+export function widthOfFigure(figure: string): number {
   const digits = figure.replace(/\D/g, '').length;
   return Math.ceil(digits * DIGIT_WIDTH + (figure.length - digits) * SIGN_WIDTH) + PADDING;
 }
@@ -43,7 +43,7 @@ export function useFigureWidths<Row, Column extends FigureColumn>(
     const isStillSeen = before && drawn.some((row) => keyOf(row) === before.key);
     let widest: Widened | undefined = isStillSeen ? undefined : before;
     for (const row of drawn) {
-      const figure = widthOf(String(figureOf(column, row)));
+      const figure = widthOfFigure(String(figureOf(column, row)));
       const needed = figure + (unit ? UNIT_WIDTH : 0);
       if (figure > PADDING && needed > (widest?.width ?? width)) widest = { width: needed, key: keyOf(row) };
     }

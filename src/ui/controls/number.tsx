@@ -20,3 +20,10 @@ export const Num = ({ children, as: Element = 'span', className = '' }: TextProp
 export const Code = ({ children, as: Element = 'span', className = '' }: TextProps) => (
   <Element className={`code ${className}`}>{children}</Element>
 );
+
+/** SI-0007 */
+export const DOCUMENT_NUMBER = /\b([A-Z]+(?:-[A-Z\d]+)*-\d+)\b/g;
+
+/** The numbers of documents in it stay in one piece, at the end of a line too. */
+export const NumberedText = ({ text }: { text: string }) =>
+  text.split(DOCUMENT_NUMBER).map((part, index) => (index % 2 ? <Code key={index}>{part}</Code> : part));

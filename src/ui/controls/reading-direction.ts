@@ -1,7 +1,13 @@
-/** Names in Latin letters keep their full stop at their end, and are cut there, in the place of any other name. */
+/**
+ * Names in Latin letters keep their full stop at their end, and are cut there, in the place of any other name. With an
+ * Arabic word in it a name is read from the right, whatever it begins with.
+ */
 
 /** A text that begins with a mark of direction keeps that. */
-const BEGINS_LATIN = /^[^\p{L}\u200F]*\p{Script=Latin}/u;
+const IS_LATIN = /^[^\p{L}\u200F]*\p{Script=Latin}\P{Script=Arabic}*$/u;
+
+/** The text reads in its own direction within a line that isn't made of elements. */
+export const apart = (text: string): string => `${directionOf(text) ? '\u2066' : '\u2067'}${text}\u2069`;
 
 export const directionOf = (text: unknown): 'ltr' | undefined =>
-  typeof text === 'string' && BEGINS_LATIN.test(text) ? 'ltr' : undefined;
+  typeof text === 'string' && IS_LATIN.test(text) ? 'ltr' : undefined;

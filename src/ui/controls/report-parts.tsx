@@ -1,6 +1,7 @@
 /** The period above a report, its heading on paper and the totals beneath it. */
 
 import { isoToDisplayDate } from '../../shared/dates.ts';
+import { Icon, type IconName } from './icon.tsx';
 import { Code, Num } from './number.tsx';
 import { numberInFoot, usePrintedFoot } from './printed-foot.ts';
 
@@ -62,14 +63,21 @@ export interface SummaryItem {
   /** The figure the report is about. */
   emphasis?: boolean;
   tone?: 'profit' | 'loss' | 'neutral';
+  icon?: IconName;
   /** The id of the column that it adds up, where totals are placed below the columns. */
   column?: string;
 }
 
 interface PlacedColumn {
   id: string;
-  width?: number | 'amount';
+  /** In pixels, or as a style sheet says it. */
+  width?: number | string;
 }
+
+const styleOf = (width: number | string): string => {
+  if (width === 'amount') return 'var(--amount-w)';
+  return typeof width === 'number' ? `${width}px` : width;
+};
 
 interface BalanceSummaryFooterProps {
   items: readonly SummaryItem[] | null | undefined;
@@ -78,8 +86,10 @@ interface BalanceSummaryFooterProps {
   isPlain?: boolean;
   /** At the start of the line: what is added up. */
   lead?: string;
-  /** Of the table above. Each total then stands below its own, and what adds up none at the start. */
+  /** Of the table above. Each total then stands below its own, and what adds up none of them at the start. */
   columns?: readonly PlacedColumn[];
+  /** Of that table, where it scrolls sideways: its totals go with it. */
+  leastWidth?: number;
 }
 
 export function BalanceSummaryFooter({
@@ -88,30 +98,35 @@ export function BalanceSummaryFooter({
   isPlain,
   lead,
   columns,
+  leastWidth,
 }: BalanceSummaryFooterProps) {
   if (!items?.length) return null;
   const told = { role: 'group', 'aria-label': ariaLabel };
   if (columns) {
     const first = columns.findIndex(({ id }) => items.some(({ column }) => column === id));
     const placed = first < 0 ? [] : columns.slice(first);
-    const widths = placed.map(({ width = 0 }) => (width === 'amount' ? 'var(--amount-w)' : `${width}px`));
+    const placeOf = ({ column }: SummaryItem) => placed.findIndex(({ id }) => id === column);
+    const widths = placed.map(({ width = 0 }) => styleOf(width));
     return (
       <footer
         {...told}
         className="totals totals--placed"
-        style={{ gridTemplateColumns: ['minmax(0, 1fr)', ...widths].join(' ') }}
+        style={{
+          gridTemplateColumns: ['minmax(0, 1fr)', ...widths].join(' '),
+          minInlineSize: leastWidth,
+        }}
       >
         <div className="totals__others">
           {items
-            .filter(({ column }) => !column)
+            .filter((item) => placeOf(item) < 0)
             .map((item) => (
               <Total key={item.label} {...item} />
             ))}
         </div>
         {items
-          .filter(({ column }) => column)
+          .filter((item) => placeOf(item) >= 0)
           .map((item) => (
-            <Total key={item.label} {...item} place={placed.findIndex(({ id }) => id === item.column) + 2} />
+            <Total key={item.label} {...item} place={placeOf(item) + 2} />
           ))}
       </footer>
     );
@@ -126,12 +141,13 @@ export function BalanceSummaryFooter({
   );
 }
 
-const Total = ({ label, value, emphasis, tone, place }: SummaryItem & { place?: number }) => (
+const Total = ({ label, value, emphasis, tone, icon, place }: SummaryItem & { place?: number }) => (
   <p
     className={`totals__cell ${emphasis ? 'totals__cell--emphasis' : ''}`}
     data-tone={tone}
     style={{ gridColumn: place }}
   >
+    {icon && <Icon name={icon} />}
     {label} <Num as="strong">{value}</Num>
   </p>
 );

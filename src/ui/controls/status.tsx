@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { splitFailure } from '../failures.ts';
 import { Button } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
-import { Code } from './number.tsx';
+import { NumberedText } from './number.tsx';
 
 export type StatusState = 'idle' | 'loading' | 'saving' | 'saved' | 'error';
 
@@ -19,18 +19,13 @@ export interface StatusLineProps {
   message?: string;
 }
 
-/** SI-0007 stays in one piece. */
-const DOCUMENT_NUMBER = /\b([A-Z]+(?:-[A-Z\d]+)*-\d+)\b/;
-
 /** A sentence, and below it, smaller, what a server or driver said in English. */
 export function FailureText({ text }: { text: string }) {
   const [sentence, original] = splitFailure(text);
   return (
     <>
       <span>
-        {sentence
-          .split(DOCUMENT_NUMBER)
-          .map((part, index) => (index % 2 ? <Code key={index}>{part}</Code> : part))}
+        <NumberedText text={sentence} />
       </span>
       {original && (
         <small className="original" lang="en">

@@ -16,7 +16,7 @@ import { Button } from './button.tsx';
 import { useFigureWidths } from './figure-widths.ts';
 import { directionOf } from './reading-direction.ts';
 import { Icon, type IconName } from './icon.tsx';
-import { Num } from './number.tsx';
+import { DOCUMENT_NUMBER, Num } from './number.tsx';
 
 export interface Column<Row> {
   id: string;
@@ -130,7 +130,10 @@ function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Ro
     const value = column.value(row);
     const indent =
       column.tree || column.indent ? ` style="padding-inline-start: ${indentOf(column, row)}px"` : '';
-    const text = directionOf(value) ? `<bdi>${escaped(String(value))}</bdi>` : escaped(String(value));
+    const whole = column.kind
+      ? escaped(String(value))
+      : escaped(String(value)).replaceAll(DOCUMENT_NUMBER, '<span class="code">$1</span>');
+    const text = directionOf(value) ? `<bdi>${whole}</bdi>` : whole;
     const figure = column.unit ? `<span class="num">${text}</span> ${escaped(column.unit(row))}` : text;
     const shown = column.note ? `<b>${figure}</b><small>${escaped(column.note(row))}</small>` : figure;
     const short = String(value).length <= SHORT_TEXT ? ' data-short=""' : '';

@@ -1,7 +1,9 @@
 /** Documents on paper: everything arrives as text, and what is shown on the screen plays no part. */
 
 import type { ReactNode } from 'react';
+import { isoToDisplayDate } from '../../../shared/dates.ts';
 import { withThousands } from '../../../shared/formats.ts';
+import { NumberedText } from '../../controls/number.tsx';
 import { numberInFoot, usePrintedFoot } from '../../controls/printed-foot.ts';
 import { directionOf } from '../../controls/reading-direction.ts';
 import type { EntryColumn } from '../entry-grid/entry-grid.tsx';
@@ -45,12 +47,15 @@ export interface PrintedDocument {
   title: string;
   documentNumber?: string;
   numberLabel?: string;
+  /** Year-month-day. */
   date?: string;
   metadata?: readonly { label: string; value: string; isNumber?: boolean }[];
   sections?: readonly PrintedSection[];
   totals?: readonly PrintedTotal[];
   notes?: string;
   duplicateCopy?: boolean;
+  /** It counts nowhere yet. */
+  isDraft?: boolean;
   /** On a roll of 80 mm instead of A4. */
   isReceipt?: boolean;
 }
@@ -64,7 +69,8 @@ interface PrintSheetProps extends PrintedDocument {
   children?: ReactNode;
 }
 
-const orDash = (value: Cell): Cell => (value === '' || value == null ? '-' : value);
+const isEmpty = (value: Cell): boolean => value === '' || value == null;
+const orDash = (value: Cell): Cell => (isEmpty(value) ? '-' : value);
 
 /** Cells of the entry grid hold figures as they are typed. */
 const asPrinted = (cell: Cell): Cell => (typeof cell === 'string' ? withThousands(cell) : cell);
@@ -75,8 +81,8 @@ const headsOf = ({ columns }: PrintedSection): readonly PrintedColumn[] =>
 function Value({ column: { kind }, cell }: { column: PrintedColumn; cell: Cell }) {
   const attributes = kind === 'short' ? { 'data-short': true } : { className: kind };
   return (
-    <td {...attributes} dir={kind ? undefined : directionOf(cell)}>
-      {orDash(kind === 'num' ? asPrinted(cell) : cell)}
+    <td {...attributes} data-empty={isEmpty(cell) || undefined} dir={kind ? undefined : directionOf(cell)}>
+      {kind ? orDash(kind === 'num' ? asPrinted(cell) : cell) : <NumberedText text={String(orDash(cell))} />}
     </td>
   );
 }
@@ -154,7 +160,8 @@ function ReceiptSection(section: PrintedSection) {
           <tbody key={line}>
             <tr>
               <td colSpan={across} className="printsheet__name">
-                <span className="num">{line + 1}</span> <bdi>{orDash(cells[0])}</bdi>
+                <span className="num">{line + 1}</span>{' '}
+                <bdi dir={directionOf(cells[0]) ?? 'rtl'}>{orDash(cells[0])}</bdi>
               </td>
             </tr>
             {places.map((row, index) => (
@@ -173,7 +180,7 @@ function ReceiptSection(section: PrintedSection) {
 
 export function PrintSheet(props: PrintSheetProps) {
   const { title, documentNumber, numberLabel = 'رقم المستند', date, metadata = [], sections = [] } = props;
-  const { totals = [], notes, notesLabel = 'البيان', duplicateCopy, isReceipt, hasParty } = props;
+  const { totals = [], notes, notesLabel = 'البيان', duplicateCopy, isDraft, isReceipt, hasParty } = props;
   usePrintedFoot(`${title} ${numberInFoot(documentNumber ?? '')}`);
   const endsTable = sections.length > 0 && !isReceipt;
   const end = (
@@ -183,13 +190,13 @@ export function PrintSheet(props: PrintSheetProps) {
           {notes && (
             <p className="printsheet__notes">
               <span className="printsheet__label">{notesLabel}</span>
-              {notes}
+              <NumberedText text={notes} />
             </p>
           )}
           {totals.length > 0 && (
             <div className="printsheet__totals">
-              {totals.map(({ label, value, currencyName, emphasis, tone }) => (
-                <p key={label} data-emphasis={emphasis || undefined} data-tone={tone}>
+              {totals.map(({ label, value, currencyName, emphasis, tone }, index) => (
+                <p key={index} data-emphasis={emphasis || undefined} data-tone={tone}>
                   {label}{' '}
                   <span className="money">
                     <span className="num">{value}</span> {currencyName}
@@ -206,6 +213,7 @@ export function PrintSheet(props: PrintSheetProps) {
   return (
     <article className={`printsheet ${isReceipt ? 'printsheet--receipt' : ''}`} aria-label={`طباعة ${title}`}>
       {duplicateCopy && <p className="printsheet__copy">نسخة مكررة</p>}
+      {isDraft && <p className="printsheet__copy">مسودة</p>}
       <header className="printsheet__head">
         <div>
           {props.lead}
@@ -215,7 +223,7 @@ export function PrintSheet(props: PrintSheetProps) {
           <dt>{numberLabel}</dt>
           <dd className="code">{orDash(documentNumber)}</dd>
           <dt>التاريخ</dt>
-          <dd className="code">{orDash(date)}</dd>
+          <dd className="code">{orDash(isoToDisplayDate(date))}</dd>
         </dl>
       </header>
       {metadata.length > 0 && (

@@ -197,7 +197,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
 
 const noRows: readonly never[] = [];
 
-/** The width of amounts, for the panel around them. Of the largest figures: in pounds or liras they have fifteen digits. Totals have most, and stand alone for all rows. */
+/** How many signs the largest figure has, for the panel around them: in pounds or liras they have fifteen digits. Totals have most, and stand alone for all rows. */
 export function fitAmounts<Row>(
   rows: readonly Row[],
   columns: readonly Column<Row>[],
@@ -208,12 +208,8 @@ export function fitAmounts<Row>(
     ? summary.map(({ value }) => value)
     : rows.flatMap((row) => amounts.map((column) => String(column.value(row))));
   const longest = texts.reduce((length, text) => Math.max(length, text.length), 0);
-  return longest <= AMOUNT_DIGITS ? {} : { '--amount-w': `${longest * SIGN_WIDTH + 16}px` };
+  return { '--amount-signs': longest };
 }
-
-/** As many signs as the column has room for anyway; and what one takes in the emphasised total, the largest text. */
-const AMOUNT_DIGITS = 12;
-const SIGN_WIDTH = 8.6;
 
 /** Each row is folded once, with the first letter that is typed: 20,000 rows take longer than a key may. */
 function useFoundRows<Row>(

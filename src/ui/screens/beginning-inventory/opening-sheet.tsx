@@ -47,6 +47,7 @@ export function OpeningSheet({ number, form, columns, totals }: OpeningSheetProp
         },
       ]}
       notes={form.notes.trim()}
+      isDraft={form.documentStatus === 'draft'}
       duplicateCopy={hasProperty(pattern, 'printRepeatedCopy') && form.printCount > 0}
       isReceipt={hasProperty(pattern, 'printReceipt')}
     />

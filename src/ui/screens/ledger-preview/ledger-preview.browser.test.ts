@@ -140,7 +140,7 @@ test('Below an invoice stands what it sold, and both are found together', async 
     getLedgerEntries: { ...ledger, rows: [{ ...rows[0]!, invoice }, rows[1]!] },
   });
   const statements = async () =>
-    (await page.getByRole('row').allTextContents()).map((text) => text.replace(/[\u200F\u2068\u2069]/g, ''));
+    (await page.getByRole('row').allTextContents()).map((text) => text.replace(/[\u200F\u2066-\u2069]/g, ''));
   const sold = 'زيت زيتون: 12 كرتونة × 5.00 = 60.00 EUR';
   await expect
     .poll(async () => (await statements()).slice(2, 6))

@@ -7,6 +7,7 @@ import { isSameCurrency } from '../../../shared/currencies/currency-rates.ts';
 import { addDays } from '../../../shared/dates.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { ask } from '../../bridge.ts';
+import { apart } from '../../controls/reading-direction.ts';
 import { describeFailure } from '../../failures.ts';
 import { loadLedgerSourceRows } from '../../kits/report/account-balances.ts';
 import type { Reading } from '../../kits/report/use-report.ts';
@@ -108,8 +109,6 @@ const withInvoice =
     ];
   };
 
-/** Names and units in Latin letters leave the figures around them in the order in which the line is read. */
-const apart = (text: string): string => `\u2068${text}\u2069`;
 const READ_FROM_RIGHT = '\u200F';
 
 /** "زيت زيتون: 12 كرتونة × 5.00 = 60.00", and below all lines what the invoice has below them. */

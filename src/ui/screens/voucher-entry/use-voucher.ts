@@ -59,6 +59,7 @@ type ChosenAccount = Pick<AccountCard, 'id' | 'accountNumber' | 'accountName' | 
 export interface VoucherWork {
   document: OpenDocument<VoucherState>;
   isReadOnly: boolean;
+  isDraft: boolean;
   source: ReturnType<typeof sourceOf>;
   currencyOptions: readonly string[];
   /** In the base currency: its rates are 1. */
@@ -399,6 +400,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   return {
     document: shown,
     isReadOnly: entry?.isAutomatic ?? false,
+    isDraft: entry?.postingStatus === 'draft',
     source: sourceOf(entry),
     currencyOptions: currencyOptions.includes(currencyName)
       ? currencyOptions

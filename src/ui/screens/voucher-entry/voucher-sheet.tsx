@@ -15,6 +15,7 @@ interface VoucherSheetProps {
   totals: VoucherTotals;
   baseCurrency: string;
   sourceNumber: string | undefined;
+  isDraft: boolean;
 }
 
 const columns: (string | PrintedColumn)[] = [
@@ -33,6 +34,7 @@ export function VoucherSheet({
   totals,
   baseCurrency,
   sourceNumber,
+  isDraft,
 }: VoucherSheetProps) {
   const { cash, title } = traits;
   const currencyName = totals.currencyName || baseCurrency;
@@ -74,6 +76,7 @@ export function VoucherSheet({
         },
       ]}
       notes={form.description.trim()}
+      isDraft={isDraft}
     />
   );
 }
