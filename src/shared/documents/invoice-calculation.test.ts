@@ -5,6 +5,7 @@ import {
   normalizeInvoicePatternSnapshot,
   resolveInvoicePatternPolicy,
   isDiscountAboveGoods,
+  shownAdjustments,
   validateInvoicePolicyDocument,
   type InvoiceAdjustmentAmounts,
   type InvoiceAmountsLine,
@@ -298,3 +299,22 @@ test.each([
   });
   expect(isDiscountAboveGoods(calculation)).toBe(isAbove);
 });
+
+test.each([
+  { adjustments: [{ discountPercent: 2.5 }], decimals: 2, shown: { discount: 24.62, addition: 0 } },
+  { adjustments: [{ additionPercent: 2.5 }], decimals: 2, shown: { discount: 0, addition: 24.63 } },
+  {
+    adjustments: [{ discountPercent: 2.55 }, { addition: 0.4 }],
+    decimals: 0,
+    shown: { discount: 25, addition: 0 },
+  },
+])(
+  'whoever adds up what stands below $adjustments comes to the total',
+  ({ adjustments, decimals, shown }) => {
+    const pattern = { invoiceProperties: ['useVat'], taxRate: 10 };
+    const totals = computeInvoiceTotals([line(1, 985)], adjustments, pattern, { decimals });
+    const { discount, addition } = shownAdjustments(totals, decimals);
+    expect({ discount, addition }).toEqual(shown);
+    expect(round(totals.subtotal - discount + addition + totals.taxTotal)).toBe(totals.total);
+  },
+);

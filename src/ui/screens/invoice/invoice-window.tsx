@@ -2,6 +2,8 @@
 
 import './invoice.css';
 import { useEffect, useEffectEvent, useMemo, type ReactNode } from 'react';
+import { decimalsOf } from '../../../shared/currencies/decimals.ts';
+import { shownAdjustments } from '../../../shared/documents/invoice-calculation.ts';
 import { formatAmountFixed2 } from '../../../shared/formats.ts';
 import { accountLabel, toAccountRef } from '../../../shared/accounts/accounts.ts';
 import { isBalanceSheetAccount } from '../../../shared/accounts/trial-balance.ts';
@@ -94,6 +96,7 @@ export default function InvoiceWindow({
     </p>
   );
   const money = (amount: number) => formatAmountFixed2(amount, currencyName);
+  const { discount, addition } = shownAdjustments(totals, decimalsOf(currencyName));
   const isCellAt = (grid: string) => (problem?.grid === grid ? problem.cell : null);
   return (
     <DocumentWindow
@@ -150,8 +153,8 @@ export default function InvoiceWindow({
         </section>
         <section className="panel sum invoice__totals" aria-label="إجماليات الفاتورة">
           {total('المجموع', money(subtotal))}
-          {totals.discountTotal > 0 && total('الحسم', money(totals.discountTotal))}
-          {totals.additionTotal > 0 && total('الإضافة', money(totals.additionTotal))}
+          {discount > 0 && total('الحسم', money(discount))}
+          {addition > 0 && total('الإضافة', money(addition))}
           {totals.taxTotal > 0 && total(has('useTtc') ? 'منها ضريبة' : 'الضريبة', money(totals.taxTotal))}
           {has('showItemCount') && total('عدد الأقلام', totals.itemCount)}
           {has('showQuantityTotal') && total('مجموع الكميات', totals.quantityTotal)}
