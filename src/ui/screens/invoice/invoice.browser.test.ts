@@ -875,6 +875,11 @@ test('a picker searches what its own field says, and who has chosen is asked no 
   await page.getByRole('button', { name: 'اختيار الحساب المقابل' }).first().click();
   await expect.poll(searches).toEqual(['ندى', '']);
   expect(await discount.inputValue()).toBe('5.00');
+  await emit('onAccountSelected', customers[0]!);
+  const counter = page.getByRole('textbox', { name: 'الحساب المقابل' }).first();
+  await counter.fill('1216');
+  await counter.press('Tab');
+  await expect.poll(() => counter.inputValue()).toBe('1216 - بقالة الندى');
 });
 
 test('a corrected rate holds for its day, and a renamed currency for the next invoice', async () => {
