@@ -6,6 +6,7 @@
 import { expect, test } from 'vitest';
 import { saveCashVoucher } from '../../tests/cash-voucher.ts';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { readReports } from '../../tests/asked-reports.ts';
 import { balancesOf, readBooks } from '../../tests/shown-books.ts';
 import { followAccountCards } from '../accounting/account-card-changes.ts';
 import { rebuildAccountingEngine } from '../accounting/engine.ts';
@@ -63,6 +64,7 @@ import {
   type Rates,
   type Return,
 } from './testing/plain-book.ts';
+import { answerPlainly, groupOf, type Question } from './testing/plain-reports.ts';
 
 const { SEED = '1', STEPS = '120', HISTORY } = process.env;
 /** How often all reports are asked. */
@@ -71,7 +73,9 @@ const LAST_DAY = '2026-12-31';
 /** For which a failure may look for a shorter history. */
 const PATIENCE_MS = 100_000;
 
-type DocumentStep = Exclude<Step, { do: 'delete' | 'rename' | 'unit' | 'rate' }>;
+const groups = ['زيوت', 'حبوب'];
+
+type DocumentStep = Exclude<Step, { do: 'delete' | 'rename' | 'unit' | 'rate' | 'ask' }>;
 
 interface OwnCard {
   id: number;
@@ -143,7 +147,10 @@ class Firm {
     for (let as = 0; as < MATERIALS; as += 1) {
       const [materialNumber, materialName] = oddNames[as + 3]!;
       const units = { unitName: 'قطعة', unit2Name: 'كرتونة', unit2Factor: String(this.cartons[0]) };
-      const { id } = await saveMaterial({ materialNumber, materialName, ...units });
+      const { id } = await saveMaterial({
+        ...{ materialNumber, materialName, groupName: groups[groupOf(as)]! },
+        ...units,
+      });
       this.cards.material.push({ id, as: as + 3 });
     }
     for (let as = 0; as < WAREHOUSES; as += 1) {
@@ -160,6 +167,7 @@ class Firm {
     else if (step.do === 'rename') await this.rename(step.card, step.index, step.as);
     else if (step.do === 'unit') await this.changeUnit(step);
     else if (step.do === 'delete') await this.delete(step.key);
+    else if (step.do === 'ask') await this.ask(step);
     else await this.save(step);
   }
 
@@ -225,18 +233,26 @@ class Firm {
 
   private async delete(key: number): Promise<void> {
     const document = this.documents.get(key);
-    if (!document || this.returnsOf(key).length > 0) return;
+    if (!document) return;
     const source = document.do === 'return' ? this.documents.get(document.of) : undefined;
     const left = new Map(this.documents);
     left.delete(key);
     const id = this.ids.get(key)!;
-    await this.unlessShort(left, this.cartons, () =>
+    const deleteIt = () =>
       document.do === 'pay'
         ? deleteSqlServerDocument('journal-entry', id, {}, (entry) =>
             deleteJournalEntry(entry, document.amount > 0 ? 'receipt' : 'payment'),
           )
-        : deleteSqlServerDocument(kindOf(document, source), id),
-    );
+        : deleteSqlServerDocument(kindOf(document, source), id);
+    if (this.returnsOf(key).length > 0) await this.expectRefusal(deleteIt);
+    else await this.unlessShort(left, this.cartons, deleteIt);
+  }
+
+  /** An invoice of which something came back stays as it is. */
+  private async expectRefusal(change: () => Promise<unknown>): Promise<void> {
+    const before = await this.readDerived();
+    await expect(change()).rejects.toThrow('لهذه الفاتورة مرتجع محفوظ');
+    expect(await this.readDerived()).toEqual(before);
   }
 
   /** Does it where no warehouse would ever hold less than nothing. Else it must be refused. */
@@ -259,15 +275,19 @@ class Firm {
 
   private async save(step: DocumentStep): Promise<void> {
     const { key, ...typed } = step;
-    if (this.returnsOf(key).length > 0) return;
     if (typed.do === 'takeBack') {
       await this.takeBack(key, typed);
       return;
     }
     const document: Document = { ...typed, rates: this.ratesOn(typed.day) };
+    const known = this.documents.has(key) ? this.ids.get(key) : undefined;
+    if (this.returnsOf(key).length > 0) {
+      await this.expectRefusal(() => this.send(document, known));
+      return;
+    }
     const documents = new Map(this.documents).set(key, document);
     await this.unlessShort(documents, this.cartons, async () => {
-      this.ids.set(key, await this.send(document, this.documents.has(key) ? this.ids.get(key) : undefined));
+      this.ids.set(key, await this.send(document, known));
     });
     if (this.documents.has(key)) await this.saveAgain(key);
   }
@@ -485,6 +505,25 @@ GROUP BY e.id, l.account_id ORDER BY e.id, l.account_id`),
 ROUND(SUM(value_delta_base), 6) AS value FROM inventory_cost_movements
 GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type, source_id, material_id, warehouse_id`),
     ]);
+  }
+
+  /** Whatever is filtered, reports show what the plain book has under the same filter. */
+  private async ask(question: Question): Promise<void> {
+    const { party, material, warehouse, currency = '', fromDate, toDate } = question;
+    const [account, goods] = [this.cards.party[party]!, this.cards.material[material]!];
+    const shown = await readReports({
+      ...{ fromDate, toDate, currencyName: currency },
+      party: { id: account.id, accountNumber: numberOf(account) },
+      material: { id: goods.id, materialName: nameOf(goods), groupName: groups[groupOf(material)]! },
+      warehouseName: nameOf(this.cards.warehouse[warehouse]!),
+    });
+    const { quantities, amounts } = answerPlainly(this.documents, this.cartons, question);
+    const wrong = [
+      ...Object.entries(quantities).map((expected) => [...expected, 1e-4] as const),
+      ...Object.entries(amounts).map((expected) => [...expected, this.crumbs()] as const),
+    ].filter(([what, amount, crumbs]) => !(Math.abs(shown.get(what)! - amount) <= crumbs));
+    const problems = wrong.map(([what, amount]) => `${what}: ${shown.get(what)}, not ${amount}`);
+    if (problems.length > 0) throw new Error(problems.join('\n'));
   }
 
   async check(toDate: string): Promise<void> {

@@ -9,6 +9,7 @@ import {
   type SetOff,
   type Transfer,
 } from './plain-book.ts';
+import type { Question } from './plain-reports.ts';
 
 export const MATERIALS = 4;
 export const WAREHOUSES = 3;
@@ -25,11 +26,15 @@ export type Step =
   | { do: 'rename'; card: Card; index: number; as: number }
   /** Another name for its carton, or another number of pieces in it. */
   | { do: 'unit'; material: number; name?: string; carton?: number }
-  | { do: 'rate'; currency: 'EUR' | 'TRY'; day: string; rate: number };
+  | { do: 'rate'; currency: 'EUR' | 'TRY'; day: string; rate: number }
+  /** Opens all reports under these filters. */
+  | ({ do: 'ask' } & Question);
 
 const YEAR = 2026;
 const dayOf = (place: number): string => new Date(Date.UTC(YEAR, 0, 2 + place)).toISOString().slice(0, 10);
 export const DAYS = 360;
+/** How often reports are opened. */
+const QUESTIONS_EACH = 10;
 
 export function makeHistory(random: Random, length: number, names: number): Step[] {
   const free = Array.from({ length: DAYS }, (_, place) => dayOf(place));
@@ -126,13 +131,28 @@ export function makeHistory(random: Random, length: number, names: number): Step
       [1, makePayment],
     ] as const;
     const make = isInvoice ? makeInvoice(key, !isBought) : others.find(([to]) => kind < to)![1](key);
-    const day = isBought ? takeDay(0, 0.6) : takeDay(0.2, 1);
+    const ownDay = isBought ? takeDay(0, 0.6) : takeDay(0.2, 1);
+    const day = isInvoice && invoices.length > 0 && random.chance(0.3) ? random.pick(invoices).day : ownDay;
     known.push({ key, day, make });
     if (isInvoice) invoices.push({ key, day });
     return make(day);
   };
 
+  const makeQuestion = (): Step => {
+    const [fromDate, toDate] = [dayOf(random.whole(0, DAYS)), dayOf(random.whole(0, DAYS))].sort() as [
+      string,
+      string,
+    ];
+    return {
+      ...{ do: 'ask', fromDate: random.chance(0.3) ? `${YEAR}-01-01` : fromDate, toDate },
+      ...{ party: random.whole(0, parties.length), material: random.whole(0, MATERIALS) },
+      warehouse: random.whole(0, WAREHOUSES),
+      ...(random.chance(0.5) && { currency: random.pick(['USD', 'EUR', 'TRY'] as const) }),
+    };
+  };
+
   return random.list(length, (key): Step => {
+    if (key % QUESTIONS_EACH === QUESTIONS_EACH - 1) return makeQuestion();
     const kind = random.between(0, 1);
     if (key < 4 || kind < 0.6) return makeNew(key);
     if (kind < 0.72 && invoices.length > 0) {

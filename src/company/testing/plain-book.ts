@@ -134,9 +134,37 @@ export const setOffAmounts = ({ more, less, amount }: SetOff, rates: Rates): [nu
 /** What of a line comes back: with all of it its gifts, too. */
 const shareOf = (line: InvoiceLine, quantity: number): number => quantity / line.quantity;
 
-interface Holding {
+export interface Holding {
   quantity: number;
   value: number;
+}
+
+/** The key of a document, and its day. */
+interface Dated {
+  key: number;
+  day: string;
+}
+
+/** Goods that came, or below zero went, and the one with whom they were traded. */
+export interface Move extends Dated {
+  party?: number;
+  warehouse: number;
+  material: number;
+  quantity: number;
+}
+
+/** What somebody owes more, or less, in his currency. */
+export interface Due extends Dated {
+  party: number;
+  amount: number;
+}
+
+/** Of a line that was sold or came back. */
+export interface Earning extends Dated {
+  party: number;
+  material: number;
+  revenue: number;
+  cost: number;
 }
 
 export interface Book {
@@ -153,6 +181,11 @@ export interface Book {
   capital: number;
   /** Somewhere was less than nothing. */
   isShort: boolean;
+  /** All that these sums consist of. */
+  moves: Move[];
+  dues: Due[];
+  cash: (Dated & { amount: number })[];
+  earnings: Earning[];
 }
 
 const NOTHING = 1e-6;
@@ -164,7 +197,10 @@ interface BookOptions {
   withDrafts?: boolean;
 }
 
-/** Each document that moves goods has a day of its own. */
+/** Within a day goods are bought before they are sold. */
+const placeInDay = (document: Document): number => (document.do === 'invoice' && document.isSale ? 1 : 0);
+
+/** Only invoices share their day with others. */
 export function keepBook(
   documents: Documents,
   { cartons, toDay = '9999', withDrafts = false }: BookOptions,
@@ -176,6 +212,21 @@ export function keepBook(
     ...{ box: 0, taxPaid: 0, taxCharged: 0, revenue: 0, cost: 0, capital: 0 },
     stock: new Map(),
     isShort: false,
+    ...{ moves: [], dues: [], cash: [], earnings: [] },
+  };
+  let now: Dated & { party?: number } = { key: 0, day: '' };
+  const pay = (amount: number): void => {
+    book.box += amount;
+    book.cash.push({ ...now, amount });
+  };
+  const charge = (party: number, amount: number): void => {
+    book.owed[party]! += amount;
+    book.dues.push({ ...now, party, amount });
+  };
+  const sell = (material: number, revenue: number, cost: number): void => {
+    book.revenue += revenue;
+    book.cost += cost;
+    book.earnings.push({ ...now, party: now.party!, material, revenue, cost });
   };
   /** Of a piece, by invoice and line. */
   const costs = new Map<number, number[]>();
@@ -188,6 +239,7 @@ export function keepBook(
     const held = holding(warehouse, material);
     held.quantity += quantity;
     held.value += value;
+    book.moves.push({ ...now, warehouse, material, quantity });
   };
   /** Answers what it was worth. */
   const take = (warehouse: number, material: number, quantity: number, wanted?: number): number => {
@@ -198,31 +250,33 @@ export function keepBook(
     const value = isLast ? held.value : wanted !== undefined && wanted <= held.value ? wanted : atAverage;
     held.quantity = isLast ? 0 : held.quantity - quantity;
     held.value = isLast ? 0 : held.value - value;
+    book.moves.push({ ...now, warehouse, material, quantity: -quantity });
     return value;
   };
   /** An invoice, or what comes back of it. */
   const owe = ({ isSale, isCash, party }: Invoice, goods: number, tax: number, rate: number): void => {
     const sign = isSale ? 1 : -1;
-    if (isCash) book.box += sign * (goods + tax) * rate;
-    else book.owed[party]! += sign * (goods + tax);
+    if (isCash) pay(sign * (goods + tax) * rate);
+    else charge(party, sign * (goods + tax));
     if (isSale) book.taxCharged += tax * rate;
     else book.taxPaid += tax * rate;
   };
 
   const inOrder = [...documents]
     .filter(([, { day }]) => day <= toDay)
-    .sort(([, one], [, other]) => (one.day < other.day ? -1 : 1));
+    .sort(([, one], [, other]) => one.day.localeCompare(other.day) || placeInDay(one) - placeInDay(other));
   for (const [key, document] of inOrder) {
-    const { rates } = document;
+    const { rates, day } = document;
+    now = { key, day };
     if (document.do === 'pay') {
       if (document.isDraft && !withDrafts) continue;
       const value = document.amount * rates[document.currency];
-      book.owed[document.party]! -= value / rates[parties[document.party]!.currency];
-      book.box += value;
+      charge(document.party, -value / rates[parties[document.party]!.currency]);
+      pay(value);
     } else if (document.do === 'setOff') {
       const [more, less] = setOffAmounts(document, rates);
-      book.owed[document.more]! += more;
-      book.owed[document.less]! -= less;
+      charge(document.more, more);
+      charge(document.less, -less);
     } else if (document.do === 'open') {
       for (const { material, quantity, cost } of document.lines) {
         put(document.warehouse, material, quantity, quantity * cost);
@@ -230,6 +284,7 @@ export function keepBook(
       }
     } else if (document.do === 'invoice') {
       if (document.status !== 'posted') continue;
+      now.party = document.party;
       const rate = rates[parties[document.party]!.currency];
       const amounts = amountsOf(document);
       owe(document, sumOf(amounts.map(({ goods }) => goods)), sumOf(amounts.map(({ tax }) => tax)), rate);
@@ -240,14 +295,14 @@ export function keepBook(
           return value / pieces;
         }
         const cost = take(line.warehouse ?? document.warehouse, line.material, pieces);
-        book.revenue += value;
-        book.cost += cost;
+        sell(line.material, value, cost);
         return cost / pieces;
       });
       costs.set(key, ofLines);
     } else if (document.do === 'return') {
       const source = documents.get(document.of) as Invoice;
       const amounts = amountsOf(source);
+      now.party = source.party;
       const rate = rates[parties[source.party]!.currency];
       for (const [index, line] of source.lines.entries()) {
         const share = shareOf(line, document.quantities[index]!);
@@ -258,8 +313,7 @@ export function keepBook(
         const cost = costs.get(document.of)![index]! * pieces;
         if (source.isSale) {
           put(line.warehouse ?? source.warehouse, line.material, pieces, cost);
-          book.revenue -= goods * rate;
-          book.cost -= cost;
+          sell(line.material, -goods * rate, -cost);
         } else take(line.warehouse ?? source.warehouse, line.material, pieces, cost);
       }
     } else if (document.do === 'transfer') {
@@ -274,7 +328,7 @@ export function keepBook(
       for (const { material, quantity } of document.made) {
         put(document.to, material, quantity, ((used + document.wages) * quantity) / all);
       }
-      book.box -= document.wages;
+      pay(-document.wages);
     }
   }
   return book;
