@@ -5,7 +5,7 @@
  */
 import { expect, test } from 'vitest';
 import { saveCashVoucher } from '../../tests/cash-voucher.ts';
-import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { openTestCompany } from '../../tests/company.ts';
 import { readReports } from '../../tests/asked-reports.ts';
 import { balancesOf, readBooks } from '../../tests/shown-books.ts';
 import { followAccountCards } from '../accounting/account-card-changes.ts';
@@ -14,6 +14,7 @@ import type { InvoiceRecord } from '../contract/invoice-records.ts';
 import { withActiveCompanyClient, withCatalogClient } from '../data/clients.ts';
 import { replaceDocumentService } from '../data/saving/document-services.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
+import type { SqlRow } from '../data/server/client.ts';
 import { session } from '../data/session.ts';
 import type { InvoiceKindName } from '../documents/invoices/invoice-kinds.ts';
 import { readInvoices } from '../documents/invoices/read-invoices.ts';
@@ -50,7 +51,14 @@ import { voucherState, voucherToSave } from '../ui/screens/voucher-entry/voucher
 import { voucherVariants } from '../ui/screens/voucher-entry/voucher-variants.ts';
 import { ensureAppSchema } from './catalog.ts';
 import { executeBalanceRollover } from './rollover/run.ts';
-import { makeHistory, MATERIALS, WAREHOUSES, type Card, type Step } from './testing/any-history.ts';
+import {
+  FIRST_YEAR,
+  makeHistory,
+  MATERIALS,
+  WAREHOUSES,
+  type Card,
+  type Step,
+} from './testing/any-history.ts';
 import {
   amountsOf,
   keepBook,
@@ -69,13 +77,14 @@ import { answerPlainly, groupOf, type Question } from './testing/plain-reports.t
 const { SEED = '1', STEPS = '120', HISTORY } = process.env;
 /** How often all reports are asked. */
 const EACH = 6;
-const LAST_DAY = '2026-12-31';
+/** Names what the year before has left. */
+const CARRIED = -100;
 /** For which a failure may look for a shorter history. */
 const PATIENCE_MS = 100_000;
 
 const groups = ['زيوت', 'حبوب'];
 
-type DocumentStep = Exclude<Step, { do: 'delete' | 'rename' | 'unit' | 'rate' | 'ask' }>;
+type DocumentStep = Exclude<Step, { do: 'delete' | 'rename' | 'unit' | 'rate' | 'ask' | 'endYear' }>;
 
 interface OwnCard {
   id: number;
@@ -122,10 +131,25 @@ class Firm {
     CurrencyName,
     { day: string; rate: number }[]
   >;
-  private readonly company: TestCompany;
+  private year = FIRST_YEAR;
+  private retainedAccountId = 0;
+  /** What rounding may have left in former years. */
+  private carriedCrumbs = 0;
 
-  constructor(company: TestCompany) {
-    this.company = company;
+  get lastDay(): string {
+    return `${this.year}-12-31`;
+  }
+
+  get middle(): string {
+    return `${this.year}-06-30`;
+  }
+
+  private get databaseName(): string {
+    return session.activeDatabase!.database;
+  }
+
+  private async query(statement: string): Promise<SqlRow[]> {
+    return withActiveCompanyClient(async (client) => (await client.query(statement)).rows);
   }
 
   async begin(): Promise<void> {
@@ -168,6 +192,7 @@ class Firm {
     else if (step.do === 'unit') await this.changeUnit(step);
     else if (step.do === 'delete') await this.delete(step.key);
     else if (step.do === 'ask') await this.ask(step);
+    else if (step.do === 'endYear') await this.endYear();
     else await this.save(step);
   }
 
@@ -193,7 +218,7 @@ class Firm {
     if (this.cards[card].some((one) => one.as === as)) return;
     const own = this.cards[card][index]!;
     const [number, name] = oddNames[as]!;
-    const { databaseName } = this.company;
+    const { databaseName } = this;
     const isOwn = ({ id }: { id: number }) => id === own.id;
     if (card === 'party') {
       const stored = (await readAccountCardsFromDatabase(databaseName)).accounts.find(isOwn)!;
@@ -214,7 +239,7 @@ class Firm {
 
   private async changeUnit({ material, ...changes }: Extract<Step, { do: 'unit' }>): Promise<void> {
     const { name = this.units[material]!, carton = this.cartons[material]! } = changes;
-    const { materials } = await readMaterialCardsFromDatabase(this.company.databaseName);
+    const { materials } = await readMaterialCardsFromDatabase(this.databaseName);
     const stored = materials.find(({ id }) => id === this.cards.material[material]!.id)!;
     const cartons = this.cartons.with(material, carton);
     await this.unlessShort(this.documents, cartons, async () => {
@@ -279,7 +304,7 @@ class Firm {
       await this.takeBack(key, typed);
       return;
     }
-    const document: Document = { ...typed, rates: this.ratesOn(typed.day) };
+    const document = { ...typed, rates: this.ratesOn(typed.day) };
     const known = this.documents.has(key) ? this.ids.get(key) : undefined;
     if (this.returnsOf(key).length > 0) {
       await this.expectRefusal(() => this.send(document, known));
@@ -292,7 +317,7 @@ class Firm {
     if (this.documents.has(key)) await this.saveAgain(key);
   }
 
-  private async send(document: Exclude<Document, { do: 'return' }>, id?: number): Promise<number> {
+  private async send(document: Exclude<Document, { do: 'return' | 'carry' }>, id?: number): Promise<number> {
     const { party, material, warehouse } = this.cards;
     const isKnown = id === undefined ? {} : { id };
     if (document.do === 'transfer') {
@@ -378,7 +403,7 @@ class Firm {
       show: { id: String(id) },
       ...(!kind.startsWith('return') && { returned: { exceptId } }),
     };
-    const answer = await readInvoices(this.company.databaseName, kind, options);
+    const answer = await readInvoices(this.databaseName, kind, options);
     return { ...answer, invoice: answer.invoices[0]! };
   }
 
@@ -401,7 +426,7 @@ class Firm {
     });
     if (quantities.every((quantity) => quantity === 0)) return;
 
-    const { databaseName } = this.company;
+    const { databaseName } = this;
     const kind = kindOf(source) as InvoiceKindName;
     const { materials } = await readMaterialCardsFromDatabase(databaseName);
     const { invoice, returned, left } = await this.readInvoice(kind, this.ids.get(of)!);
@@ -430,7 +455,7 @@ class Firm {
     const before = await this.readDerived();
     const document = this.documents.get(key)!;
     const id = this.ids.get(key)!;
-    const { databaseName } = this.company;
+    const { databaseName } = this;
     const show = { show: { id: String(id) } };
     if (document.do === 'transfer') {
       const [stored] = (await readTransferOperationsFromDatabase(databaseName, show)).operations;
@@ -450,7 +475,7 @@ class Firm {
       );
       await saveSqlServerDocument('journal-entry', { ...form, id, voucherType: type });
     } else {
-      const source = document.do === 'return' ? (this.documents.get(document.of) as Invoice) : document;
+      const source = (document.do === 'return' ? this.documents.get(document.of) : document) as Invoice;
       const kind = kindOf(document, source) as InvoiceKindName;
       const { invoice } = await this.readInvoice(kind, id);
       const state = invoiceState(invoice, null, source.isSale, null);
@@ -493,15 +518,14 @@ class Firm {
   /** All that is worked out of documents and cards. */
   async readDerived(): Promise<unknown> {
     return Promise.all([
-      this.company
+      this
         .query(`SELECT p.source_type, p.source_id, l.account_id, SUM(l.base_debit) AS debit, SUM(l.base_credit) AS credit
 FROM accounting_auto_posting_lines AS l INNER JOIN accounting_auto_postings AS p ON p.id = l.posting_id
 GROUP BY p.source_type, p.source_id, l.account_id ORDER BY p.source_type, p.source_id, l.account_id`),
-      this.company.query(`SELECT e.id, l.account_id, SUM(l.debit) AS debit, SUM(l.credit) AS credit
+      this.query(`SELECT e.id, l.account_id, SUM(l.debit) AS debit, SUM(l.credit) AS credit
 FROM journal_entry_lines AS l INNER JOIN journal_entries AS e ON e.id = l.entry_id
 GROUP BY e.id, l.account_id ORDER BY e.id, l.account_id`),
-      this.company
-        .query(`SELECT source_type, source_id, material_id, warehouse_id, SUM(quantity_delta) AS quantity,
+      this.query(`SELECT source_type, source_id, material_id, warehouse_id, SUM(quantity_delta) AS quantity,
 ROUND(SUM(value_delta_base), 6) AS value FROM inventory_cost_movements
 GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type, source_id, material_id, warehouse_id`),
     ]);
@@ -574,7 +598,7 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
         const what = `${nameOf(this.cards.material[material]!)} in ${nameOf(place)}`;
         compare(what, row?.quantity ?? 0, held.quantity, 1e-4);
         compare(`the value of ${what}`, row?.inventoryValueBase ?? 0, held.value);
-        if (toDate !== LAST_DAY) continue;
+        if (toDate !== this.lastDay) continue;
         const asked = quantities[warehouse]!.find(({ materialId }) => Number(materialId) === id);
         compare(`${what}, as asked by windows`, asked?.quantity ?? 0, held.quantity, 1e-4);
       }
@@ -594,7 +618,7 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
     compare('what was earned', final.profitLoss.netProfit, worth);
     compare('trial balance', final.trialBalance.difference, 0, 0.001);
     compare('balance sheet', final.balanceSheet.result, 0, 0.001);
-    const below = await this.company.query(
+    const below = await this.query(
       'SELECT 1 FROM inventory_cost_movements WHERE balance_quantity < -0.000001',
     );
     compare('warehouses with less than nothing', below.length, 0, 0);
@@ -615,19 +639,19 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
       const key = -1 - warehouse;
       keys.push(key);
       await this.take({
-        ...{ do: 'invoice', key, day: `2026-12-${29 + warehouse}`, party: 0, warehouse, lines },
+        ...{ do: 'invoice', key, day: `${this.year}-12-${29 + warehouse}`, party: 0, warehouse, lines },
         ...{ isSale: true, isCash: true, status: 'posted', tax: 'none' },
         ...{ discountPercent: 0, additionPercent: 0 },
       });
     }
-    await this.check(LAST_DAY);
+    await this.check(this.lastDay);
     for (const key of keys) await this.delete(key);
     expect(await this.readDerived()).toEqual(before);
   }
 
   async rebuild(): Promise<void> {
     const kept = await this.readDerived();
-    const { databaseName } = this.company;
+    const { databaseName } = this;
     await withActiveCompanyClient((client) =>
       rebuildAccountingEngine(client, { databaseName, baseCurrencyName: 'USD' }),
     );
@@ -635,30 +659,37 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
   }
 
   async endYear(): Promise<void> {
-    await withCatalogClient(ensureAppSchema);
-    await withCatalogClient((client) =>
-      client.query(`DELETE FROM morvane_companies; INSERT INTO morvane_companies (database_name, descriptive_name, currency_name)
-VALUES ('${this.company.databaseName}', N'شركة', N'USD')`),
-    );
-    const { id: retainedAccountId } = await saveAccount({
-      accountNumber: '21201',
-      accountName: 'أرباح مدورة',
-    });
+    if (!this.retainedAccountId) {
+      await withCatalogClient(ensureAppSchema);
+      await withCatalogClient((client) =>
+        client.query(`DELETE FROM morvane_companies; INSERT INTO morvane_companies (database_name, descriptive_name, currency_name)
+VALUES ('${this.databaseName}', N'شركة', N'USD')`),
+      );
+      const { id } = await saveAccount({ accountNumber: '21201', accountName: 'أرباح مدورة' });
+      this.retainedAccountId = id;
+    }
+    const { retainedAccountId } = this;
     const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, { retainedAccountId });
     session.activeDatabase = { ...session.activeDatabase!, ...targetCompany };
     await this.checkOpening();
+    this.carriedCrumbs = this.crumbs();
+    const { owed, box, taxPaid, taxCharged, stock } = keepBook(this.documents, this);
+    const rates = this.ratesOn(this.lastDay);
+    this.year += 1;
+    const day = `${this.year}-01-01`;
+    this.documents = new Map([[CARRIED, { do: 'carry', day, rates, owed, box, taxPaid, taxCharged, stock }]]);
   }
 
   private async checkOpening(): Promise<void> {
     const book = keepBook(this.documents, this);
-    const { balances, final } = await readBooks('2027-01-01');
+    const { balances, final } = await readBooks(`${this.year + 1}-01-01`);
     const expected: [string, number][] = [
       ['131', book.box],
       ['125', book.taxPaid],
       ['231', -book.taxCharged],
       ...book.owed.map((owed, index): [string, number] => [
         numberOf(this.cards.party[index]!),
-        owed * this.rateOn(parties[index]!.currency, LAST_DAY),
+        owed * this.rateOn(parties[index]!.currency, this.lastDay),
       ]),
     ];
     const crumbs = this.crumbs();
@@ -683,7 +714,7 @@ VALUES ('${this.company.databaseName}', N'شركة', N'USD')`),
 
   /** What rounding may leave. */
   private crumbs(): number {
-    return 0.02 * (this.documents.size + 2);
+    return this.carriedCrumbs + 0.02 * (this.documents.size + 2);
   }
 }
 
@@ -703,15 +734,16 @@ async function live(steps: readonly Step[], known?: Failure): Promise<Failure | 
   let after = 0;
   let isAtEnd = false;
   try {
-    const firm = new Firm(company);
+    const firm = new Firm();
     await firm.begin();
     for (const step of steps) {
       after += 1;
       await firm.take(step);
-      if (after % EACH === 0 && !known) await firm.check(after % (2 * EACH) === 0 ? LAST_DAY : '2026-06-30');
+      if (after % EACH === 0 && !known)
+        await firm.check(after % (2 * EACH) === 0 ? firm.lastDay : firm.middle);
     }
-    await firm.check('2026-06-30');
-    await firm.check(LAST_DAY);
+    await firm.check(firm.middle);
+    await firm.check(firm.lastDay);
     if (known && !known.isAtEnd) return null;
     isAtEnd = true;
     await firm.sellEverything();

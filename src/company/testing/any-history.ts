@@ -22,6 +22,7 @@ export type Step =
   /** Of each line what is left, or half of it. */
   | { do: 'takeBack'; key: number; of: number; day: string; isAll: boolean }
   | { do: 'delete'; key: number }
+  | { do: 'endYear' }
   /** Another number, and another name. */
   | { do: 'rename'; card: Card; index: number; as: number }
   /** Another name for its carton, or another number of pieces in it. */
@@ -30,13 +31,25 @@ export type Step =
   /** Opens all reports under these filters. */
   | ({ do: 'ask' } & Question);
 
-const YEAR = 2026;
-const dayOf = (place: number): string => new Date(Date.UTC(YEAR, 0, 2 + place)).toISOString().slice(0, 10);
-export const DAYS = 360;
+export const FIRST_YEAR = 2026;
+const DAYS = 360;
 /** How often reports are opened. */
 const QUESTIONS_EACH = 10;
+/** Something has to be there. */
+const FIRST_PURCHASES = 4;
 
+/** A year, its end, and something of the next one. */
 export function makeHistory(random: Random, length: number, names: number): Step[] {
+  const first = Math.ceil(length * 0.8);
+  return [
+    ...makeYear(random, { from: 0, to: first }, names, FIRST_YEAR),
+    { do: 'endYear' },
+    ...makeYear(random, { from: first, to: length }, names, FIRST_YEAR + 1),
+  ];
+}
+
+function makeYear(random: Random, keys: { from: number; to: number }, names: number, year: number): Step[] {
+  const dayOf = (place: number): string => new Date(Date.UTC(year, 0, 2 + place)).toISOString().slice(0, 10);
   const free = Array.from({ length: DAYS }, (_, place) => dayOf(place));
   /** What is bought comes mostly before what is sold. */
   const takeDay = (from: number, to: number): string =>
@@ -58,7 +71,9 @@ export function makeHistory(random: Random, length: number, names: number): Step
     (day: string): Step => {
       const ofSide = parties.flatMap(({ isCustomer }, party) => (isCustomer === isSale ? [party] : []));
       return {
-        ...{ do: 'invoice', key, day, isSale, party: random.pick(ofSide) },
+        ...{ do: 'invoice', key, day, isSale },
+        // Some customers sell to us, too.
+        party: random.chance(0.9) ? random.pick(ofSide) : random.whole(0, parties.length),
         warehouse: random.whole(0, WAREHOUSES),
         isCash: random.chance(0.2),
         status: random.chance(0.85) ? 'posted' : random.pick(['offer', 'draft'] as const),
@@ -121,7 +136,7 @@ export function makeHistory(random: Random, length: number, names: number): Step
 
   const makeNew = (key: number): Step => {
     const kind = random.between(0, 1);
-    const isBought = key < 4 || kind < 0.25;
+    const isBought = key < keys.from + FIRST_PURCHASES || kind < 0.25;
     const isInvoice = isBought || kind < 0.55;
     const others = [
       [0.7, makeTransfer],
@@ -144,17 +159,18 @@ export function makeHistory(random: Random, length: number, names: number): Step
       string,
     ];
     return {
-      ...{ do: 'ask', fromDate: random.chance(0.3) ? `${YEAR}-01-01` : fromDate, toDate },
+      ...{ do: 'ask', fromDate: random.chance(0.3) ? `${year}-01-01` : fromDate, toDate },
       ...{ party: random.whole(0, parties.length), material: random.whole(0, MATERIALS) },
       warehouse: random.whole(0, WAREHOUSES),
       ...(random.chance(0.5) && { currency: random.pick(['USD', 'EUR', 'TRY'] as const) }),
     };
   };
 
-  return random.list(length, (key): Step => {
+  return random.list(keys.to - keys.from, (place): Step => {
+    const key = keys.from + place;
     if (key % QUESTIONS_EACH === QUESTIONS_EACH - 1) return makeQuestion();
     const kind = random.between(0, 1);
-    if (key < 4 || kind < 0.6) return makeNew(key);
+    if (place < FIRST_PURCHASES || kind < 0.6) return makeNew(key);
     if (kind < 0.72 && invoices.length > 0) {
       const { key: of, day } = random.pick(invoices);
       const later = dayAfter(day);

@@ -101,8 +101,14 @@ export interface Opening {
 
 export type Rates = Record<CurrencyName, number>;
 
+/** What the year before has left. */
+export interface Carried extends Pick<Book, 'owed' | 'box' | 'taxPaid' | 'taxCharged' | 'stock'> {
+  do: 'carry';
+  day: string;
+}
+
 /** With what each currency was worth in dollars when it was saved. */
-export type Document = (Invoice | Return | Transfer | Production | Payment | SetOff | Opening) & {
+export type Document = (Invoice | Return | Transfer | Production | Payment | SetOff | Opening | Carried) & {
   rates: Rates;
 };
 export type Documents = ReadonlyMap<number, Document>;
@@ -277,6 +283,19 @@ export function keepBook(
       const [more, less] = setOffAmounts(document, rates);
       charge(document.more, more);
       charge(document.less, -less);
+    } else if (document.do === 'carry') {
+      document.owed.forEach((amount, party) => charge(party, amount));
+      pay(document.box);
+      book.taxPaid += document.taxPaid;
+      book.taxCharged += document.taxCharged;
+      book.capital += document.box + document.taxPaid - document.taxCharged;
+      for (const [index, { currency }] of parties.entries())
+        book.capital += document.owed[index]! * rates[currency];
+      for (const [place, { quantity, value }] of document.stock) {
+        const [warehouse, material] = place.split('/').map(Number) as [number, number];
+        if (quantity > 0) put(warehouse, material, quantity, value);
+        book.capital += quantity > 0 ? value : 0;
+      }
     } else if (document.do === 'open') {
       for (const { material, quantity, cost } of document.lines) {
         put(document.warehouse, material, quantity, quantity * cost);
