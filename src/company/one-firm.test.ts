@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { saveCashVoucher } from '../../tests/cash-voucher.ts';
 import { openTestCompany } from '../../tests/company.ts';
 import { readReports } from '../../tests/asked-reports.ts';
-import { balancesOf, readBooks } from '../../tests/shown-books.ts';
+import { balancesOf, readBooks, type Books } from '../../tests/shown-books.ts';
 import { followAccountCards } from '../accounting/account-card-changes.ts';
 import { rebuildAccountingEngine } from '../accounting/engine.ts';
 import type { InvoiceRecord } from '../contract/invoice-records.ts';
@@ -61,6 +61,7 @@ import {
 } from './testing/any-history.ts';
 import {
   amountsOf,
+  currencyOf,
   keepBook,
   parties,
   setOffAmounts,
@@ -83,6 +84,7 @@ const CARRIED = -100;
 const PATIENCE_MS = 100_000;
 
 const groups = ['زيوت', 'حبوب'];
+const currencies = ['USD', 'EUR', 'TRY'] as const;
 
 type DocumentStep = Exclude<Step, { do: 'delete' | 'rename' | 'unit' | 'rate' | 'ask' | 'endYear' }>;
 
@@ -133,6 +135,8 @@ class Firm {
   >;
   private year = FIRST_YEAR;
   private retainedAccountId = 0;
+  /** In this year. */
+  private hasMovedRates = false;
   /** What rounding may have left in former years. */
   private carriedCrumbs = 0;
 
@@ -187,8 +191,10 @@ class Firm {
   // ── steps ──────────────────────────────────────────────────────────────────────────────────────────────────
 
   async take(step: Step): Promise<void> {
-    if (step.do === 'rate') await this.setRate(step.currency, step.day, step.rate);
-    else if (step.do === 'rename') await this.rename(step.card, step.index, step.as);
+    if (step.do === 'rate') {
+      this.hasMovedRates = true;
+      await this.setRate(step.currency, step.day, step.rate);
+    } else if (step.do === 'rename') await this.rename(step.card, step.index, step.as);
     else if (step.do === 'unit') await this.changeUnit(step);
     else if (step.do === 'delete') await this.delete(step.key);
     else if (step.do === 'ask') await this.ask(step);
@@ -365,8 +371,8 @@ class Firm {
       });
       return saved.id;
     }
-    const money = moneyOfParty(document.party);
     if (document.do === 'pay') {
+      const money = moneyOfParty(document.party);
       return saveCashVoucher(document.amount > 0 ? 'receipt' : 'payment', {
         ...{ ...isKnown, account: numberOf(party[document.party]!), entryDate: document.day },
         ...{ amount: Math.abs(document.amount), typed: moneyOf(document.currency), ofAccount: money },
@@ -374,7 +380,12 @@ class Firm {
       });
     }
     const saved = await saveInvoiceOf(document.isSale ? 'sales-invoice' : 'purchase-invoice', {
-      ...{ ...isKnown, ...money, supplier: nameOf(party[document.party]!), invoiceDate: document.day },
+      ...{
+        ...isKnown,
+        ...moneyOf(currencyOf(document)),
+        supplier: nameOf(party[document.party]!),
+        invoiceDate: document.day,
+      },
       warehouseName: nameOf(warehouse[document.warehouse]!),
       paymentType: document.isCash ? 'نقدي' : 'آجل',
       patternId: document.isSale ? 'sales' : 'purchase',
@@ -528,6 +539,10 @@ GROUP BY e.id, l.account_id ORDER BY e.id, l.account_id`),
       this.query(`SELECT source_type, source_id, material_id, warehouse_id, SUM(quantity_delta) AS quantity,
 ROUND(SUM(value_delta_base), 6) AS value FROM inventory_cost_movements
 GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type, source_id, material_id, warehouse_id`),
+      this
+        .query(`SELECT invoice_type, invoice_id, payment_source_type, payment_source_id, party_account_id, allocation_date,
+  invoice_foreign_amount, payment_foreign_amount, realized_fx_base FROM accounting_invoice_settlements
+ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`),
     ]);
   }
 
@@ -571,6 +586,15 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
     let worth = planned.box + planned.taxPaid - planned.taxCharged - planned.capital;
     for (const [index, owed] of book.owed.entries()) {
       const number = numberOf(this.cards.party[index]!);
+      if (parties[index]!.isMixed) {
+        const inBase = await this.readWorth(shown, number, toDate);
+        worth += inBase;
+        compare(`what ${number} owes in the final accounts`, balances.get(number) ?? 0, inBase);
+        // Else it depends on what has paid what.
+        if (!this.hasMovedRates)
+          compare(`what ${number} owes`, inBase, owed * this.rateOn(parties[index]!.currency, toDate));
+        continue;
+      }
       const inBase = planned.owed[index]! * this.rateOn(parties[index]!.currency, toDate);
       worth += inBase;
       compare(`what ${number} owes in the final accounts`, balances.get(number) ?? 0, inBase);
@@ -625,6 +649,14 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
     if (problems.length > 0) throw new Error(`On ${toDate}:\n${problems.join('\n')}`);
   }
 
+  /** In dollars, of an account that has ledgers in several currencies. */
+  private async readWorth({ ledger }: Books, accountNumber: string, toDate: string): Promise<number> {
+    const worth = currencies.map(
+      async (name) => ((await ledger(accountNumber, name))?.balance ?? 0) * this.rateOn(name, toDate),
+    );
+    return (await Promise.all(worth)).reduce((sum, amount) => sum + amount, 0);
+  }
+
   /** What is there can leave, and leaves nothing behind. Deleted, it was never sold. */
   async sellEverything(): Promise<void> {
     const before = await this.readDerived();
@@ -669,25 +701,40 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
       this.retainedAccountId = id;
     }
     const { retainedAccountId } = this;
+    const { box, taxPaid, taxCharged, stock, ...book } = keepBook(this.documents, this);
+    const owed = await this.readOwed(book.owed);
     const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, { retainedAccountId });
     session.activeDatabase = { ...session.activeDatabase!, ...targetCompany };
-    await this.checkOpening();
+    await this.checkOpening(owed);
     this.carriedCrumbs = this.crumbs();
-    const { owed, box, taxPaid, taxCharged, stock } = keepBook(this.documents, this);
     const rates = this.ratesOn(this.lastDay);
     this.year += 1;
+    this.hasMovedRates = false;
     const day = `${this.year}-01-01`;
     this.documents = new Map([[CARRIED, { do: 'carry', day, rates, owed, box, taxPaid, taxCharged, stock }]]);
   }
 
-  private async checkOpening(): Promise<void> {
+  /** Who trades in several currencies owes what the year before says, where rates have moved. */
+  private async readOwed(owed: readonly number[]): Promise<number[]> {
+    const shown = await readBooks(this.lastDay);
+    return Promise.all(
+      owed.map(async (amount, index) => {
+        const { currency, isMixed } = parties[index]!;
+        if (!isMixed || !this.hasMovedRates) return amount;
+        const worth = await this.readWorth(shown, numberOf(this.cards.party[index]!), this.lastDay);
+        return worth / this.rateOn(currency, this.lastDay);
+      }),
+    );
+  }
+
+  private async checkOpening(allOwed: readonly number[]): Promise<void> {
     const book = keepBook(this.documents, this);
     const { balances, final } = await readBooks(`${this.year + 1}-01-01`);
     const expected: [string, number][] = [
       ['131', book.box],
       ['125', book.taxPaid],
       ['231', -book.taxCharged],
-      ...book.owed.map((owed, index): [string, number] => [
+      ...allOwed.map((owed, index): [string, number] => [
         numberOf(this.cards.party[index]!),
         owed * this.rateOn(parties[index]!.currency, this.lastDay),
       ]),

@@ -31,6 +31,7 @@ export type Step =
   /** Opens all reports under these filters. */
   | ({ do: 'ask' } & Question);
 
+const CURRENCIES = ['USD', 'EUR', 'TRY'] as const;
 export const FIRST_YEAR = 2026;
 const DAYS = 360;
 /** How often reports are opened. */
@@ -70,10 +71,11 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     (key: number, isSale: boolean) =>
     (day: string): Step => {
       const ofSide = parties.flatMap(({ isCustomer }, party) => (isCustomer === isSale ? [party] : []));
+      // Some customers sell to us, too.
+      const party = random.chance(0.9) ? random.pick(ofSide) : random.whole(0, parties.length);
       return {
-        ...{ do: 'invoice', key, day, isSale },
-        // Some customers sell to us, too.
-        party: random.chance(0.9) ? random.pick(ofSide) : random.whole(0, parties.length),
+        ...{ do: 'invoice', key, day, isSale, party },
+        ...(parties[party]!.isMixed && { currency: random.pick(CURRENCIES) }),
         warehouse: random.whole(0, WAREHOUSES),
         isCash: random.chance(0.2),
         status: random.chance(0.85) ? 'posted' : random.pick(['offer', 'draft'] as const),
@@ -111,10 +113,10 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     return (day: string): Step => {
       const usual = parties.flatMap(({ isCustomer }, party) => (isCustomer === isReceipt ? [party] : []));
       const party = random.chance(0.9) ? random.pick(usual) : random.whole(0, parties.length);
-      const { currency } = parties[party]!;
+      const { currency, isMixed } = parties[party]!;
       return {
-        ...{ do: 'pay', key, day, party, isDraft: random.chance(0.1) },
-        currency: random.chance(0.7) ? currency : random.pick(['USD', 'EUR', 'TRY'] as const),
+        ...{ do: 'pay', key, day, party, isDraft: !isMixed && random.chance(0.1) },
+        currency: random.chance(0.7) ? currency : random.pick(CURRENCIES),
         amount: ((isReceipt ? 1 : -1) * random.whole(100, 90_000)) / 100,
       };
     };
@@ -162,10 +164,11 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
       ...{ do: 'ask', fromDate: random.chance(0.3) ? `${year}-01-01` : fromDate, toDate },
       ...{ party: random.whole(0, parties.length), material: random.whole(0, MATERIALS) },
       warehouse: random.whole(0, WAREHOUSES),
-      ...(random.chance(0.5) && { currency: random.pick(['USD', 'EUR', 'TRY'] as const) }),
+      ...(random.chance(0.5) && { currency: random.pick(CURRENCIES) }),
     };
   };
 
+  const movesRates = random.chance(0.6);
   return random.list(keys.to - keys.from, (place): Step => {
     const key = keys.from + place;
     if (key % QUESTIONS_EACH === QUESTIONS_EACH - 1) return makeQuestion();
@@ -189,7 +192,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
       ] as const);
       return { do: 'rename', card, index: random.whole(0, count), as: random.whole(0, names) };
     }
-    if (kind < 0.98) {
+    if (kind < 0.98 || !movesRates) {
       const change = random.chance(0.5)
         ? { name: random.pick(['صندوق', 'كرتونة', 'علبة 12']) }
         : { carton: random.pick([10, 12, 24]) };

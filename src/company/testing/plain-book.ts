@@ -2,13 +2,23 @@
 
 export type CurrencyName = 'USD' | 'EUR' | 'TRY';
 
-/** Customers owe us. All that a party buys or sells is in its own currency; it pays in any. */
-export const parties: readonly { isCustomer: boolean; currency: CurrencyName }[] = [
+export interface Party {
+  isCustomer: boolean;
+  /** Of the account, and of all that is bought or sold. */
+  currency: CurrencyName;
+  /** Trades in any currency. */
+  isMixed?: true;
+}
+
+/** Customers owe us. All of them pay in any currency. */
+export const parties: readonly Party[] = [
   { isCustomer: true, currency: 'USD' },
   { isCustomer: true, currency: 'EUR' },
   { isCustomer: true, currency: 'TRY' },
   { isCustomer: false, currency: 'USD' },
   { isCustomer: false, currency: 'EUR' },
+  { isCustomer: true, currency: 'EUR', isMixed: true },
+  { isCustomer: false, currency: 'USD', isMixed: true },
 ];
 
 /** All that follows is plain data. Parties, materials and warehouses are told by their place in the firm's lists. */
@@ -27,6 +37,8 @@ export interface Invoice {
   do: 'invoice';
   day: string;
   party: number;
+  /** Another than that of the account. */
+  currency?: CurrencyName;
   warehouse: number;
   isSale: boolean;
   isCash: boolean;
@@ -130,6 +142,9 @@ export function amountsOf({
     return { goods: amount, tax: tax === 'onTop' ? amount * TAX : 0 };
   });
 }
+
+export const currencyOf = ({ currency, party }: Pick<Invoice, 'currency' | 'party'>): CurrencyName =>
+  currency ?? parties[party]!.currency;
 
 /** In the currency of each. */
 export const setOffAmounts = ({ more, less, amount }: SetOff, rates: Rates): [number, number] => {
@@ -260,10 +275,12 @@ export function keepBook(
     return value;
   };
   /** An invoice, or what comes back of it. */
-  const owe = ({ isSale, isCash, party }: Invoice, goods: number, tax: number, rate: number): void => {
+  const owe = (invoice: Invoice, goods: number, tax: number, rates: Rates): void => {
+    const { isSale, isCash, party } = invoice;
     const sign = isSale ? 1 : -1;
+    const rate = rates[currencyOf(invoice)];
     if (isCash) pay(sign * (goods + tax) * rate);
-    else charge(party, sign * (goods + tax));
+    else charge(party, (sign * (goods + tax) * rate) / rates[parties[party]!.currency]);
     if (isSale) book.taxCharged += tax * rate;
     else book.taxPaid += tax * rate;
   };
@@ -304,9 +321,9 @@ export function keepBook(
     } else if (document.do === 'invoice') {
       if (document.status !== 'posted') continue;
       now.party = document.party;
-      const rate = rates[parties[document.party]!.currency];
+      const rate = rates[currencyOf(document)];
       const amounts = amountsOf(document);
-      owe(document, sumOf(amounts.map(({ goods }) => goods)), sumOf(amounts.map(({ tax }) => tax)), rate);
+      owe(document, sumOf(amounts.map(({ goods }) => goods)), sumOf(amounts.map(({ tax }) => tax)), rates);
       const ofLines = document.lines.map((line, index) => {
         const [pieces, value] = [piecesOf(line), amounts[index]!.goods * rate];
         if (!document.isSale) {
@@ -322,13 +339,13 @@ export function keepBook(
       const source = documents.get(document.of) as Invoice;
       const amounts = amountsOf(source);
       now.party = source.party;
-      const rate = rates[parties[source.party]!.currency];
+      const rate = rates[currencyOf(source)];
       for (const [index, line] of source.lines.entries()) {
         const share = shareOf(line, document.quantities[index]!);
         if (share === 0) continue;
         const pieces = piecesOf(line) * share;
         const [goods, tax] = [amounts[index]!.goods * share, amounts[index]!.tax * share];
-        owe(source, -goods, -tax, rate);
+        owe(source, -goods, -tax, rates);
         const cost = costs.get(document.of)![index]! * pieces;
         if (source.isSale) {
           put(line.warehouse ?? source.warehouse, line.material, pieces, cost);

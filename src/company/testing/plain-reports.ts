@@ -25,7 +25,7 @@ export function answerPlainly(
   const book = keepBook(documents, { cartons, toDay: toDate });
   const isInPeriod = ({ day }: { day: string }) => day >= fromDate;
   const isBefore = ({ day }: { day: string }) => day < fromDate;
-  const own = parties[party]!.currency;
+  const { currency: own, isMixed } = parties[party]!;
   const dues = book.dues.filter((due) => due.party === party && (currency ?? own) === own);
   const amountsOf = (rows: readonly { amount: number }[]) => sum(rows.map(({ amount }) => amount));
 
@@ -47,12 +47,14 @@ export function answerPlainly(
   quantities['movements of the material, in'] = quantities['statement, in']!;
   quantities['movements of the material, out'] = quantities['statement, out']!;
 
-  const amounts: Record<string, number> = {
-    'ledger, debit less credit': amountsOf(dues.filter(isInPeriod)),
-    'ledger, balance': amountsOf(dues.filter(isInPeriod)),
-    'ledger, before': amountsOf(dues.filter(isBefore)),
-  };
-  if (currency) amounts['list of balances'] = amountsOf(dues.filter(isInPeriod));
+  const amounts: Record<string, number> = {};
+  // What a payment in one currency has paid in another, settlements alone know.
+  if (!isMixed) {
+    amounts['ledger, debit less credit'] = amountsOf(dues.filter(isInPeriod));
+    amounts['ledger, balance'] = amountsOf(dues.filter(isInPeriod));
+    amounts['ledger, before'] = amountsOf(dues.filter(isBefore));
+    if (currency) amounts['list of balances'] = amountsOf(dues.filter(isInPeriod));
+  }
   const held = [...book.stock].map(([key, holding]) => {
     const [place, what] = key.split('/').map(Number) as [number, number];
     return { ...holding, place, what };
