@@ -14,6 +14,7 @@ import {
   resetDatabasePools,
 } from '../src/data/server/runtime.ts';
 import { session } from '../src/data/session.ts';
+import { finishReceipts } from '../src/data/saving/save-path.ts';
 import { startDataAccess, stopDataAccess } from '../src/data/start.ts';
 import { useTemporaryLocalPlace } from '../src/local/testing.ts';
 import { sharedTestServer, type TestServer } from '../platform/sqlserver/testing.ts';
@@ -93,6 +94,7 @@ export async function openTestCompany({ complete = false, large = false } = {}):
       withCompanyClient(databaseName, async (client) => (await client.query(statement, values)).rows),
     async close() {
       session.activeDatabase = null;
+      await finishReceipts();
       await closeCompanyPool(databaseName);
       await resetDatabasePools();
       stopDataAccess();

@@ -60,13 +60,13 @@ export async function savePartyCardDetails(form: SaveForm<'party-card'>): Promis
 
 /** Who buys and sells is in the reports of customers and of suppliers. */
 export async function takeBothRoles(
-  client: Pick<SqlServerClient, 'query'>,
+  client: Pick<SqlServerClient, 'write'>,
   account: AccountCard,
   role: 'customer' | 'supplier',
 ): Promise<void> {
   const other = role === 'customer' ? 'supplier' : 'customer';
   if (resolvePartyType(account) !== other) return;
-  await client.query(
+  await client.write(
     `UPDATE account_cards SET party_type = N'customer-supplier', updated_at = SYSUTCDATETIME() WHERE id = $1`,
     [account.id],
   );

@@ -108,20 +108,16 @@ export async function findMutationReceipt(
   return (await client.query(selectReceipt, [operationId])).rows[0] ?? null;
 }
 
-/** In one request, for every save waits for it. Answers the receipt that the operation has by now. */
-export async function recordFallbackMutationReceipt(
+/** Once for each operation. */
+export async function recordMutationReceipt(
   client: SqlServerClient,
   context: MutationContext,
   response: unknown,
-): Promise<SqlRow | null> {
-  if (!context.operationId) return null;
-  const { rows } = await client.query(
-    `IF NOT EXISTS (SELECT 1 FROM morvane_sync_mutations WHERE operation_id = $1)
-       ${insertReceipt}
-     ${selectReceipt}`,
+): Promise<void> {
+  await client.query(
+    `IF NOT EXISTS (SELECT 1 FROM morvane_sync_mutations WHERE operation_id = $1) ${insertReceipt}`,
     receiptValues(context, response),
   );
-  return rows[0] ?? null;
 }
 
 /** Fails when the operation has a receipt already. Other desktops learn of the change from the log. */

@@ -34,7 +34,7 @@ import {
   type DocumentOperation,
   type DocumentRecord,
 } from './document-services.ts';
-import { ensureMultiUserDocumentSchema, recordFallbackMutationReceipt } from './multi-user-tables.ts';
+import { ensureMultiUserDocumentSchema, recordMutationReceipt } from './multi-user-tables.ts';
 import {
   resetStockMutationAttempt,
   runWithMutationContext,
@@ -218,8 +218,13 @@ async function runMutation(
     }),
   );
   if (isQueued) return execution;
-  const receipt = await writeReceipt(databaseName, context, execution, hadTable);
-  return withStamp(applyMutationRevision(execution, receipt), context.stampedRecord?.updatedAt);
+  // It tells others who has saved. The window doesn't wait for it, unless a new table still gets its columns.
+  const receipt = writeReceipt(databaseName, context, execution, hadTable);
+  receipts.add(receipt);
+  void receipt.then(() => receipts.delete(receipt));
+  if (!hadTable) await receipt;
+  const saved = applyMutationRevision(execution, getMutationResultResponse(execution));
+  return withStamp(saved, context.stampedRecord?.updatedAt);
 }
 
 /** The year may end while a save waits: only its transaction knows whether the user has to be asked. */
@@ -248,24 +253,27 @@ function getDeviceIdIfKnown(): string {
   }
 }
 
+const receipts = new Set<Promise<void>>();
+
+/** For whoever closes the connections right after a save, as tests do. */
+export const finishReceipts = (): Promise<unknown> => Promise.all(receipts);
+
 /** The document is saved by now. A failure here must not be told as one, or the user saves it twice. */
 async function writeReceipt(
   databaseName: string,
   context: MutationContext,
   execution: DocumentExecution,
   hadTable: boolean,
-): Promise<{ revision?: unknown }> {
+): Promise<void> {
   try {
-    const receipt = await withCompanyClient(databaseName, async (client) => {
+    await withCompanyClient(databaseName, async (client) => {
       if (!hadTable) {
         await ensureMultiUserDocumentSchema(client, databaseName, context.documentType, { force: true });
       }
-      return recordFallbackMutationReceipt(client, context, getMutationResultResponse(execution));
+      await recordMutationReceipt(client, context, getMutationResultResponse(execution));
     });
-    return receipt ?? {};
   } catch (error) {
     console.error(`Could not write the receipt of the saved document (${context.operationId}):`, error);
-    return {};
   }
 }
 

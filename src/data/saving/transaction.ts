@@ -36,8 +36,7 @@ export async function saveInTransaction<Result>(
   const record = findWrittenRecord(client, context);
   await record?.compare();
   const saved = await write();
-  await together([record?.readNewStamp(saved), checkStockOnce(client)]);
-
-  await ends?.end(client, context);
+  await checkStockOnce(client);
+  await together([ends?.end(client, context), record?.readNewStamp(saved)]);
   return saved;
 }

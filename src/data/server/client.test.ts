@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import { withCompanyClient, withCompanyTransaction } from '../clients.ts';
 import { together } from '../together.ts';
-import { createSqlServerRequestQueue } from './client.ts';
+import { createSqlServerRequestQueue, type SqlServerClient } from './client.ts';
 import { openInTime } from './driver.ts';
 import { isOfflineNetworkError, isSqlServerDeadlockError } from './failures.ts';
 
@@ -150,6 +150,55 @@ describe('application locks', () => {
       await together([client.query(many, [ids]), client.query(many, [ids])]);
       await client.query('ROLLBACK');
       await client.query('BEGIN');
+    });
+  });
+
+  describe('what nobody waits for', () => {
+    const add = 'INSERT INTO notes (title) VALUES ($1)';
+    const titles = async () =>
+      (await company.query("SELECT title FROM notes WHERE title LIKE 'later%' ORDER BY id")).map(
+        ({ title }) => title,
+      );
+    const save = (work: (client: SqlServerClient) => Promise<unknown>) =>
+      withCompanyTransaction(company.databaseName, (client) => {
+        client.sendTogether = true;
+        return work(client);
+      });
+
+    test('is written before the next statement, in the same request, or before COMMIT', async () => {
+      await save(async (client) => {
+        const sent = vi.spyOn(client, 'executeTogether');
+        await client.write(add, ['later 1']);
+        await client.query(lock('one'));
+        await client.write(`${add}, ($2)`, ['later 2', 'later 3']);
+        const changed = await client.query("UPDATE notes SET total = 1 WHERE title = N'later 3'");
+        expect(changed.rowCount).toBe(1);
+        expect(sent).toHaveBeenCalledOnce();
+        await client.write(add, ['later 4']);
+      });
+      expect(await titles()).toEqual(['later 1', 'later 2', 'later 3', 'later 4']);
+    });
+
+    test('takes everything back where it fails, also when nobody listens', async () => {
+      const before = await titles();
+      const failing = save(async (client) => {
+        await client.write(add, ['later 5']);
+        await client.write(add, [null]);
+        await client.query('SELECT 1 AS one').catch(() => undefined);
+        await client.query(add, ['later 6']);
+      });
+      await expect(failing).rejects.toMatchObject({ number: 515 });
+      expect(await titles()).toEqual(before);
+    });
+
+    test('what was asked for in good faith is not sent after a failure', async () => {
+      const failing = save(async (client) => {
+        const sent = vi.spyOn(client, 'executeTogether');
+        await together([client.query(add, [null]), client.query(add, ['later 7'])]).finally(() =>
+          expect(sent).toHaveBeenCalledOnce(),
+        );
+      });
+      await expect(failing).rejects.toMatchObject({ number: 515 });
     });
   });
 

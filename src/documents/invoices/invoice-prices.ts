@@ -109,11 +109,11 @@ async function rememberLast(
     return [...new Map(rows.map((row) => [keyOf(row), row])).values()];
   };
   const bought = ofType('last_purchase_price');
-  if (bought.length) await client.query(LAST_PURCHASES, [jsonRows(bought, keyColumns)]);
+  if (bought.length) await client.write(LAST_PURCHASES, [jsonRows(bought, keyColumns)]);
   const sold = ofType('customer_price').filter((row) => row.party_account_id);
   if (!sold.length) return;
-  await client.query(CUSTOMER_PRICES, [jsonRows(sold, keyColumns)]);
-  if (isTakenBack) await client.query(UNSEEN, [jsonRows(sold, keyColumns)]);
+  await client.write(CUSTOMER_PRICES, [jsonRows(sold, keyColumns)]);
+  if (isTakenBack) await client.write(UNSEEN, [jsonRows(sold, keyColumns)]);
 }
 
 /** Invoices of a former year can have had the same number, but were there before this one. */
@@ -170,7 +170,7 @@ export async function observeInvoicePrices(
       }))
     : [];
   if (seen.length) {
-    await client.query(LOG, [
+    await client.write(LOG, [
       jsonRows(seen, observedColumns),
       invoiceType,
       invoiceId,

@@ -119,16 +119,16 @@ export function writingsOf(
 const MOST_ROWS = 500;
 const STATEMENTS_AT_ONCE = 10;
 
-/** In one request, unless there are very many rows. */
+/** In one request, unless there are very many rows; in a save together with what is asked next. */
 export async function writeRows(
-  client: Pick<SqlServerClient, 'query'>,
+  client: Pick<SqlServerClient, 'write'>,
   writings: readonly Writing[],
 ): Promise<void> {
   const parts = writings.flatMap(({ rows, columns, statement }) =>
     splitList(rows, MOST_ROWS).map((some) => ({ statement, json: jsonRows(some, columns) })),
   );
   for (const together of splitList(parts, STATEMENTS_AT_ONCE)) {
-    await client.query(
+    await client.write(
       together.map(({ statement }, index) => statement(`$${index + 1}`)).join('\n'),
       together.map(({ json }) => json),
     );
