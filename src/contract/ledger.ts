@@ -16,6 +16,8 @@ export interface LedgerRequest {
   customerNumber?: string;
   customerName?: string;
   currencyName?: string;
+  /** Also where all rows are in one other currency. */
+  inBaseCurrency?: boolean;
   /** The account's own movements, also where others stand below it. */
   ownMovements?: boolean;
   /** Rows of invoices carry what these sold or bought. */

@@ -16,8 +16,9 @@ beforeAll(async () => {
   company = await openTestCompany({ complete: true });
   prepareEntries();
   await saveCurrency({ currencyName: 'EUR', rate: '0.8' });
-  await company.query(`INSERT INTO dbo.account_cards (account_number, account_name, party_type)
-VALUES (N'1219001', N'سامر', N'customer'), (N'1219002', N'ليلى', N'customer'), (N'1321', N'بنك [أ]_1%', N''), (N'1322', N'بنك أ', N'')`);
+  await company.query(`INSERT INTO dbo.account_cards (account_number, account_name, party_type, currency_name)
+VALUES (N'1219001', N'سامر', N'customer', N''), (N'1219002', N'ليلى', N'customer', N''), (N'1321', N'بنك [أ]_1%', N'', N''),
+  (N'1322', N'بنك أ', N'', N'EUR')`);
   for (const row of await company.query('SELECT id, account_number FROM dbo.account_cards'))
     ids[String(row.account_number)] = String(row.id);
 
@@ -103,6 +104,17 @@ test('Amounts of several currencies are summed up in the base currency, each at 
     currencyName: 'EUR',
     balance: -8,
   });
+  // An account in euros shows them, unless what stands beside its rows is in base currency.
+  for (const as of ['rows', 'balance'] as const) {
+    const amounts = async (inBaseCurrency: boolean) => {
+      const { rows, balance, currencyName } = await read({ accountId: ids['1322'], inBaseCurrency, as });
+      return [currencyName, balance ?? rows?.[0]?.balance];
+    };
+    expect([await amounts(false), await amounts(true)]).toEqual([
+      ['EUR', 8],
+      ['USD', 8 * 1.25],
+    ]);
+  }
 });
 
 test('An account with others below it comes to what these come to, unless its own movements are wanted', async () => {

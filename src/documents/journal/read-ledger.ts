@@ -140,7 +140,8 @@ async function readLines(
   const isOwn = (currencyName: string) => currencyName === '' || isSameCurrency(currencyName, own);
   // Money in the entry of an invoice may count in its own currency, whatever that of the invoice is.
   const isOfInvoice = (row: SqlRow) => row.voucher_type === null && row.source_type !== null;
-  if (wanted || (own && rows.every((row) => isOwn(currencyOf(row)) || isOfInvoice(row)))) {
+  const isInOwn = own && !request.inBaseCurrency;
+  if (wanted || (isInOwn && rows.every((row) => isOwn(currencyOf(row)) || isOfInvoice(row)))) {
     const { shifts } = await readShifts(client, request);
     const moved = [...shifts.map(({ currencyName }) => currencyName), ...rows.map(currencyOf)];
     const others = new Set(moved.filter((name) => !isOwn(name)));

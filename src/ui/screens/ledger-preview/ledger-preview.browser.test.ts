@@ -52,6 +52,19 @@ test('The keyboard leads from the search to a row and its document; totals count
     .toEqual({ entryId: 'auto:payment_voucher:2', entryNumber: 'PV-2' });
 });
 
+test('A balance before the period that comes from other currencies takes the rows along into base currency', async () => {
+  const none = { ...ledger, rows: undefined };
+  const { page } = await openPage(ofBank, {
+    getLedgerEntries: ({ as, inBaseCurrency }) => {
+      if (as === 'balance') return { ...none, currencyName: 'SYP', balance: 1_000_000 };
+      const inPounds = balanceInOrder([row(1, 45_000_000, 0)]);
+      return inBaseCurrency ? { ...ledger, currencyName: 'SYP', rows: inPounds } : ledger;
+    },
+  });
+  await page.getByText('46,000,000.00').waitFor();
+  await page.getByText('SYP').first().waitFor();
+});
+
 test('A notice reads again behind the shown rows, and the button lets the host look through its figures', async () => {
   let answer: typeof ledger | { ok: false; error: string } = ledger;
   const { page, requests, emit } = await openPage(ofBank, {

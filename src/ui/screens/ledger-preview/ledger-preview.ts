@@ -1,5 +1,6 @@
 /** What the ledger of an account shows: its movements, or the balances of the accounts below it. */
 
+import type { LedgerRequest, LedgerRows } from '../../../contract/ledger.ts';
 import { rollUpAccountHierarchy, type HierarchyBalanceRow } from '../../../shared/accounts/account-tree.ts';
 import type { LedgerInvoice, ShownLedgerRow } from '../../../shared/accounts/ledger-rows.ts';
 import { normalizeCurrencyCode } from '../../../shared/currencies/currencies.ts';
@@ -54,8 +55,9 @@ export type LedgerPreview = { currencyName: string; loading?: boolean } & (
 export async function loadLedgerPreviewRows(
   request: LedgerPreviewRequest,
   { force, period }: Reading,
+  inBaseCurrency = false,
 ): Promise<LedgerPreview> {
-  const wanted = { ...request, ...period, as: 'rows' } as const;
+  const wanted = { ...request, ...period, inBaseCurrency, as: 'rows' } as const;
   const answer = await ask(force ? 'refreshLedgerEntries' : 'getLedgerEntries', wanted);
   if (!answer.ok) throw new Error(describeFailure(answer.error, 'تعذر قراءة حركات دفتر الأستاذ'));
   if (answer.hasAccountsBelow) {
@@ -65,21 +67,21 @@ export async function loadLedgerPreviewRows(
     return { mode: 'hierarchy', rows, currencyName: balances.currencyName, loading: balances.loading };
   }
   const { rows = [], currencyName = request.currencyName, loading } = answer;
+  const earlier = await readBalanceBefore({ ...request, inBaseCurrency }, period.fromDate);
+  const isSame = isSameCurrency(earlier.currencyName ?? currencyName, currencyName);
+  // The sum of two currencies says nothing.
+  if (earlier.balance && !isSame && !inBaseCurrency)
+    return loadLedgerPreviewRows(request, { force: false, period }, true);
   return {
     mode: 'detail',
     rows: request.showInvoiceDetails ? rows.flatMap(withInvoice(currencyName)) : rows,
-    before: await readBalanceBefore(request, period.fromDate, currencyName),
+    before: earlier.balance ?? 0,
     currencyName,
     loading,
   };
 }
 
-/** In the currency of the rows, else 0: the sum of two currencies says nothing. */
-async function readBalanceBefore(
-  request: LedgerPreviewRequest,
-  firstDay: string,
-  currencyName: string,
-): Promise<number> {
+async function readBalanceBefore(request: LedgerRequest, firstDay: string): Promise<LedgerRows> {
   const wanted = {
     ...request,
     fromDate: '1900-01-01',
@@ -88,8 +90,7 @@ async function readBalanceBefore(
   } as const;
   const answer = await ask('getLedgerEntries', wanted);
   if (!answer.ok) throw new Error(describeFailure(answer.error, 'تعذر قراءة حركات دفتر الأستاذ'));
-  const isSame = isSameCurrency(answer.currencyName ?? currencyName, currencyName);
-  return isSame ? (answer.balance ?? 0) : 0;
+  return answer;
 }
 
 const withInvoice =
