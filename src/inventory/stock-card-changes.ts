@@ -48,7 +48,7 @@ async function costAgain(client: SqlServerClient, before: SqlRow, after: SqlRow)
     baseCurrencyName: getBaseCurrencyName(),
     materialIds: material.affectedMaterialIds,
   });
-  if (isChecked) refuseShortage('المادة', await findShortage(client, material));
+  if (isChecked) refuseShortage('حفظ المادة', await findShortage(client, material));
   if (operationIds.length) {
     await refreshManufacturingCostsFromInventory(client, getActiveDatabaseName(), { operationIds });
   }

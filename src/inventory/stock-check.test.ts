@@ -62,9 +62,9 @@ const readMovements = () =>
   company.query(`SELECT source_type, quantity_delta, unit_cost_base, balance_quantity
     FROM inventory_cost_movements ORDER BY sequence_key`);
 
-const refusal = (item = 'قمح') => ({
+const refusal = (item = 'قمح', action = 'حفظ الحركة') => ({
   code: NEGATIVE_STOCK,
-  message: `لا يمكن حفظ الحركة لأن رصيد ${item} في الرئيسي سيصبح سالباً.`,
+  message: `لا يمكن ${action} لأن رصيد ${item} في الرئيسي سيصبح سالباً.`,
 });
 
 test('nothing may be sold before it came, nor taken away after it was sold, and a refusal leaves no trace', async () => {
@@ -72,7 +72,9 @@ test('nothing may be sold before it came, nor taken away after it was sold, and 
   await save('sales-invoice', 3, 5);
   const before = await readMovements();
   await expect(save('sales-invoice', 4, 0.00001)).rejects.toMatchObject(refusal());
-  await expect(deleteStockDocument('purchase-invoice', Number(bought.id))).rejects.toMatchObject(refusal());
+  await expect(deleteStockDocument('purchase-invoice', Number(bought.id))).rejects.toMatchObject(
+    refusal('قمح', 'حذف المستند'),
+  );
   // A day later it would come too late.
   const id = Number(bought.id);
   await expect(save('purchase-invoice', 4, 5, 1, { id })).rejects.toMatchObject(refusal());

@@ -4,7 +4,6 @@ import type { DocumentKind } from '../../shared/documents/document-kinds.ts';
 
 export interface StampedRecord {
   isNew: boolean;
-  isDeleted?: true;
   /** As in the operation. */
   known: string | undefined;
   isWritten?: boolean;
@@ -25,6 +24,7 @@ export interface MutationContext {
   documentKey: string;
   userName: string;
   deviceId: string;
+  isDeletion: boolean;
   /** Of a document that is typed now. */
   day?: DocumentDay;
   /** Of the current attempt, in the order in which they were resolved. */

@@ -96,7 +96,7 @@ export interface WrittenRecord {
 
 export function findWrittenRecord(
   client: SqlServerClient,
-  { documentType: kind, documentKey, stampedRecord: record }: MutationContext,
+  { documentType: kind, documentKey, isDeletion, stampedRecord: record }: MutationContext,
 ): WrittenRecord | null {
   if (!record || record.isWritten) return null;
   record.isWritten = true;
@@ -104,11 +104,11 @@ export function findWrittenRecord(
   return {
     async compare() {
       const stored = { ...names, kind, id: documentKey };
-      if (!record.isNew) await refuseOutdated(client, stored, record.known, record.isDeleted && 'delete');
+      if (!record.isNew) await refuseOutdated(client, stored, record.known, isDeletion ? 'delete' : 'save');
     },
     async readNewStamp(saved) {
-      const { id = documentKey } = record.isDeleted ? {} : (saved as { id?: unknown });
-      if (!record.isDeleted) record.updatedAt = await readStamp(client, names, id);
+      const { id = documentKey } = isDeletion ? {} : (saved as { id?: unknown });
+      if (!isDeletion) record.updatedAt = await readStamp(client, names, id);
       proveByStamp(client, names, id, record);
     },
   };

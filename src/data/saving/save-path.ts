@@ -191,10 +191,11 @@ async function runMutation(
       cleanText(operation.payload.id) || cleanText(operation.targetId) || cleanText(operation.localId),
     userName: session.activeUserName,
     deviceId: getDeviceIdIfKnown(),
+    isDeletion,
     ...(!isQueued && namesOf(documentType).dateColumn && { day: dayOf(operation) }),
     affectedMaterialIds: [],
     stockValidationComplete: false,
-    ...(isStamped && { stampedRecord: { isNew, known, ...(isDeletion && { isDeleted: true }) } }),
+    ...(isStamped && { stampedRecord: { isNew, known } }),
   };
   const save = (): Promise<DocumentExecution> => {
     // Services save into the open company, and another one may have been opened while this save waited.

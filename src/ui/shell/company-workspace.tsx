@@ -46,7 +46,7 @@ interface CompanyWorkspaceProps {
 
 export function CompanyWorkspace({ company, isConnected }: CompanyWorkspaceProps) {
   const today = useToday();
-  const database = company?.database.trim() || 'KavDb001';
+  const database = company?.database.trim() ?? '';
   const fileYear = useFileYear(database);
   const year = fileYear?.yearCode || today.slice(0, 4);
   const period = periodOfYear(
