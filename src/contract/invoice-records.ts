@@ -116,6 +116,8 @@ export interface InvoiceForm extends Partial<InvoiceHeaderDetails> {
   invoiceNumber?: string;
   /** The party of all four kinds. */
   supplier: string;
+  /** Where no card has its name any more. */
+  partyAccountId?: string | number;
   sourceInvoiceId?: string | number;
   /** The source as the window has read it: what it shows is what comes back. */
   sourceUpdatedAt?: string;
@@ -126,6 +128,7 @@ export interface InvoiceForm extends Partial<InvoiceHeaderDetails> {
   /** Year-month-day; empty for today. */
   invoiceDate: string;
   warehouseName: string;
+  warehouseId?: string | number;
   notes: string;
   patternId: string;
   patternSnapshot: SentInvoicePatternSnapshot | null;

@@ -143,8 +143,10 @@ export interface ManufacturingOperationForm {
   /** Year-month-day; empty for today. */
   operationDate: string;
   outputWarehouseName?: string;
+  outputWarehouseId?: string | number;
   /** Without one, the output warehouse. */
   inputWarehouseName?: string;
+  inputWarehouseId?: string | number;
   /** Of older callers, for whom one warehouse is both. */
   warehouseName?: string;
   consumedItems?: readonly ManufacturingMaterialLineForm[];

@@ -23,7 +23,9 @@ export interface TransferForm {
   id?: string | number | null;
   operationNumber?: string;
   fromWarehouseName: string;
+  fromWarehouseId?: string | number;
   toWarehouseName: string;
+  toWarehouseId?: string | number;
   /** Year-month-day; empty for today. */
   operationDate: string;
   currencyName: string;
@@ -87,6 +89,7 @@ export interface BeginningInventoryForm extends Partial<InvoiceHeaderDetails> {
   id?: string | number | null;
   entryNumber?: string;
   warehouseName: string;
+  warehouseId?: string | number;
   /** Year-month-day; empty for today. */
   entryDate: string;
   currencyName: string;

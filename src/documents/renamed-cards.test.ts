@@ -103,6 +103,24 @@ test('documents, stock and costs follow cards to their new names, and can be sav
   const quantities = await quantitiesIn(warehouse);
   expect(quantities).toEqual([{ materialId: 1, quantity: 50 + 5 - 5 - 1 - 2 }]);
 
+  const read = async () => ({
+    'beginning-inventory': (await readBeginningInventoryFromDatabase(company.databaseName)).entries,
+    'purchase-invoice': (await readInvoices(company.databaseName, 'purchase-invoice')).invoices,
+    'sales-invoice': (await readInvoices(company.databaseName, 'sales-invoice')).invoices,
+    'transfer-operation': (await readTransferOperationsFromDatabase(company.databaseName)).operations,
+    'manufacturing-operation': (await readManufacturingOperationsFromDatabase(company.databaseName))
+      .operations,
+  });
+  const [{ id: warehouseId } = { id: 0 }] = (
+    await readWarehouseCardsFromDatabase(company.databaseName)
+  ).warehouses.filter((card) => card.warehouseName === warehouse);
+  const open = Object.entries(await read()).map(([kind, [document]]) => {
+    const rows = (document as { rows?: { warehouse?: string }[] }).rows ?? [];
+    return [
+      kind,
+      [{ ...document, rows: rows.map((row) => (row.warehouse ? { ...row, warehouseId } : row)) }],
+    ];
+  }) as [string, object[]][];
   await rename();
 
   expect((await findTexts([warehouse, material, customer, `43 - `])).filter(isDocument)).toEqual([]);
@@ -112,18 +130,15 @@ test('documents, stock and costs follow cards to their new names, and can be sav
     expect(await findWrongCosts(client, 'USD')).toEqual([]);
   });
 
-  const read = async () => ({
-    'beginning-inventory': (await readBeginningInventoryFromDatabase(company.databaseName)).entries,
-    'purchase-invoice': (await readInvoices(company.databaseName, 'purchase-invoice')).invoices,
-    'sales-invoice': (await readInvoices(company.databaseName, 'sales-invoice')).invoices,
-    'transfer-operation': (await readTransferOperationsFromDatabase(company.databaseName)).operations,
-    'manufacturing-operation': (await readManufacturingOperationsFromDatabase(company.databaseName))
-      .operations,
-  });
   const before = await read();
-  for (const [kind, documents] of Object.entries(before)) {
+  // Also where a window still has the old names. Costs of a production go by the account's alone.
+  const known = open.filter(([kind]) => kind !== 'manufacturing-operation');
+  for (const [kind, documents] of [...known, ...Object.entries(before)]) {
     expect(documents, kind).toHaveLength(1);
-    await saveSqlServerDocument(kind as keyof typeof before, documents[0] as never);
+    await saveSqlServerDocument(
+      kind as keyof typeof before,
+      { ...documents[0], updatedAt: undefined } as never,
+    );
   }
   expect(asTyped(await read())).toEqual(asTyped(before));
 });

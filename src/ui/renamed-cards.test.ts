@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findRenamed, withRenamed } from './renamed-cards.ts';
+import { findRenamed, tellRenamed, withCardIds, withRenamed } from './renamed-cards.ts';
 import { accountCard, materialCard, warehouseCard } from './testing.ts';
 
 const renamed = [
@@ -52,4 +52,17 @@ test.each<[string, object, object]>([
   ['no other field', { notes: 'الصندوق' }, { notes: 'الصندوق' }],
 ])('a typed document follows a renamed card by %s', (_, form, expected) => {
   expect(withRenamed(form, renamed)).toEqual(expected);
+});
+
+test('a document that is saved takes along the ids of its cards', () => {
+  tellRenamed(
+    'account',
+    [],
+    [accountCard(7, '1215', 'سامر'), accountCard(8, '41', 'نقد'), accountCard(9, '42', 'نقد')],
+  );
+  tellRenamed('warehouse', [], [warehouseCard(3, 'الرئيسي')]);
+  const known = { supplier: 'سامر', warehouseName: 'W-3 - الرئيسي' };
+  expect(withCardIds(known)).toEqual({ ...known, partyAccountId: '7', warehouseId: '3' });
+  const unclear = { supplier: 'نقد', warehouseName: 'المعرض', notes: 'سامر' };
+  expect(withCardIds(unclear)).toEqual(unclear);
 });

@@ -54,16 +54,16 @@ export function findRenamed<Kind extends CardKind>(
 
 /** The fields of all documents that name a card, and beside which field stands its id. */
 const fields: Record<string, { kind: RenamedCard['kind']; id?: string }> = {
-  supplier: { kind: 'account' },
+  supplier: { kind: 'account', id: 'partyAccountId' },
   account: { kind: 'account', id: 'accountId' },
   counterAccount: { kind: 'account', id: 'counterAccountId' },
   cashAccountName: { kind: 'account' },
   cashAccount: { kind: 'account', id: 'cashAccountId' },
-  warehouseName: { kind: 'warehouse' },
-  fromWarehouseName: { kind: 'warehouse' },
-  toWarehouseName: { kind: 'warehouse' },
-  inputWarehouseName: { kind: 'warehouse' },
-  outputWarehouseName: { kind: 'warehouse' },
+  warehouseName: { kind: 'warehouse', id: 'warehouseId' },
+  fromWarehouseName: { kind: 'warehouse', id: 'fromWarehouseId' },
+  toWarehouseName: { kind: 'warehouse', id: 'toWarehouseId' },
+  inputWarehouseName: { kind: 'warehouse', id: 'inputWarehouseId' },
+  outputWarehouseName: { kind: 'warehouse', id: 'outputWarehouseId' },
   warehouse: { kind: 'warehouse', id: 'warehouseId' },
   item: { kind: 'material', id: 'materialId' },
   unit: { kind: 'unit', id: 'materialId' },
@@ -93,6 +93,32 @@ export function withRenamed<Form extends object>(form: Form, renamed: readonly R
   return Object.keys(changes).length ? { ...form, ...changes } : form;
 }
 
+/** By each text that means one card alone, its id. */
+const ids: { [Kind in CardKind]?: Map<string, string> } = { account: new Map(), warehouse: new Map() };
+
+function keepIds<Kind extends CardKind>(kind: Kind, cards: readonly CardOf<Kind>[]): void {
+  const known = ids[kind];
+  if (!known) return; // a line has that of its material from the start
+  known.clear();
+  const textsOf = texts[kind] as (card: CardOf<Kind>) => string[];
+  for (const card of cards) {
+    for (const text of new Set(textsOf(card))) known.set(text, known.has(text) ? '' : String(card.id));
+  }
+}
+
+/** Others may rename a card before the document that names it is saved: its id goes along. */
+export function withCardIds<Form extends object>(form: Form): Form {
+  const values = form as Record<string, unknown>;
+  const changes: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(values)) {
+    if (name === 'rows' && Array.isArray(value)) changes[name] = value.map((row: object) => withCardIds(row));
+    const { kind, id: idField } = fields[name] ?? {};
+    const id = kind && kind !== 'unit' && ids[kind]?.get(cleanText(value));
+    if (id && idField && !values[idField]) changes[idField] = id;
+  }
+  return { ...form, ...changes };
+}
+
 type Listener = (renamed: readonly RenamedCard[]) => void;
 const listeners = new Set<Listener>();
 
@@ -102,6 +128,7 @@ export function tellRenamed<Kind extends CardKind>(
   before: readonly CardOf<Kind>[],
   now: readonly CardOf<Kind>[],
 ): void {
+  keepIds(kind, now);
   const renamed = findRenamed(kind, before, now);
   if (renamed.length) for (const listener of listeners) listener(renamed);
 }

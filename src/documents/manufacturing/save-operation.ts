@@ -113,8 +113,18 @@ export async function saveManufacturingOperation(
   return withCompanyTransaction(databaseName, async (client) => {
     const stored = 'dbo.manufacturing_operations WHERE id = $1 AND output_warehouse_id = $2';
     const isStored = isStoredThere(client, form.id, stored);
-    const output = await resolveRequiredWarehouse(client, outputWarehouseOf(form), undefined, isStored);
-    const input = await resolveRequiredWarehouse(client, inputWarehouseOf(form), undefined, goodsLeave);
+    const output = await resolveRequiredWarehouse(
+      client,
+      outputWarehouseOf(form),
+      form.outputWarehouseId,
+      isStored,
+    );
+    const input = await resolveRequiredWarehouse(
+      client,
+      inputWarehouseOf(form),
+      form.inputWarehouseId,
+      goodsLeave,
+    );
     const materials = await resolveMaterialRows(client, prepared.materials);
     const costs = await resolveExtraCosts(client, prepared.costs, prepared.day);
     const formerOrder = await readProductionOrder(client, wholeNumber(form.id));

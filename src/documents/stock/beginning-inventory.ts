@@ -131,7 +131,7 @@ export async function saveBeginningInventory(form: BeginningInventoryForm): Prom
       client,
       form.warehouseName,
       inventoryMode,
-      undefined,
+      form.warehouseId,
       isStored,
     );
     const named = await resolveMaterialRows(client, calculation.rows);

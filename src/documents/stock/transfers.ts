@@ -107,13 +107,18 @@ export async function saveTransferOperation(form: TransferForm): Promise<SavedTr
   const databaseName = requireActiveDatabaseName();
   const prepared = prepareTransfer(form);
   return withCompanyTransaction(databaseName, async (client) => {
-    const from = await resolveRequiredWarehouse(client, form.fromWarehouseName, undefined, goodsLeave);
+    const from = await resolveRequiredWarehouse(
+      client,
+      form.fromWarehouseName,
+      form.fromWarehouseId,
+      goodsLeave,
+    );
     const isStored = isStoredThere(
       client,
       form.id,
       'dbo.transfer_operations WHERE id = $1 AND to_warehouse_id = $2',
     );
-    const to = await resolveRequiredWarehouse(client, form.toWarehouseName, undefined, isStored);
+    const to = await resolveRequiredWarehouse(client, form.toWarehouseName, form.toWarehouseId, isStored);
     if (from.id === to.id) throw new Error('Source and destination warehouses must be different');
     const lines = await resolveMaterialRows(client, prepared.lines);
     const { currencyName, operationDate } = prepared;

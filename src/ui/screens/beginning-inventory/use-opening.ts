@@ -29,6 +29,7 @@ import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lin
 import { useScans } from '../../kits/stock-lines/use-scans.ts';
 import { inOnlyWarehouse } from '../../lookups.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
+import { withCardIds } from '../../renamed-cards.ts';
 import {
   blankOpening,
   isBegun,
@@ -109,7 +110,7 @@ export function useOpening(): OpeningWork {
           entryNumber: identity.number,
           updatedAt: identity.updatedAt,
         };
-        const answer = await ask('saveBeginningInventory', { ...openingToSave(form), ...names });
+        const answer = await ask('saveBeginningInventory', { ...withCardIds(openingToSave(form)), ...names });
         return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
       },
       remove: async ({ id, updatedAt }) => {

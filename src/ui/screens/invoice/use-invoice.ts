@@ -29,6 +29,7 @@ import { useScans } from '../../kits/stock-lines/use-scans.ts';
 import { windowIsShown } from '../../page-start.ts';
 import { readInitialPatternParam, readInvoiceWindowParams } from '../../window-params.ts';
 import { UNKNOWN_PARTY } from '../../refusals.ts';
+import { withCardIds } from '../../renamed-cards.ts';
 import { checkInvoice } from './invoice-check.ts';
 import {
   blankInvoice,
@@ -143,7 +144,7 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
           ? checkStock(form, materials, stockPlace(traits.kind, id, form.warehouseName))
           : undefined,
       save: async (form, identity) => {
-        const invoice = invoiceToSave(form, isReturn);
+        const invoice = withCardIds(invoiceToSave(form, isReturn));
         const names = identity
           ? { id: identity.id, invoiceNumber: identity.number, updatedAt: identity.updatedAt }
           : {};

@@ -23,6 +23,7 @@ import { isFilled } from '../../kits/stock-lines/stock-line.ts';
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { inOnlyWarehouse } from '../../lookups.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
+import { withCardIds } from '../../renamed-cards.ts';
 import {
   blankOperation,
   checkOperation,
@@ -117,7 +118,10 @@ export function useOperation(): OperationWork {
           operationNumber: identity.number,
           updatedAt: identity.updatedAt,
         };
-        const answer = await ask('saveManufacturingOperation', { ...operationToSave(form), ...names });
+        const answer = await ask('saveManufacturingOperation', {
+          ...withCardIds(operationToSave(form)),
+          ...names,
+        });
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },

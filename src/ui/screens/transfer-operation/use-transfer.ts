@@ -17,6 +17,7 @@ import { isFilled, isMaterialBegun, type MaterialLine } from '../../kits/stock-l
 import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { useScans } from '../../kits/stock-lines/use-scans.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
+import { withCardIds } from '../../renamed-cards.ts';
 import {
   blankTransfer,
   checkTransfer,
@@ -86,7 +87,7 @@ export function useTransfer(): TransferWork {
           operationNumber: identity.number,
           updatedAt: identity.updatedAt,
         };
-        const answer = await ask('saveTransferOperation', { ...transferToSave(form), ...names });
+        const answer = await ask('saveTransferOperation', { ...withCardIds(transferToSave(form)), ...names });
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         if (value) void rates.show({ ...form, day: form.operationDate });
         return { ...answer, value };
