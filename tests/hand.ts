@@ -234,18 +234,18 @@ export const documentKinds = {
 } satisfies Record<string, DocumentKind>;
 export type KindName = keyof typeof documentKinds;
 
-/** Slips of the hand, each taken back before the right text stands there. `elsewhere` leads to another window, from `here`. */
-export const withMistakes = (random: Random, keys: Keys, elsewhere: Keys, here: string): Keys =>
+/** Slips of the hand, each taken back before the right text stands there. `elsewhere` leads to another window. */
+export const withMistakes = (random: Random, keys: Keys, elsewhere: Keys): Keys =>
   keys.flatMap((key): Keys => {
     if (typeof key !== 'string' || !/^\d+$/.test(key) || !random.chance(0.15)) return [key];
     const mistakes: Keys[] = [
       [`${key}7`, 'Backspace'],
       ['7', 'Escape', 'Control+a', key],
-      [key.slice(0, 1), ...elsewhere, 'Control+F4', { sees: here }, key.slice(1)],
+      [key.slice(0, 1), ...elsewhere, 'Control+F4', key.slice(1)],
     ];
     // Part of several numbers.
     if (key in customers || key in suppliers)
-      mistakes.push(['150', 'Enter', { sees: 'account-picker' }, 'Escape', { sees: here }, 'Control+a', key]);
+      mistakes.push(['150', 'Enter', { sees: 'account-picker' }, 'Escape', 'Control+a', key]);
     return random.pick(mistakes);
   });
 

@@ -148,7 +148,7 @@ test('what a hand types, finds again, corrects and deletes is stored as it was m
     if (name === 'sale') sold.set(numberOf(name, number), reads);
     // The last Enter is for the message, which who types on doesn't wait for.
     const save = ['Control+s', 'Enter', ...(looksAfter || random.chance(0.5) ? ['Enter'] : [])];
-    const typed = [...opens, ...withMistakes(random, keys, elsewhere, documentKinds[name].route), ...save];
+    const typed = [...opens, ...withMistakes(random, keys, elsewhere), ...save];
     steps.push(`${name} ${number}: ${reads} (${JSON.stringify(typed)})`);
     await type(program, typed, random.pick(pauses));
   };

@@ -29,7 +29,7 @@ export interface Channel {
   /** Address of the surface, with the secret. */
   readonly address: string;
   readonly open: boolean;
-  /** Numbers a command and sends it with all others of the running code. */
+  /** Numbers a command and sends it with all others that come of the same report: none shows a state in between. */
   tell(command: Command, data?: string): number;
   /** Address under which a document can be fetched one single time. */
   once(html: string, script?: string): string;
@@ -169,6 +169,11 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
     });
   }
 
+  function send() {
+    if (waiting.length > 0) surface?.send(waiting.join('\n'));
+    waiting = [];
+  }
+
   /** An error that left a listener of the socket would make it deaf for every window. */
   function survive(handle: () => void) {
     try {
@@ -215,10 +220,7 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
       if (!surface) return commands;
       if (waiting.length === 0) {
         waiting.push(String(commands));
-        queueMicrotask(() => {
-          if (waiting.length > 0) surface?.send(waiting.join('\n'));
-          waiting = [];
-        });
+        setImmediate(send);
       }
       waiting.push(JSON.stringify(command));
       if (withData(command)) waiting.push(data ?? '');
@@ -231,6 +233,7 @@ export async function openChannel(parts: ChannelParts): Promise<Channel> {
     },
     async close() {
       // What has been said still arrives; a surface that does not answer is cut off.
+      send();
       for (const client of sockets.clients) client.close();
       const cutOff = setTimeout(() => sockets.clients.forEach((client) => client.terminate()), 500);
       while (sockets.clients.size > 0) await new Promise((done) => setTimeout(done, 10));

@@ -293,6 +293,52 @@ it('gives a window that opens the keys that were typed meanwhile', async () => {
   }
 });
 
+it.each([0, 1200])(
+  'gives the next window what is typed after one was closed by key, %d ms late',
+  async (late) => {
+    const one = await open2('one', { x: 0, y: 0 });
+    await open2('beside', { x: 500, y: 0 });
+    const two = await open2('two', { owner: one.window });
+    const leave = (frame: Frame) =>
+      frame.evaluate((late) => {
+        const { morvaneWindow } = window as unknown as { morvaneWindow: { leave(late: number): void } };
+        addEventListener('keydown', ({ key }) => key === 'Escape' && morvaneWindow.leave(late));
+      }, late);
+    await leave(two.frame);
+    await surface.keyboard.type('12');
+    await surface.keyboard.press('Escape');
+    await surface.keyboard.type('345');
+    await expect.poll(() => valueOf(one.frame)).toBe('345');
+
+    // It asks first, and stays: nothing typed is its answer, and what follows on the answer is for the window.
+    const three = await open2('three', { owner: one.window });
+    await leave(three.frame);
+    three.window.on('closeRequest', ({ prevent }) => {
+      prevent();
+      const box = { kind: 'question' as const, title: 'حفظ', message: 'هل؟', buttons: ['متابعة', 'إغلاق'] };
+      void test.desktop.message({ ...box, cancelButton: 0, owner: three.window }).then((button) => {
+        if (button === 1) three.window.destroy();
+      });
+    });
+    await surface.keyboard.press('Escape');
+    await surface.keyboard.type('6');
+    await surface.keyboard.press('Enter');
+    const question = surface.getByRole('alertdialog');
+    await question.waitFor();
+    await surface.waitForTimeout(400);
+    await surface.keyboard.press('Enter');
+    await surface.keyboard.type('78');
+    await expect.poll(() => valueOf(three.frame)).toBe('78');
+    await surface.keyboard.press('Escape');
+    await question.waitFor();
+    await surface.waitForTimeout(400);
+    await surface.keyboard.press('ArrowLeft');
+    await surface.keyboard.press('Enter');
+    await surface.keyboard.type('90');
+    await expect.poll(() => valueOf(one.frame)).toBe('34590');
+  },
+);
+
 it('leads from window to window with F6, the last used one first', async () => {
   const [one, two, three] = [await open2('one'), await open2('two'), await open2('three')];
   await open2('hidden', { shown: false });
@@ -430,7 +476,7 @@ it('carries requests and events as copies of plain data', async () => {
     list: [{ name: 'مادة', price: 1.5 }],
     isArray: true,
     failure: ['لا يمكن', 'refused'],
-    members: 7,
+    members: 8,
     unknown: undefined,
   });
   expect(test.requests.slice(2).map(({ from, argument }) => [from, argument])).toEqual([

@@ -33,6 +33,7 @@ export type BridgeMembers = {
   requests: [name: string, args: 0 | 1, as?: 'boolean'][];
   events: [name: string, as?: 'boolean' | 'none'][];
   opens?: string[];
+  closes?: string[];
 };
 
 /** A question in the surface, shown above its owner. */

@@ -93,13 +93,17 @@ export async function startDesktop(
           ['askNothing', 0],
           ['setDirty', 1, 'boolean'],
           ['fail', 0],
+          ['leave', 1],
         ],
         opens: ['askNothing'],
+        closes: ['leave'],
         events: [['onNotice'], ['onState', 'boolean'], ['onClosed', 'none']],
       },
       answer(from, name, argument) {
         requests.push({ from, name, argument });
         if (name === 'fail') throw Object.assign(new Error('لا يمكن'), { code: 'refused' });
+        if (name === 'leave')
+          return new Promise((done) => setTimeout(done, Number(argument))).then(() => from?.close());
         return argument;
       },
       ...options,

@@ -93,6 +93,7 @@ export interface DesktopOptions {
     requests: [name: string, args: 0 | 1, as?: 'boolean'][];
     events: [name: string, as?: 'boolean' | 'none'][];
     opens?: string[]; // requests that open a window: keys typed after one wait for it
+    closes?: string[]; // requests that close the one that asks: keys typed after one wait for the next
   }; // its members
   answer(from: DesktopWindow | null, request: string, argument: unknown): unknown; // null: closed meanwhile; errors reach the page
 }

@@ -1,6 +1,6 @@
 /** All families together: the bridge object `morvaneWindow`, and the list from which the desktop builds it. */
 
-import { applicationRequests } from './application.ts';
+import { applicationRequests, popupRequests } from './application.ts';
 import { backupRequests } from './backups.ts';
 import { balanceRolloverRequests } from './balance-rollover.ts';
 import { companyRequests } from './company.ts';
@@ -47,7 +47,7 @@ export type EventName = keyof BridgeEvents;
 
 export type Bridge = RequestMembers<BridgeRequests> & EventMembers<BridgeEvents>;
 
-/** Name, number of arguments and conversion of every member, and which of them open a window. */
+/** Name, number of arguments and conversion of every member, and which of them open a window or close their own. */
 export const bridgeMembers = {
   requests: Object.entries<RequestForm<never, unknown>>(requests).map(
     ([name, { args, as }]): [name: string, args: 0 | 1, as?: 'boolean'] =>
@@ -58,4 +58,8 @@ export const bridgeMembers = {
   ),
   // The calendar takes the keyboard from its field: a day typed there meanwhile belongs to it as a whole.
   opens: [...Object.keys(openingRequests), 'openDatePickerWindow' satisfies RequestName],
+  closes: [
+    ...(['close', 'minimize', 'hideDatePickerWindow'] satisfies RequestName[]),
+    ...Object.keys(popupRequests).filter((name) => name.startsWith('select')), // with a choice
+  ],
 };

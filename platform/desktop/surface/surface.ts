@@ -39,8 +39,8 @@ const typeAhead = createTypeAhead(() => {
   if (pane) giveTyped(pane);
   return pane?.id ?? null;
 });
-/** Requests for windows that the host has not answered yet. */
-const openings = new Set<string>();
+/** Requests that open or close windows, and answers to questions: the host has not yet said where the keyboard is next. */
+const underWay = new Set<string>();
 const pointer = { x: innerWidth / 2, y: innerHeight / 2 };
 
 const { strip, showStrip } = createStrip((window) => link.say({ say: 'restore', window }));
@@ -75,18 +75,26 @@ function obey(command: Command, data: string) {
         return pass();
       }
       if (panel.kind === 'message' && !isNews && (owner ?? active) === active) typeAhead.drop();
-      const view = createPanel(panel, pointer, say);
+      const view = createPanel(panel, pointer, (answer) => {
+        say(answer);
+        if (active !== window || (answer && 'look' in answer)) return;
+        underWay.add(`answer ${window}`);
+        typeAhead.leave(window);
+      });
       panels.set(window, { ...view, owner, pass });
       view.element.addEventListener('pointerdown', () => turnTo(window), true);
       document.body.append(view.element);
       return placePanels();
     }
     case 'folder':
+      if (underWay.delete(`answer ${command.window}`)) typeAhead.answered();
       return panels.get(command.window)?.showFolder(command.view);
     case 'expect':
       return typeAhead.expect(command.window);
     case 'gone':
       typeAhead.gone(command.window);
+      // What follows from the answer stands in the same message.
+      if (underWay.delete(`answer ${command.window}`)) setTimeout(typeAhead.answered);
       panes.get(command.window)?.element.remove();
       panes.get(command.window)?.veil.remove();
       panes.delete(command.window);
@@ -128,7 +136,7 @@ function obey(command: Command, data: string) {
       return pane?.joined === command.page ? pane.page?.event(command.event, data) : undefined;
     }
     case 'answer': {
-      if (openings.delete(`${command.window} ${command.page} ${command.request}`)) typeAhead.answered();
+      if (underWay.delete(`${command.window} ${command.page} ${command.request}`)) typeAhead.answered();
       const pane = panes.get(command.window);
       return pane?.joined === command.page
         ? pane.page?.answer(command.request, command.failed, data)
@@ -415,8 +423,11 @@ function placeOf(pane: Pane, load: number): Place {
     },
     request(request, name, data) {
       if (bridge.opens?.includes(name)) {
-        openings.add(`${window} ${load} ${request}`);
+        underWay.add(`${window} ${load} ${request}`);
         typeAhead.ask();
+      } else if (active === id && bridge.closes?.includes(name)) {
+        underWay.add(`${window} ${load} ${request}`);
+        typeAhead.leave(id);
       }
       link.say({ say: 'request', window, page: load, request, name }, data);
     },

@@ -104,10 +104,19 @@ test.each<[RequestName, RequestName, WindowRoute, string]>([
   expect(picker.destroyed).toBe(true);
   expect(host.desktop.focusedWindow).toBe(journal);
 
-  ask(invoice, opening);
-  await close(await show(route));
-  expect(heard()).toEqual([[invoice.id, 'onLookupPickerCanceled', { pickerType: route }]]);
-  expect(host.desktop.focusedWindow).toBe(invoice);
+  // Whoever works elsewhere by then stays there.
+  for (const next of [invoice, journal]) {
+    host.click(invoice);
+    ask(invoice, opening);
+    const left = await show(route);
+    if (next === journal) host.click(journal);
+    left.close();
+    expect(heard()).toEqual([[invoice.id, 'onLookupPickerCanceled', { pickerType: route }]]);
+    expect(host.desktop.focusedWindow).toBe(next);
+    vi.advanceTimersByTime(100);
+    await settled();
+    expect([left.destroyed, host.desktop.focusedWindow, heard()]).toEqual([true, next, []]);
+  }
 });
 
 test('a card that was opened in a picker goes with it, unless something is typed there', async () => {

@@ -15,12 +15,13 @@ export function showWithoutFocus(window: DesktopWindow): void {
 }
 
 /** Left to itself, a desktop gives the keyboard to the main window, or to another program. */
-export function handFocusOn(window: DesktopWindow): void {
+export function handFocusOn(window: DesktopWindow, isInUse = window.focused): void {
   const desktop = getDesktop();
-  if (!desktop.likeWindows || !window.focused) return;
-  const next = desktop.windows.findLast(
-    (other) => findChildWindow(other) && isOnScreen(other) && !belongsTo(other, window),
-  );
+  if (!desktop.likeWindows || !isInUse) return;
+  const isNext = (other: DesktopWindow) =>
+    findChildWindow(other) && isOnScreen(other) && !belongsTo(other, window);
+  const { owner } = window;
+  const next = owner && isNext(owner) ? owner : desktop.windows.findLast(isNext);
   (next ?? state.mainWindow)?.show();
 }
 
@@ -28,11 +29,14 @@ export function belongsTo(window: DesktopWindow | null, owner: DesktopWindow): b
   return window != null && (window === owner || belongsTo(window.owner, owner));
 }
 
-/** The window shrinks a little and fades, and is gone. */
+/** The window shrinks a little and fades, and is gone. Who types on types in the next one by then. */
 export function closeChildWindowWithAnimation(child: ChildWindow): void {
   const { window } = child;
   child.closing = true;
   child.wanted = false;
+  tellLeft(child);
+  handFocusOn(window, belongsTo(getDesktop().focusedWindow, window));
+  window.raise();
   if (!getDesktop().likeWindows || !window.visible || window.minimized) return end(window);
   const start = window.bounds;
   window.setMinimumSize(0, 0);
@@ -46,6 +50,12 @@ export function closeChildWindowWithAnimation(child: ChildWindow): void {
     clearInterval(timer);
     end(window);
   }, FRAME_TIME);
+}
+
+export function tellLeft(child: ChildWindow): void {
+  const { left } = child;
+  child.left = null;
+  left?.();
 }
 
 /** The keyboard moves first, so that it never leaves the program. */

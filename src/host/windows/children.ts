@@ -26,6 +26,8 @@ export interface ChildWindow {
   unsaved: boolean;
   /** The latest request for a record that came while the page was loading. */
   waitingMessage: (() => void) | null;
+  /** Whoever waits for it learns that the user has closed it. */
+  left: (() => void) | null;
   readonly readyListeners: Set<() => void>;
 }
 

@@ -50,6 +50,7 @@ test('a closing window shrinks around its centre and fades, and its route is fre
   const { x, y } = window.bounds;
   window.close();
   expect(getOpenWindow('sales-invoice')).toBeNull();
+  expect(host.main.focused).toBe(true); // who types on types there
   const sizes: number[][] = [];
   for (let frame = 1; frame <= 5; frame += 1) {
     vi.advanceTimersByTime(12);

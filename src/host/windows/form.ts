@@ -43,7 +43,9 @@ export interface WindowForm<Request extends Texts = Texts> {
   preparedAgain?: true;
   /** Runs when the user first sees it. */
   shown?: Tell<Request>;
-  closed?: (window: DesktopWindow, opener: DesktopWindow | null) => unknown;
+  closed?: () => unknown;
+  /** The user has closed it, and the next window doesn't have the keyboard yet. */
+  left?: (opener: DesktopWindow | null) => unknown;
   /** Another window has asked for it: the one that asked before still waits. */
   takenOver?: (before: DesktopWindow) => unknown;
 }

@@ -81,8 +81,9 @@ function createWindow(
     stop();
     form.shown?.(window, request);
   });
+  child.left = () => form.left?.(child.opener);
   window.on('closed', () => {
-    form.closed?.(window, child.opener);
+    form.closed?.();
     if (form.preparedAgain) scheduleWindowPreparation(route);
   });
   return window;

@@ -4,7 +4,7 @@ import type { WindowRoute } from '../../contract/screens.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { confirm } from '../questions.ts';
 import { getDesktop, state } from '../state.ts';
-import { closeChildWindowWithAnimation } from './activation.ts';
+import { closeChildWindowWithAnimation, tellLeft } from './activation.ts';
 import {
   addChildWindow,
   findChildWindow,
@@ -52,6 +52,7 @@ export function createChildWindow(options: ChildWindowOptions): ChildWindow {
     closing: false,
     unsaved: false,
     waitingMessage: null,
+    left: null,
     readyListeners: new Set(),
   };
   trackChildWindow(child);
@@ -85,6 +86,7 @@ function trackChildWindow(child: ChildWindow): void {
     void closeChildWindow(child);
   });
   window.on('closed', () => {
+    tellLeft(child);
     removeChildWindow(child);
     removeMinimizedChildWindow(child);
   });

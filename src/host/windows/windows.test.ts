@@ -53,13 +53,16 @@ test.each([1, 2, 3, 4, 5, 6])('order, focus and places after 500 random steps (%
   let focused = null as Plain | null;
   let latest: Plain | null = null;
 
-  const toTop = (...items: Plain[]) => {
-    plain = [...plain.filter((other) => !items.includes(other)), ...new Set(items)];
-    focused = items.at(-1)!;
+  const withOwned = (item: Plain) => plain.filter((other) => other === item || other.owner === item);
+  const toTop = (item: Plain, next = item) => {
+    const group = withOwned(item);
+    plain = [...plain.filter((other) => !group.includes(other)), ...group];
+    focused = next;
   };
   const leave = (item: Plain, gone: Plain[]) => {
     if (focused !== item) return;
-    const next = plain.findLast((other) => other.shown && !gone.includes(other));
+    const isNext = (other: Plain) => other.shown && !gone.includes(other);
+    const next = item.owner && isNext(item.owner) ? item.owner : plain.findLast(isNext);
     if (next) toTop(next);
     else focused = null;
   };
@@ -108,7 +111,7 @@ test.each([1, 2, 3, 4, 5, 6])('order, focus and places after 500 random steps (%
     dock(item) {
       if (!item?.shown) return;
       minimizeChildWindowToDock(item.window);
-      leave(item, [item]);
+      leave(item, withOwned(item));
       Object.assign(item, { shown: false, docked: true });
     },
     restore() {
@@ -123,7 +126,7 @@ test.each([1, 2, 3, 4, 5, 6])('order, focus and places after 500 random steps (%
       if (!item) return;
       item.window.close();
       vi.advanceTimersByTime(100);
-      const gone = plain.filter((other) => other === item || other.owner === item);
+      const gone = withOwned(item);
       for (const one of gone) leave(one, gone);
       plain = plain.filter((other) => !gone.includes(other));
       if (latest && gone.includes(latest)) latest = null;

@@ -5,7 +5,6 @@ import { cleanText } from '../../../shared/values.ts';
 import { getOpenWindow } from '../children.ts';
 import { defineWindow, type Size, type WindowForm } from '../form.ts';
 import { sendOpenRequest, sendWindowMessage } from '../messages.ts';
-import { focusChildWindow } from '../showing.ts';
 import { readFields, searches, sendRecordRequest, type LookupOption } from './parts.ts';
 
 export const cardForms = {
@@ -121,9 +120,7 @@ function picker(
     takenOver: (before) =>
       sendWindowMessage(before, 'onLookupPickerCanceled', { pickerType, isTakenOver: true }),
     // After a choice nobody waits any more.
-    closed(_window, opener) {
-      if (sendWindowMessage(opener, 'onLookupPickerCanceled', { pickerType })) focusChildWindow(opener);
-    },
+    left: (opener) => sendWindowMessage(opener, 'onLookupPickerCanceled', { pickerType }),
   });
 }
 
