@@ -1,6 +1,7 @@
-/** A short list of which one row is chosen: a click or the arrows choose, and the focus goes along. */
+/** A short list of which one row is chosen: a click, the arrows or its first letters choose, and the focus goes along. */
 
 import { useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { findAmong, isCharacter, isWithinWord, typeAhead } from './type-ahead.ts';
 
 interface ChoiceListProps<Item> {
   label: string;
@@ -22,6 +23,16 @@ export function ChoiceList<Item>(props: ChoiceListProps<Item>) {
   const list = useRef<HTMLDivElement>(null);
   const selected = items.findIndex((item) => itemKey(item) === selectedKey);
 
+  const typed = useRef({ text: '', at: 0 });
+  const findByLetter = (event: KeyboardEvent): number | undefined => {
+    if (!isCharacter(event) && !(event.key === ' ' && isWithinWord(typed.current, event.timeStamp)))
+      return undefined;
+    const texts = [...list.current!.children].map((row) => row.textContent);
+    const found = typeAhead(typed.current, event.key, event.timeStamp, selected, findAmong(texts));
+    typed.current = found.typed;
+    return found.index < 0 ? undefined : found.index;
+  };
+
   const handleKey = (event: KeyboardEvent) => {
     const targets: Partial<Record<string, number>> = {
       ArrowDown: selected + 1,
@@ -29,7 +40,7 @@ export function ChoiceList<Item>(props: ChoiceListProps<Item>) {
       Home: 0,
       End: items.length - 1,
     };
-    const target = targets[event.key];
+    const target = targets[event.key] ?? findByLetter(event);
     if (target === undefined || disabled) return;
     event.preventDefault();
     const index = Math.min(items.length - 1, Math.max(0, target));

@@ -5,7 +5,7 @@ import { foldText } from '../../shared/lookup.ts';
 import { useFieldAttributes } from './field.tsx';
 import { Icon } from './icon.tsx';
 import { placeList, usePopup } from './popup.ts';
-import { isWithinWord, typeAhead, type FindTyped } from './type-ahead.ts';
+import { findAmong, isCharacter, isWithinWord, typeAhead, type FindTyped } from './type-ahead.ts';
 
 export interface DropdownItem {
   id: string;
@@ -36,9 +36,6 @@ function enabledFrom(items: readonly DropdownItem[], start: number, step: 1 | -1
     if (!items[index]!.disabled) return index;
   return -1;
 }
-
-const isCharacter = (event: KeyboardEvent): boolean =>
-  event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.altKey && !event.metaKey;
 
 export function BasicDropdown(props: DropdownProps) {
   const {
@@ -96,12 +93,8 @@ export function BasicDropdown(props: DropdownProps) {
     const next = enabledFrom(shown, goesRound ? (start + shown.length) % shown.length : start, step);
     if (next >= 0) setMarked(next);
   };
-  const findByLabel: FindTyped = (text, after) => {
-    const wanted = foldText(text);
-    const begins = (item: DropdownItem) => !item.disabled && foldText(item.label).startsWith(wanted);
-    const next = shown.findIndex((item, index) => index > after && begins(item));
-    return next >= 0 ? next : shown.findIndex(begins);
-  };
+  const findByLabel: FindTyped = (text, after) =>
+    findAmong(shown.map(({ disabled, label }) => (disabled ? '' : label)))(text, after);
   const markByLetter = (event: KeyboardEvent, from: number) => {
     const found = typeAhead(typed.current, event.key, event.timeStamp, from, findTyped ?? findByLabel);
     typed.current = found.typed;

@@ -1,5 +1,8 @@
 /** Letters typed on an open or closed list lead to the item that they begin. */
 
+import type { KeyboardEvent } from 'react';
+import { foldText } from '../../shared/lookup.ts';
+
 export interface TypedLetters {
   text: string;
   /** In milliseconds. */
@@ -10,6 +13,23 @@ export interface TypedLetters {
 export type FindTyped = (text: string, after: number) => number;
 
 const PAUSE_MS = 750;
+
+export const isCharacter = (event: KeyboardEvent): boolean =>
+  event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.altKey && !event.metaKey;
+
+/** Where no text begins so, one of whose words does: every other firm is a "شركة". */
+export const findAmong =
+  (texts: readonly string[]): FindTyped =>
+  (typed, after) => {
+    const wanted = foldText(typed);
+    const folded = texts.map(foldText);
+    const nextThat = (isMeant: (text: string) => boolean) => {
+      const next = folded.findIndex((text, index) => index > after && isMeant(text));
+      return next >= 0 ? next : folded.findIndex(isMeant);
+    };
+    const begun = nextThat((text) => text.startsWith(wanted));
+    return begun >= 0 ? begun : nextThat((text) => text.includes(` ${wanted}`));
+  };
 
 /** Within a typed word a blank is a letter: "ليرة سورية". */
 export const isWithinWord = ({ text, at }: TypedLetters, now: number): boolean =>

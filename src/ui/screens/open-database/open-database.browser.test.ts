@@ -52,6 +52,9 @@ test('the list follows what happened elsewhere, and never moves the user to anot
   await page.keyboard.press('Enter');
   await expect.poll(opened).toEqual(second);
   expect(await rows.count()).toBe(2);
+  for (const key of 'الند') await page.locator(':focus').dispatchEvent('keydown', { key });
+  await page.keyboard.press('Enter');
+  await expect.poll(opened).toEqual(third);
   expect(requests.some(({ name }) => name === 'close')).toBe(false);
 });
 
