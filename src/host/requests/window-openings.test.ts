@@ -418,7 +418,7 @@ test('closing it without a sign-in ends the selection alone', async () => {
   expect(session.pendingLoginDatabase).toBeNull();
 });
 
-test('a company whose windows are open is not left', async () => {
+test('a company whose windows are open is not left, and they get the keys that close them', async () => {
   ask('openSalesInvoiceWindow');
   const other = { ...company, database: 'MorDb003' };
   const answers = [
@@ -430,6 +430,11 @@ test('a company whose windows are open is not left', async () => {
   expect(answers).toEqual([false, false, false, true]);
   expect(host.questions.map((box) => box.title)).toEqual(Array(3).fill('ملف الشركة قيد الاستخدام'));
   expect(host.sent).toEqual([]);
+  getOpenWindow('sales-invoice')!.show();
+  host.main.focus();
+  ask('openDatabaseWindow');
+  await settled();
+  expect(getOpenWindow('sales-invoice')!.focused).toBe(true);
 });
 
 test.each([

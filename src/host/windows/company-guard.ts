@@ -3,7 +3,7 @@ import type { DesktopWindow } from '../../../platform/desktop/types.ts';
 import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { showMessage } from '../questions.ts';
 import { state } from '../state.ts';
-import { findChildWindow, getCompanyWindows, getOpenWindow, getWorkWindows } from './children.ts';
+import { findChildWindow, getCompanyWindows, getOpenWindow, getWorkWindows, isOnScreen } from './children.ts';
 import { cancelWindowPreparations, openWindow } from './open.ts';
 
 const WORKSPACE_PRELOAD_DELAY_MS = 520;
@@ -29,6 +29,10 @@ export function showCompanySwitchBlockedMessage(message: string): void {
     message,
     buttons: ['موافق'],
     owner: state.mainWindow,
+  }).then(() => {
+    // What shall be closed now has the keys for it.
+    const windows = getWorkWindows().map(({ window }) => window);
+    windows.findLast(isOnScreen)?.focus();
   });
 }
 
