@@ -35,6 +35,12 @@ export const findWarehouseCard = (text: string): WarehouseCard | null =>
     (warehouse) => warehouse.warehouseName,
   ]);
 
+/** Patterns keep a label, of which a narrow field would cut off the name. */
+export const warehouseNameIn = (label: string): string =>
+  activeWarehouseCardCache.find(
+    ({ warehouseNumber, warehouseName }) => cardLabel(warehouseNumber, warehouseName) === label,
+  )?.warehouseName ?? label;
+
 /** As long as nobody knows them, any may be one. */
 export const isActiveWarehouse = (name: string): boolean =>
   activeWarehouseCardCache.length === 0 ||

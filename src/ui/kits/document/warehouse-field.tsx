@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { Field } from '../../controls/field.tsx';
 import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
+import { warehouseNameIn } from '../../lookups.ts';
 import type { OpenDocument } from './use-document.ts';
 import { goOnFrom } from './use-way-to-lines.ts';
 
@@ -38,7 +39,7 @@ export function WarehouseField<Form, Name extends keyof Form & string>(
     <Field label={label}>
       <span data-field={name} data-needed={isNeeded || undefined} className="field__control">
         <WarehousePickerField
-          value={value}
+          value={warehouseNameIn(value)}
           options={options}
           placeholder=""
           disabled={isLocked && shown.untouched[name] !== ''}

@@ -537,7 +537,10 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
 
     if (column.onKey) {
       const text = column.onKey(row, event as KeyboardEvent<HTMLInputElement>);
-      if (text !== undefined && !isLocked) typeText(row, column, text);
+      if (text !== undefined && !isLocked) {
+        flushSync(() => typeText(row, column, text));
+        event.target.select(); // another one takes its place
+      }
       if (event.defaultPrevented) return;
     }
     const act = (): (() => void) | undefined => {

@@ -169,6 +169,7 @@ test('a journal entry that does not balance is refused, and Ctrl+= balances it',
   expect(await status(page)).toBe('القيد غير متوازن: المدين يجب أن يساوي الدائن');
   expect(await page.getByRole('group', { name: 'ملخص القيد' }).textContent()).toContain('الفرق 2.50');
   await page.keyboard.press('Control+=');
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('4000.00'); // a key replaces it
   await save(page);
   await expect.poll(() => page.getByRole('textbox', { name: 'رقم السجل' }).inputValue()).toBe('4');
   expect(saved().rows[1]).toMatchObject({
@@ -305,9 +306,17 @@ test('a line counts at the rate of the day of its entry, until somebody types an
   expect(await rate(1)).toBe('35.00');
   await chooseDay('31122025');
   await expect.poll(() => rate()).toBe('');
+  const isAtRate = () => cell(page, 'تعادل العملة').evaluate((input) => input === document.activeElement);
+  await cell(page, 'مدين').click();
+  await page.keyboard.press('Enter');
+  expect(await isAtRate()).toBe(true);
+  await cell(page, 'الحساب').click();
   await page.keyboard.press('Control+s');
   await expect.poll(() => status(page)).toBe('كم USD يساوي 1 TRY؟');
-  expect(await cell(page, 'تعادل العملة').evaluate((input) => input === document.activeElement)).toBe(true);
+  expect(await isAtRate()).toBe(true);
+  // The lines have all the room that the totals leave.
+  const foot = page.getByRole('contentinfo').or(page.locator('footer'));
+  expect((await foot.first().boundingBox())!.height).toBeLessThan(80);
 });
 
 test('a customer with a dollar account who also owes lira is opened with both', async () => {

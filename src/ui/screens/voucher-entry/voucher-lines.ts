@@ -16,7 +16,7 @@ import { TAX_IS_NOT_BOOKED } from '../../../shared/documents/voucher-properties.
 import { formatInverseRate10, formatRateText } from '../../../shared/formats.ts';
 import { round } from '../../../shared/values.ts';
 import type { Answered, EntryColumn } from '../../kits/entry-grid/entry-grid.tsx';
-import { isRateOpen, type RatePair } from '../../kits/document/rate-texts.ts';
+import { isRateMissing, isRateOpen, type RatePair } from '../../kits/document/rate-texts.ts';
 import { currencyOf, factorOf, fromBase, STORED_DECIMALS, type RatedCurrency } from './voucher-rates.ts';
 import {
   hasProperty,
@@ -170,7 +170,8 @@ export function voucherColumns(
     debit: amount('debit', 'credit'),
     credit: amount('credit', 'debit'),
     currency: { width: 80, ...rate('equivalentRate', 'exchangeRate') },
-    exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate') },
+    // No bulletin knows it: without it the line counts nothing.
+    exchangeRate: { width: 86, ...rate('exchangeRate', 'equivalentRate'), isStop: isRateMissing },
     description: {
       kind: 'statement',
       longest: LONGEST_STATEMENT,
