@@ -6,6 +6,7 @@ import type {
 } from '../../contract/engine-reports.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
+import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import type { AccountDirectory } from '../../shared/documents/posting-rules.ts';
 import { normalizeKey } from '../../shared/lookup.ts';
 import { round } from '../../shared/values.ts';
@@ -69,7 +70,13 @@ function addUpForeign({ holdings, revaluations, directory }: FinalAccounts): For
     known.baseBalance = round(known.baseBalance + baseBalance);
     balances.set(key, known);
   };
-  for (const holding of holdings) add(holding, holding.foreignBalance, holding.historicalBase);
+  for (const holding of holdings) {
+    const { accountNumber, currencyName, isRevalued, foreignBalance, historicalBase } = holding;
+    const card = directory.byNumber.get(accountNumber);
+    // Taxes of dollar invoices are owed in the money of the books: a tax that is paid leaves nothing to open.
+    if (isRevalued || isSameCurrency(card?.currencyName, currencyName))
+      add(holding, foreignBalance, historicalBase);
+  }
   for (const row of revaluations) add(row, 0, row.debit - row.credit);
   return [...balances.values()];
 }
