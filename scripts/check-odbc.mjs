@@ -52,6 +52,7 @@ await command(async () => {
       'node_modules/vitest/vitest.mjs',
       'run',
       '--project=parts',
+      '--testTimeout=300000', // each parameter takes this driver longer
       ...(words.length ? words : subjects.map((name) => `src/${name}/`)),
       `--testNamePattern=^(?!.*(${notOverFreeTds.join('|')}))`,
     ],

@@ -329,4 +329,4 @@ UPDATE morvane_derived_table_versions SET change_version = change_version + 1 WH
   }
   // Documents bring the rate at which they are kept.
   expect(unnoticed).toEqual(['costing: currencies']);
-}, 60_000);
+});

@@ -75,7 +75,7 @@ test('in a sound file audits find nothing, repairs change nothing, and all other
     await rebuild();
     expect(readFigures(await readContents(company)), id).toEqual(readFigures(sound));
   }
-}, 60_000);
+});
 
 // ── each with the fault that it is there for ─────────────────────────────────────────────────────────────────
 
@@ -408,7 +408,7 @@ UPDATE currency_rate_bulletins SET rate_date = DATEADD(YEAR, -9, rate_date) WHER
       );
       expect(breaks, id).toBeGreaterThan(2);
     }
-  }, 60_000);
+  });
 
   test('also when the books can not be rebuilt at the end', async () => {
     await restoreSoundFile();

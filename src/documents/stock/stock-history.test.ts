@@ -108,4 +108,4 @@ test('whatever is moved, nothing appears or is lost, and the kept costs are thos
   await company.query('DELETE FROM inventory_cost_movements; DELETE FROM inventory_cost_balances');
   await rebuild();
   expect(kept).toEqual(await readCosts());
-}, 60_000);
+});

@@ -150,7 +150,7 @@ test('a restore brings every row of every table back as it was', async () => {
     expect(await readAll()).toEqual(before);
   }
   expect(readdirSync(folder)).toEqual(['company.morvane-backup']);
-}, 60_000);
+});
 
 test('after a restore the next rows get the next numbers, and every table counts as changed', async () => {
   await company.query('DELETE FROM audit_log; DELETE FROM material_groups');
@@ -245,7 +245,7 @@ test('what others save during a restore stands in its safety backup or in the re
   expect(await company.query('SELECT signed_out_reason FROM user_sessions')).toEqual([
     { signed_out_reason: 'file_restored' },
   ]);
-}, 60_000);
+});
 
 test('a restore that is killed leaves the old rows', async () => {
   await backUp();
@@ -258,7 +258,7 @@ test('a restore that is killed leaves the old rows', async () => {
   expect(await other.ask(targetPath)).toBe('every row is replaced');
   await other.kill();
   expect(await readAll()).toEqual(before);
-}, 60_000);
+});
 
 test('a backup from before the versions of files were noted is brought up to date', async () => {
   await backUp();
@@ -272,7 +272,7 @@ test('a backup from before the versions of files were noted is brought up to dat
   const after = await readVersions();
   expect(after).toHaveLength(1);
   expect(after).not.toEqual(before);
-}, 60_000);
+});
 
 test('a damaged file is refused before anything changes, and another spelling is read', async () => {
   const verify = (password = '') => verifyEncryptedBackup({ sourcePath: targetPath, password });
