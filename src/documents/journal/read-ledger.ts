@@ -40,7 +40,9 @@ import { isBalanceSheetAccount } from '../../shared/accounts/trial-balance.ts';
 import { computeSummedBalances } from '../../shared/accounts/summed-balances.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { isSameCurrency } from '../../shared/currencies/currency-rates.ts';
+import { decimalsOf } from '../../shared/currencies/decimals.ts';
 import { documentKinds, type PostingSourceType } from '../../shared/documents/document-kinds.ts';
+import { shownAdjustments } from '../../shared/documents/invoice-calculation.ts';
 import { DOCUMENTS, EPSILON } from '../../shared/documents/posting-rules.ts';
 import { addDays, formatDatabaseDate } from '../../shared/dates.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
@@ -439,22 +441,33 @@ async function addInvoices(client: SqlServerClient, rows: readonly ShownLedgerRo
     if (ids.length === 0) continue;
     const lines = await client.query(
       `SELECT l.invoice_id, l.item_name, l.unit_name, l.quantity, l.price, l.discount_amount, l.addition_amount,
-  d.currency_name, d.discount_total, d.charge_total, d.tax_total
+  d.currency_name, d.discount_total, d.charge_total, d.tax_total, d.total
 FROM dbo.${tableName} AS d JOIN dbo.${linesTable} AS l ON l.invoice_id = d.id
 WHERE d.id IN ${listed('$1')} ORDER BY l.invoice_id, l.line_no`,
       [JSON.stringify(ids)],
     );
     for (const [id, stored] of groupRows(lines.rows, 'invoice_id')) {
       const [header = {}] = stored;
-      rowOf.get(automaticEntryId(sourceType, id))!.invoice = {
-        currencyName: cleanText(header.currency_name),
-        lines: stored.map(toInvoiceLine),
-        discount: storedNumber(header.discount_total),
-        addition: storedNumber(header.charge_total),
-        tax: storedNumber(header.tax_total),
-      };
+      const currencyName = cleanText(header.currency_name);
+      const lines = stored.map(toInvoiceLine);
+      const tax = storedNumber(header.tax_total);
+      const adjustments = adjustmentsOf(header, lines, tax, decimalsOf(currencyName));
+      rowOf.get(automaticEntryId(sourceType, id))!.invoice = { currencyName, lines, ...adjustments, tax };
     }
   }
+}
+
+/** As the invoice itself shows them. */
+function adjustmentsOf(header: SqlRow, lines: readonly LedgerInvoiceLine[], tax: number, decimals: number) {
+  const total = storedNumber(header.total);
+  const subtotal = lines.reduce((sum, line) => sum + line.total, 0);
+  const [discountTotal, additionTotal] = [
+    storedNumber(header.discount_total),
+    storedNumber(header.charge_total),
+  ];
+  const isTaxInside = Math.abs(subtotal - discountTotal + additionTotal - total) < tax / 2;
+  const netBeforeTax = round(isTaxInside ? total : total - tax);
+  return shownAdjustments({ subtotal, discountTotal, additionTotal, netBeforeTax }, decimals);
 }
 
 function toInvoiceLine(row: SqlRow): LedgerInvoiceLine {

@@ -125,7 +125,10 @@ function indentOf<Row>({ indent, tree }: Column<Row>, row: Row): number | undefi
 const SHORT_TEXT = 16;
 
 /** Paper gets all rows, as text: drawing twenty thousand would stop every window for seconds. */
-function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Row>): string {
+function rowsForPaper<Row>(
+  { rows, columns, isResult, isSection }: TableProps<Row>,
+  totals: Iterable<Element>,
+): string {
   const cell = (column: Column<Row>, row: Row) => {
     const value = column.value(row);
     const indent =
@@ -139,16 +142,18 @@ function rowsForPaper<Row>({ rows, columns, isResult, isSection }: TableProps<Ro
     const short = String(value).length <= SHORT_TEXT ? ' data-short=""' : '';
     return `<td class="${classOf(column, value) ?? ''}"${short}${indent}>${shown}</td>`;
   };
-  const head = (row: Row) => (isResult?.(row) ? '<tr data-result="">' : '<tr>');
+  const head = (row: Row) =>
+    `<tr${isResult?.(row) ? ' data-result=""' : ''}${row === rows.at(-1) ? ' data-last=""' : ''}>`;
   const section = (row: Row) =>
     `<tr data-section=""><td colspan="${columns.length}">${escaped(String(columns[0]!.value(row)))}</td></tr>`;
-  return rows
-    .map((row) =>
-      isSection?.(row)
-        ? section(row)
-        : `${head(row)}${columns.map((column) => cell(column, row)).join('')}</tr>`,
-    )
-    .join('');
+  const printed = rows.map((row) =>
+    isSection?.(row)
+      ? section(row)
+      : `${head(row)}${columns.map((column) => cell(column, row)).join('')}</tr>`,
+  );
+  const end = [...totals].map(({ outerHTML }) => outerHTML).join('');
+  if (end) printed.push(`<tr class="report__end"><td colspan="${columns.length}">${end}</td></tr>`);
+  return printed.join('');
 }
 
 /** The text alone stands in the cell. */
@@ -308,7 +313,11 @@ export function Table<Row>(props: TableProps<Row>) {
   }, [autoFocus, hasRows]);
 
   useEffect(() => {
-    if (table.current) table.current.printedRows = () => rowsForPaper(props);
+    const { current } = table;
+    // What stands after a table of several sheets can't take its last row along to the next one: a row can.
+    if (current)
+      current.printedRows = () =>
+        rowsForPaper(props, current.closest('.panel')?.querySelectorAll(':scope > .totals') ?? []);
   });
 
   const leastWidths = columns.map(({ id, width = LEAST_WIDTH }) =>

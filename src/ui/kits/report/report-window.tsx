@@ -197,7 +197,7 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
 
 const noRows: readonly never[] = [];
 
-/** How many signs the largest figure has, for the panel around them: in pounds or liras they have fifteen digits. Totals have most, and stand alone for all rows. */
+/** How many signs the largest figure has, for the panel around them: in pounds or liras they have fifteen digits. Totals have most, and stand alone for all rows; one of these may have a minus. */
 export function fitAmounts<Row>(
   rows: readonly Row[],
   columns: readonly Column<Row>[],
@@ -208,7 +208,7 @@ export function fitAmounts<Row>(
     ? summary.map(({ value }) => value)
     : rows.flatMap((row) => amounts.map((column) => String(column.value(row))));
   const longest = texts.reduce((length, text) => Math.max(length, text.length), 0);
-  return { '--amount-signs': longest };
+  return { '--amount-signs': longest + 1 };
 }
 
 /** Each row is folded once, with the first letter that is typed: 20,000 rows take longer than a key may. */

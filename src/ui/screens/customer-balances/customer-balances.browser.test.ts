@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
+import { printPage } from '../../../../tests/printed-page.ts';
 import type { AccountSum } from '../../../contract/journal.ts';
 import type { AccountCard } from '../../../contract/records.ts';
 
@@ -109,4 +110,27 @@ test('An empty account field shows the trial balance of all accounts', async () 
     accountName: '',
     currencyName: '',
   });
+});
+
+test('totals never stand alone on the last sheet', async () => {
+  let shown = 90;
+  const { page } = await openPage('customer-balances', {
+    ...answers(() => []),
+    listAccountCards: () => ({
+      ok: true as const,
+      count: shown,
+      accounts: Array.from({ length: shown }, (_, id) =>
+        card(id + 1, `${1000 + id}`, `زبون ${id}`, 'customer'),
+      ),
+    }),
+  });
+  const print = async () => {
+    await expect.poll(() => page.getByRole('grid').getAttribute('aria-rowcount')).toBe(`${shown + 1}`);
+    const { texts } = await printPage(page);
+    return texts.map((text) => text.match(/زبون \d/g)?.length ?? 0);
+  };
+  const [first, second] = await print();
+  shown = first! + second!;
+  await page.reload();
+  expect(await print()).toEqual([first, second! - 1, 1]);
 });
