@@ -164,7 +164,7 @@ export function followed<Form>(
     const message = isSame
       ? changedByOthers
       : `${deletedByOthers(state)}. اضغط «حفظ» إن أردت إبقاءه كمستند جديد.`;
-    return isAsSaved ? state : { ...state, status: { ...state.status, message } };
+    return isAsSaved ? state : { ...state, status: { state: 'error', message } };
   }
   if (isSame && signature(form) === signature(state.form))
     return { ...state, ...identity, count, ...standAt(state, position) };
