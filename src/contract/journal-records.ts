@@ -34,7 +34,10 @@ export interface VoucherHeaderDetails {
 /** As sent. Accounts are named by label, number or name; without an account or an amount the line counts for nothing. */
 export interface EntryLineForm extends Partial<VoucherLineDetails> {
   account: string;
+  /** Beside the text that names the account, as it was when that was found. */
+  accountId?: string | number;
   counterAccount?: string;
+  counterAccountId?: string | number;
   costCenterId?: string | number;
   costCenter?: string;
   /** Without one, the entry's. */

@@ -64,6 +64,7 @@ test.each([
   ['the text wins over the id of another card', '1212', '1211', '1212'],
   ['the id tells cards of one name apart', 'عميل', '1212', '1212'],
   ['a text that fits nobody leaves the id', 'اسم قديم', '1212', '1212'],
+  ['it wins over whoever bears the old number now', '1211 - اسم قديم', '1212', '1212'],
 ])('beside an id: %s', async (_name, reference, numberOfId, accountNumber) => {
   const { id } = await account(numberOfId);
   const found = await withClient((client) => resolveRequiredAccounts(client, [{ reference, id }]));

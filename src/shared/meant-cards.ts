@@ -78,10 +78,10 @@ export function findAmongCards<Card>(
 
   const find = (text: unknown, id = 0) => {
     const isOwn = (card: Card) => id > 0 && namesOf(card).id === id;
-    for (const candidates of [named(text), namedInPart(text)]) {
-      if (candidates.length) return candidates.find(isOwn) ?? candidates[0];
-    }
-    return cards.find(isOwn);
+    const candidates = named(text);
+    if (candidates.length) return candidates.find(isOwn) ?? candidates[0];
+    // The number of a renamed card may be another one's by now.
+    return cards.find(isOwn) ?? namedInPart(text)[0];
   };
   return { named, find };
 }

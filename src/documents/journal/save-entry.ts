@@ -82,9 +82,11 @@ SELECT DISTINCT cost_center_id FROM ${lines.name} WHERE entry_id = $1 AND cost_c
 /** All that an entry names, in this order. */
 const accountsOf = (cashAccountName: string, lines: readonly PreparedEntryLine[]): AccountReference[] => [
   ...(cashAccountName ? [{ reference: cashAccountName, label: 'cash account' }] : []),
-  ...lines.flatMap(({ account, counterAccount }): AccountReference[] => [
-    { reference: account, label: 'account' },
-    ...(counterAccount ? [{ reference: counterAccount, label: 'counter account' }] : []),
+  ...lines.flatMap((line): AccountReference[] => [
+    { reference: line.account, id: line.accountId, label: 'account' },
+    ...(line.counterAccount
+      ? [{ reference: line.counterAccount, id: line.counterAccountId, label: 'counter account' }]
+      : []),
   ]),
 ];
 

@@ -20,6 +20,8 @@ export interface Accounts {
   read: () => Promise<readonly AccountCard[]>;
   /** The account that the text can only mean. */
   find: (text: string, partyType?: 'party-card') => Promise<AccountCard | null>;
+  /** Whether a label names none of them any more. */
+  isGone: (label: string) => boolean;
 }
 
 export function useAccounts(onFailure?: (message: string) => void): Accounts {
@@ -51,5 +53,9 @@ export function useAccounts(onFailure?: (message: string) => void): Accounts {
       const wanted = (await read()).filter((account) => matchesPartyType(account, partyType));
       return findSingleLookupMatch(wanted, text, searched);
     },
+    isGone: (label) =>
+      label.trim() !== '' &&
+      known.current.length > 0 &&
+      !known.current.some((account) => searched.some((textOf) => textOf(account) === label.trim())),
   };
 }

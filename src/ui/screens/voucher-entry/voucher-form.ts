@@ -99,6 +99,7 @@ export function blankVoucher(
 const textsOfLine = (row: EntryLine): Omit<VoucherLine, keyof RatedCurrency | 'debit' | 'credit'> => ({
   ...blankLine(row.id),
   ...row,
+  accountId: cleanText(row.accountId),
   counterAccountId: cleanText(row.counterAccountId),
   costCenterId: cleanText(row.costCenterId),
 });

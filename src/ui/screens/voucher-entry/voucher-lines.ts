@@ -160,7 +160,7 @@ export function voucherColumns(
   };
 
   const own: Partial<Record<JournalColumnId, Partial<Column>>> = {
-    account: lookup(work.account, (_, account) => ({ account }), {
+    account: lookup(work.account, (_, account) => ({ account, accountId: '' }), {
       isStop: true,
       tooltip: ({ account }) => account,
     }),

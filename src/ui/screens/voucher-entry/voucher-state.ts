@@ -27,6 +27,7 @@ export const hasProperty = (pattern: VoucherPattern | null, property: VoucherPro
 export interface VoucherLine extends EntryRow, VoucherLineDetails, RatedCurrency {
   id: number;
   account: string;
+  accountId: string;
   counterAccount: string;
   counterAccountId: string;
   costCenter: string;
@@ -52,6 +53,7 @@ export interface VoucherState extends RatedCurrency {
 
 const emptyLine: Omit<VoucherLine, 'id'> = {
   account: '',
+  accountId: '',
   counterAccount: '',
   counterAccountId: '',
   costCenter: '',
