@@ -6,7 +6,9 @@ import { journalHandlers } from '../src/host/requests/journal.ts';
 import { ledgerHandlers } from '../src/host/requests/ledger.ts';
 import { masterDataHandlers } from '../src/host/requests/master-data.ts';
 import { stockReportHandlers } from '../src/host/requests/stock-reports.ts';
+import { FINAL_ACCOUNT_NAMES } from '../src/shared/accounts/trial-balance.ts';
 import { loadLedgerSourceRows } from '../src/ui/kits/report/account-balances.ts';
+import { loadFinalAccountStatement } from '../src/ui/screens/final-account-preview/final-account-statement.ts';
 import { loadLedgerPreviewRows } from '../src/ui/screens/ledger-preview/ledger-preview.ts';
 import {
   invoiceProfit,
@@ -132,5 +134,15 @@ export async function readReports(question: Question): Promise<Figures> {
     'cost of sales to the party',
     sum(invoices, ({ cost }) => cost),
   );
+
+  const profitLoss = await loadFinalAccountStatement({
+    ...{
+      accountType: FINAL_ACCOUNT_NAMES.profitLoss,
+      ...period,
+      warehouseName: '',
+      inventoryPricingPolicy: '',
+    },
+  });
+  figures.set('earned in the period', profitLoss.resultValue);
   return figures;
 }

@@ -41,6 +41,7 @@ import { readWarehouseCardsFromDatabase } from '../masters/warehouses.ts';
 import { createCustomDocumentPattern } from '../shared/documents/document-patterns.ts';
 import { snapshotInvoicePattern } from '../shared/documents/pattern-snapshots.ts';
 import { cardLabel } from '../shared/lookup.ts';
+import { addDays } from '../shared/dates.ts';
 import { moveClock, resetClock } from '../shared/testing/clock.ts';
 import { createRandom } from '../shared/testing/random.ts';
 import { round } from '../shared/values.ts';
@@ -122,6 +123,9 @@ const patternOf = ({ isSale, status, tax }: Invoice) => {
     ],
   };
 };
+
+const isOfMixed = (document: Document): boolean =>
+  'party' in document && parties[document.party]!.isMixed === true;
 
 class Firm {
   private documents: Documents = new Map();
@@ -546,6 +550,17 @@ ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`),
     ]);
   }
 
+  /** Since the year's first day, by what is there: drafts count on purpose. */
+  private earnedUntil(day: string): number {
+    const book = keepBook(this.documents, { cartons: this.cartons, toDay: day, withDrafts: true });
+    const { box, taxPaid, taxCharged, capital, owed, stock } = book;
+    const inBase = owed.map((amount, index) => amount * this.rateOn(parties[index]!.currency, day));
+    return [...inBase, ...[...stock.values()].map(({ value }) => value)].reduce(
+      (sum, amount) => sum + amount,
+      box + taxPaid - taxCharged - capital,
+    );
+  }
+
   /** Whatever is filtered, reports show what the plain book has under the same filter. */
   private async ask(question: Question): Promise<void> {
     const { party, material, warehouse, currency = '', fromDate, toDate } = question;
@@ -557,6 +572,8 @@ ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`),
       warehouseName: nameOf(this.cards.warehouse[warehouse]!),
     });
     const { quantities, amounts } = answerPlainly(this.documents, this.cartons, question);
+    if (!this.hasMovedRates || ![...this.documents.values()].some(isOfMixed))
+      amounts['earned in the period'] = this.earnedUntil(toDate) - this.earnedUntil(addDays(fromDate, -1));
     const wrong = [
       ...Object.entries(quantities).map((expected) => [...expected, 1e-4] as const),
       ...Object.entries(amounts).map((expected) => [...expected, this.crumbs()] as const),
