@@ -68,6 +68,14 @@ export async function readReports(question: Question): Promise<Figures> {
     figures.set('ledger, balance', ledger.rows[0]?.balance ?? 0);
     figures.set('ledger, before', ledger.before);
   }
+  const received = await loadLedgerPreviewRows(
+    {
+      ...{ ...noAccount, ...nobody, accountNumber: '131', customerId: String(party.id), currencyName: '' },
+      ...{ showInvoiceDetails: false, ownMovements: false },
+    },
+    { ...how, period },
+  );
+  if (received.mode === 'detail') figures.set('box with the party', received.rows[0]?.balance ?? 0);
   const balances = await loadLedgerSourceRows({ ...period, currencyName }, how);
   const balance = balances.rows.find(({ accountNumber }) => accountNumber === party.accountNumber);
   figures.set('list of balances', balance?.balance ?? 0);

@@ -58,6 +58,7 @@ import {
   MATERIALS,
   WAREHOUSES,
   type Card,
+  type NewDocument,
   type Step,
 } from './testing/any-history.ts';
 import {
@@ -87,7 +88,10 @@ const PATIENCE_MS = 100_000;
 const groups = ['زيوت', 'حبوب'];
 const currencies = ['USD', 'EUR', 'TRY'] as const;
 
-type DocumentStep = Exclude<Step, { do: 'delete' | 'rename' | 'unit' | 'rate' | 'ask' | 'endYear' }>;
+type DocumentStep = Exclude<
+  Step,
+  { do: 'delete' | 'rename' | 'unit' | 'rate' | 'ask' | 'endYear' | 'atOnce' }
+>;
 
 interface OwnCard {
   id: number;
@@ -203,6 +207,7 @@ class Firm {
     else if (step.do === 'delete') await this.delete(step.key);
     else if (step.do === 'ask') await this.ask(step);
     else if (step.do === 'endYear') await this.endYear();
+    else if (step.do === 'atOnce') await this.saveAtOnce(step.documents);
     else await this.save(step);
   }
 
@@ -325,6 +330,26 @@ class Firm {
       this.ids.set(key, await this.send(document, known));
     });
     if (this.documents.has(key)) await this.saveAgain(key);
+  }
+
+  /** Where all of them may be saved, whoever comes first. */
+  private async saveAtOnce(steps: readonly NewDocument[]): Promise<void> {
+    let possible: Documents[] = [this.documents];
+    for (const { key, ...typed } of steps) {
+      const document = { ...typed, rates: this.ratesOn(typed.day) };
+      possible = possible.flatMap((documents) => [documents, new Map(documents).set(key, document)]);
+    }
+    if (possible.some((documents) => keepBook(documents, this).isShort)) {
+      for (const step of steps) await this.save(step);
+      return;
+    }
+    const all = possible.at(-1)!;
+    const saved = steps.map(async ({ key }) => {
+      this.ids.set(key, await this.send(all.get(key) as NewDocument & { rates: Rates }));
+    });
+    await Promise.all(saved);
+    this.documents = all;
+    for (const { key } of steps) await this.saveAgain(key);
   }
 
   private async send(document: Exclude<Document, { do: 'return' | 'carry' }>, id?: number): Promise<number> {

@@ -16,9 +16,13 @@ export const WAREHOUSES = 3;
 
 export type Card = 'party' | 'material' | 'warehouse';
 
+export type NewDocument = (Invoice | Transfer | Production | Payment | SetOff | Opening) & { key: number };
+
 /** A document whose key is known already is corrected. */
 export type Step =
-  | ((Invoice | Transfer | Production | Payment | SetOff | Opening) & { key: number })
+  | NewDocument
+  /** Several desktops save in the same moment. */
+  | { do: 'atOnce'; documents: NewDocument[] }
   /** Of each line what is left, or half of it. */
   | { do: 'takeBack'; key: number; of: number; day: string; isAll: boolean }
   | { do: 'delete'; key: number }
@@ -60,7 +64,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     return later.length > 0 ? free.splice(free.indexOf(random.pick(later)), 1)[0] : undefined;
   };
   const invoices: { key: number; day: string }[] = [];
-  const known: { key: number; day: string; make: (day: string) => Step }[] = [];
+  const known: { key: number; day: string; make: (day: string) => NewDocument }[] = [];
   const moved = (most: number) =>
     random
       .list(random.whole(1, 3), () => random.whole(0, MATERIALS))
@@ -69,7 +73,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
 
   const makeInvoice =
     (key: number, isSale: boolean) =>
-    (day: string): Step => {
+    (day: string): NewDocument => {
       const ofSide = parties.flatMap(({ isCustomer }, party) => (isCustomer === isSale ? [party] : []));
       // Some customers sell to us, too.
       const party = random.chance(0.9) ? random.pick(ofSide) : random.whole(0, parties.length);
@@ -95,14 +99,14 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     };
   const makeTransfer =
     (key: number) =>
-    (day: string): Step => {
+    (day: string): NewDocument => {
       const from = random.whole(0, WAREHOUSES);
       const to = (from + random.whole(1, WAREHOUSES)) % WAREHOUSES;
       return { do: 'transfer', key, day, from, to, lines: moved(15) };
     };
   const makeProduction =
     (key: number) =>
-    (day: string): Step => ({
+    (day: string): NewDocument => ({
       ...{ do: 'produce', key, day, used: moved(10), made: moved(10) },
       ...{ from: random.whole(0, WAREHOUSES), to: random.whole(0, WAREHOUSES) },
       wages: random.chance(0.5) ? random.whole(1, 5000) / 100 : 0,
@@ -110,7 +114,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
   const makePayment = (key: number) => {
     // A receipt never becomes a payment.
     const isReceipt = random.chance(0.6);
-    return (day: string): Step => {
+    return (day: string): NewDocument => {
       const usual = parties.flatMap(({ isCustomer }, party) => (isCustomer === isReceipt ? [party] : []));
       const party = random.chance(0.9) ? random.pick(usual) : random.whole(0, parties.length);
       const { currency, isMixed } = parties[party]!;
@@ -124,19 +128,19 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
 
   const makeSetOff =
     (key: number) =>
-    (day: string): Step => {
+    (day: string): NewDocument => {
       const more = random.whole(0, parties.length);
       const less = (more + random.whole(1, parties.length)) % parties.length;
       return { do: 'setOff', key, day, more, less, amount: random.whole(10, 300) };
     };
   const makeOpening =
     (key: number) =>
-    (day: string): Step => ({
+    (day: string): NewDocument => ({
       ...{ do: 'open', key, day, warehouse: random.whole(0, WAREHOUSES) },
       lines: moved(40).map((one) => ({ ...one, cost: random.whole(100, 5000) / 100 })),
     });
 
-  const makeNew = (key: number): Step => {
+  const makeNew = (key: number): NewDocument => {
     const kind = random.between(0, 1);
     const isBought = key < keys.from + FIRST_PURCHASES || kind < 0.25;
     const isInvoice = isBought || kind < 0.55;
@@ -173,7 +177,9 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     const key = keys.from + place;
     if (key % QUESTIONS_EACH === QUESTIONS_EACH - 1) return makeQuestion();
     const kind = random.between(0, 1);
-    if (place < FIRST_PURCHASES || kind < 0.6) return makeNew(key);
+    if (place < FIRST_PURCHASES || kind < 0.55) return makeNew(key);
+    if (kind < 0.6)
+      return { do: 'atOnce', documents: random.list(3, (desktop) => makeNew(key + desktop / 10)) };
     if (kind < 0.72 && invoices.length > 0) {
       const { key: of, day } = random.pick(invoices);
       const later = dayAfter(day);

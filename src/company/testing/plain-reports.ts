@@ -55,6 +55,11 @@ export function answerPlainly(
     amounts['ledger, before'] = amountsOf(dues.filter(isBefore));
     if (currency) amounts['list of balances'] = amountsOf(dues.filter(isInPeriod));
   }
+  const isOfParty = ({ key }: { key: number }) => {
+    const document = documents.get(key)!;
+    return document.do === 'carry' || (document.do === 'pay' && document.party === party);
+  };
+  amounts['box with the party'] = amountsOf(book.cash.filter((row) => isInPeriod(row) && isOfParty(row)));
   const held = [...book.stock].map(([key, holding]) => {
     const [place, what] = key.split('/').map(Number) as [number, number];
     return { ...holding, place, what };
