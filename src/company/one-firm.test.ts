@@ -46,7 +46,7 @@ import { moveClock, resetClock } from '../shared/testing/clock.ts';
 import { createRandom } from '../shared/testing/random.ts';
 import { round } from '../shared/values.ts';
 import { blankInvoice, invoiceState, invoiceToSave } from '../ui/screens/invoice/invoice-form.ts';
-import { withQuantity } from '../ui/screens/invoice/invoice-lines.ts';
+import { withQuantity, withUnit } from '../ui/screens/invoice/invoice-lines.ts';
 import { linesLeft, returnOf, withSource } from '../ui/screens/invoice/invoice-return.ts';
 import { voucherState, voucherToSave } from '../ui/screens/voucher-entry/voucher-form.ts';
 import { voucherVariants } from '../ui/screens/voucher-entry/voucher-variants.ts';
@@ -254,6 +254,8 @@ class Firm {
 
   private async changeUnit({ material, ...changes }: Extract<Step, { do: 'unit' }>): Promise<void> {
     const { name = this.units[material]!, carton = this.cartons[material]! } = changes;
+    // Some pieces of a carton would be another part of it.
+    if (carton !== this.cartons[material] && this.hasPiecesBack(material)) return;
     const { materials } = await readMaterialCardsFromDatabase(this.databaseName);
     const stored = materials.find(({ id }) => id === this.cards.material[material]!.id)!;
     const cartons = this.cartons.with(material, carton);
@@ -262,6 +264,15 @@ class Firm {
       await saveSqlServerDocument('material-card', { ...stored, ...units });
       this.units[material] = name;
     });
+  }
+
+  private hasPiecesBack(material: number): boolean {
+    return [...this.documents.values()].some(
+      (document) =>
+        document.do === 'return' &&
+        document.inPieces &&
+        (this.documents.get(document.of) as Invoice).lines.some((line) => line.material === material),
+    );
   }
 
   private returnsOf(key: number): [number, Return][] {
@@ -449,7 +460,7 @@ class Firm {
 
   private async takeBack(
     key: number,
-    { of, day, isAll }: Omit<Extract<Step, { do: 'takeBack' }>, 'key'>,
+    { of, day, isAll, inPieces = false }: Omit<Extract<Step, { do: 'takeBack' }>, 'key'>,
   ): Promise<void> {
     const source = this.documents.get(of);
     if (
@@ -460,9 +471,14 @@ class Firm {
     )
       return;
     const before = this.returnsOf(of).map(([, one]) => one.quantities);
+    /** How many of what is counted make one of what was sold. */
+    const counts = source.lines.map(({ material, isCarton }) =>
+      inPieces && isCarton && !isAll ? this.cartons[material]! : 1,
+    );
     const quantities = source.lines.map(({ quantity, gifts }, index) => {
       const left = quantity - before.reduce((sum, one) => sum + one[index]!, 0);
-      return isAll ? left : gifts > 0 ? 0 : Math.floor(left / 2);
+      if (isAll) return Math.abs(left) < 1e-6 ? 0 : left;
+      return gifts > 0 ? 0 : Math.floor((left * counts[index]!) / 2 + 1e-6) / counts[index]!;
     });
     if (quantities.every((quantity) => quantity === 0)) return;
 
@@ -471,9 +487,16 @@ class Firm {
     const { materials } = await readMaterialCardsFromDatabase(databaseName);
     const { invoice, returned, left } = await this.readInvoice(kind, this.ids.get(of)!);
     const lines = linesLeft(invoice, returned!, materials).flatMap((one) => {
-      const quantity = quantities[one.id - 1]!;
-      const material = materials.find(({ id }) => String(id) === String(one.materialId));
-      return quantity > 0 ? [{ ...one, ...withQuantity(one, String(quantity), material) }] : [];
+      const [index, material] = [one.id - 1, materials.find(({ id }) => String(id) === one.materialId)];
+      const [quantity, count, { isCarton, material: of }] = [
+        quantities[index]!,
+        counts[index]!,
+        source.lines[index]!,
+      ];
+      if (quantity === 0 || isAll) return quantity === 0 ? [] : [one];
+      const counted = { ...one, unit: isCarton && count === 1 ? this.units[of]! : 'قطعة' };
+      const priced = { ...counted, ...(counted.unit !== one.unit && withUnit(counted, material)) };
+      return [{ ...priced, ...withQuantity(priced, String(round(quantity * count, 6)), material) }];
     });
     const own = createCustomDocumentPattern(source.isSale ? 'salesReturn' : 'purchaseReturn');
     const state = {
@@ -481,7 +504,7 @@ class Firm {
       ...{ invoiceDate: day, left },
       ...returnOf(invoice, returned!, lines, own, source.isSale),
     };
-    const document: Document = { do: 'return', day, of, quantities, rates: source.rates };
+    const document: Document = { do: 'return', day, of, inPieces, quantities, rates: source.rates };
     await this.unlessShort(new Map(this.documents).set(key, document), this.cartons, async () => {
       const form = invoiceToSave(state, true);
       const saved = await saveSqlServerDocument(kindOf(document, source) as InvoiceKindName, form);
@@ -707,7 +730,7 @@ ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`),
     for (let warehouse = 0; warehouse < WAREHOUSES; warehouse += 1) {
       const lines = Array.from({ length: MATERIALS }, (_, material) => ({
         ...{ material, isCarton: false, gifts: 0, price: 1, discountPercent: 0 },
-        quantity: stock.get(`${warehouse}/${material}`)?.quantity ?? 0,
+        quantity: round(stock.get(`${warehouse}/${material}`)?.quantity ?? 0, 6),
       })).filter(({ quantity }) => quantity > 0);
       if (lines.length === 0) continue;
       const key = -1 - warehouse;

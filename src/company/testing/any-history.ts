@@ -23,8 +23,8 @@ export type Step =
   | NewDocument
   /** Several desktops save in the same moment. */
   | { do: 'atOnce'; documents: NewDocument[] }
-  /** Of each line what is left, or half of it. */
-  | { do: 'takeBack'; key: number; of: number; day: string; isAll: boolean }
+  /** Of each line what is left, or half of it: whole cartons, or pieces. */
+  | { do: 'takeBack'; key: number; of: number; day: string; isAll: boolean; inPieces?: boolean }
   | { do: 'delete'; key: number }
   | { do: 'endYear' }
   /** Another number, and another name. */
@@ -65,11 +65,14 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
   };
   const invoices: { key: number; day: string }[] = [];
   const known: { key: number; day: string; make: (day: string) => NewDocument }[] = [];
+  /** Some goods are weighed. */
+  const quantityTo = (most: number) =>
+    random.chance(0.2) ? random.whole(1, most * 1000) / 1000 : random.whole(1, most);
   const moved = (most: number) =>
     random
       .list(random.whole(1, 3), () => random.whole(0, MATERIALS))
       .filter((material, place, all) => all.indexOf(material) === place)
-      .map((material) => ({ material, quantity: random.whole(1, most) }));
+      .map((material) => ({ material, quantity: quantityTo(most) }));
 
   const makeInvoice =
     (key: number, isSale: boolean) =>
@@ -90,7 +93,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
           material: random.whole(0, MATERIALS),
           ...(random.chance(0.15) && { warehouse: random.whole(0, WAREHOUSES) }),
           isCarton: random.chance(isSale ? 0.2 : 0.6),
-          quantity: random.whole(1, 9),
+          quantity: quantityTo(9),
           gifts: random.chance(0.2) ? random.whole(1, 3) : 0,
           price: random.whole(100, 9000) / 100,
           discountPercent: random.chance(0.2) ? random.whole(1, 30) : 0,
@@ -183,7 +186,8 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     if (kind < 0.72 && invoices.length > 0) {
       const { key: of, day } = random.pick(invoices);
       const later = dayAfter(day);
-      return later ? { do: 'takeBack', key, of, day: later, isAll: random.chance(0.4) } : makeNew(key);
+      const [isAll, inPieces] = [random.chance(0.4), random.chance(0.5)];
+      return later ? { do: 'takeBack', key, of, day: later, isAll, inPieces } : makeNew(key);
     }
     if (kind < 0.82) {
       const { day, make } = random.pick(known);

@@ -56,6 +56,8 @@ export interface Return {
   day: string;
   /** The key of its invoice. */
   of: number;
+  /** Of cartons some pieces came back. */
+  inPieces: boolean;
   /** Of each line of the invoice, in its unit. */
   quantities: number[];
 }
