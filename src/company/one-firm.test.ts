@@ -312,7 +312,8 @@ class Firm {
     cartons: readonly number[],
     change: () => Promise<unknown>,
   ): Promise<void> {
-    const { isShort } = keepBook(documents, { cartons });
+    const { isShort, isUnclear } = keepBook(documents, { cartons });
+    if (isUnclear) return;
     try {
       await change();
     } catch (error) {
@@ -463,12 +464,7 @@ class Firm {
     { of, day, isAll, inPieces = false }: Omit<Extract<Step, { do: 'takeBack' }>, 'key'>,
   ): Promise<void> {
     const source = this.documents.get(of);
-    if (
-      source?.do !== 'invoice' ||
-      source.status !== 'posted' ||
-      source.day >= day ||
-      this.documents.has(key)
-    )
+    if (source?.do !== 'invoice' || source.status !== 'posted' || source.day > day || this.documents.has(key))
       return;
     const before = this.returnsOf(of).map(([, one]) => one.quantities);
     /** How many of what is counted make one of what was sold. */

@@ -143,7 +143,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
       lines: moved(40).map((one) => ({ ...one, cost: random.whole(100, 5000) / 100 })),
     });
 
-  const makeNew = (key: number): NewDocument => {
+  const makeNew = (key: number, { isApart = false } = {}): NewDocument => {
     const kind = random.between(0, 1);
     const isBought = key < keys.from + FIRST_PURCHASES || kind < 0.25;
     const isInvoice = isBought || kind < 0.55;
@@ -156,7 +156,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     ] as const;
     const make = isInvoice ? makeInvoice(key, !isBought) : others.find(([to]) => kind < to)![1](key);
     const ownDay = isBought ? takeDay(0, 0.6) : takeDay(0.2, 1);
-    const day = isInvoice && invoices.length > 0 && random.chance(0.3) ? random.pick(invoices).day : ownDay;
+    const day = !isApart && known.length > 0 && random.chance(0.3) ? random.pick(known).day : ownDay;
     known.push({ key, day, make });
     if (isInvoice) invoices.push({ key, day });
     return make(day);
@@ -182,10 +182,13 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     const kind = random.between(0, 1);
     if (place < FIRST_PURCHASES || kind < 0.55) return makeNew(key);
     if (kind < 0.6)
-      return { do: 'atOnce', documents: random.list(3, (desktop) => makeNew(key + desktop / 10)) };
+      return {
+        do: 'atOnce',
+        documents: random.list(3, (desktop) => makeNew(key + desktop / 10, { isApart: true })),
+      };
     if (kind < 0.72 && invoices.length > 0) {
       const { key: of, day } = random.pick(invoices);
-      const later = dayAfter(day);
+      const later = random.chance(0.2) ? day : dayAfter(day);
       const [isAll, inPieces] = [random.chance(0.4), random.chance(0.5)];
       return later ? { do: 'takeBack', key, of, day: later, isAll, inPieces } : makeNew(key);
     }

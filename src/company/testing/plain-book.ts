@@ -204,6 +204,8 @@ export interface Book {
   capital: number;
   /** Somewhere was less than nothing. */
   isShort: boolean;
+  /** On a day with several documents, which may go in another order. */
+  isUnclear: boolean;
   /** All that these sums consist of. */
   moves: Move[];
   dues: Due[];
@@ -220,10 +222,14 @@ interface BookOptions {
   withDrafts?: boolean;
 }
 
-/** Within a day goods are bought before they are sold. */
-const placeInDay = (document: Document): number => (document.do === 'invoice' && document.isSale ? 1 : 0);
+/** Within a day goods come before they go, whenever all that was typed. */
+function placeInDay(document: Document, documents: Documents): number {
+  const source = document.do === 'return' ? (documents.get(document.of) as Invoice) : undefined;
+  if (source) return source.isSale ? 7 : 3;
+  if (document.do === 'invoice') return document.isSale ? 6 : 2;
+  return { carry: 0, open: 1, transfer: 4, produce: 5 }[document.do as string] ?? 8;
+}
 
-/** Only invoices share their day with others. */
 export function keepBook(
   documents: Documents,
   { cartons, toDay = '9999', withDrafts = false }: BookOptions,
@@ -234,7 +240,7 @@ export function keepBook(
     owed: parties.map(() => 0),
     ...{ box: 0, taxPaid: 0, taxCharged: 0, revenue: 0, cost: 0, capital: 0 },
     stock: new Map(),
-    isShort: false,
+    ...{ isShort: false, isUnclear: false },
     ...{ moves: [], dues: [], cash: [], earnings: [] },
   };
   let now: Dated & { party?: number } = { key: 0, day: '' };
@@ -267,7 +273,10 @@ export function keepBook(
   /** Answers what it was worth. */
   const take = (warehouse: number, material: number, quantity: number, wanted?: number): number => {
     const held = holding(warehouse, material);
-    if (held.quantity - quantity < -NOTHING) book.isShort = true;
+    if (held.quantity - quantity < -NOTHING) {
+      book.isShort = true;
+      book.isUnclear ||= inOrder.filter(([, { day }]) => day === now.day).length > 1;
+    }
     const isLast = held.quantity - quantity < NOTHING;
     const atAverage = held.quantity > NOTHING ? (held.value / held.quantity) * quantity : 0;
     const value = isLast ? held.value : wanted !== undefined && wanted <= held.value ? wanted : atAverage;
@@ -289,7 +298,10 @@ export function keepBook(
 
   const inOrder = [...documents]
     .filter(([, { day }]) => day <= toDay)
-    .sort(([, one], [, other]) => one.day.localeCompare(other.day) || placeInDay(one) - placeInDay(other));
+    .sort(
+      ([, one], [, other]) =>
+        one.day.localeCompare(other.day) || placeInDay(one, documents) - placeInDay(other, documents),
+    );
   for (const [key, document] of inOrder) {
     const { rates, day } = document;
     now = { key, day };
