@@ -45,7 +45,7 @@ function Balance({ amount, currencyName, hasAccountsBelow }: BalanceProps) {
   const name = amount === undefined ? 'قيد التحميل' : `${text} ${currency}`;
   return (
     <>
-      {hasAccountsBelow && amount !== undefined && <small className="quiet">مع الحسابات الفرعية </small>}
+      {hasAccountsBelow && amount !== undefined && <small className="quiet">مع الحسابات الفرعية</small>}{' '}
       <span role="img" aria-label={`رصيد الحساب ${name}`}>
         <Num>{text}</Num> <small className="quiet">{currency}</small>
       </span>

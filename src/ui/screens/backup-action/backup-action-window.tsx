@@ -78,7 +78,9 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
     }
   };
   useEnterKey(() => {
-    void run();
+    // Where the books were before a restore is told this once.
+    if (isDone && !restored) onClose();
+    else void run();
     return true;
   });
 

@@ -60,4 +60,6 @@ test('a backup is being made: the window says so, and stays', async () => {
   finish({ ok: true } as never);
   await page.getByText('تم إنشاء النسخة الاحتياطية بنجاح.').waitFor();
   expect(names(requests)).toEqual(['createBackup']);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => names(requests)).toEqual(['createBackup', 'close']);
 });
