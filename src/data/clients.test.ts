@@ -6,6 +6,7 @@ import { buildPrograms } from '../../platform/sqlserver/tests/process.ts';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { allowSnapshots, readReport, withActiveCompanyClient } from './clients.ts';
 import type { SqlServerClient } from './server/client.ts';
+import { together } from './together.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -20,7 +21,7 @@ test('each save is in all reads of a report or in none, and waits for no report'
     (await client.query('SELECT COUNT(*) AS count FROM dbo.notes')).rows[0]?.count;
   const read = (id: number) =>
     readReport(company.databaseName, async (client) => {
-      const before = await count(client);
+      const [before] = await together([count(client), client.query('SELECT id FROM dbo.notes')]);
       await company.query('INSERT INTO dbo.notes (id) VALUES ($1)', [id]);
       return [before, await count(client)];
     });

@@ -102,30 +102,39 @@ export async function allowSnapshots(client: SqlServerClient): Promise<void> {
     .catch((error: unknown) => (isRefusal(error) ? undefined : Promise.reject(error as Error)));
 }
 
-/** Or whoever gets the connection next would read and write like this, and be refused where it isn't allowed. */
-const leaveSnapshots = (client: SqlServerClient): Promise<unknown> =>
-  client.query('SET TRANSACTION ISOLATION LEVEL READ COMMITTED').catch(() => undefined);
-
 /** All that is read is of one moment. Null: the server refuses, as it does when the tables themselves change meanwhile. */
 export async function readOneMoment<Result>(
   client: SqlServerClient,
   read: () => Promise<Result>,
 ): Promise<Result | null> {
   if (client.inTransaction) return read();
-  const readAndLeave = () => read().finally(() => leaveSnapshots(client));
   try {
-    return await commit(client, () => client.beginSnapshot(), readAndLeave);
+    await client.beginSnapshot();
+    return await read();
   } catch (error) {
     if (isRefusal(error)) return null;
     throw error;
+  } finally {
+    client.endSnapshot();
   }
 }
+
+/** A server that still refuses once snapshots were allowed can't do better for now, and each refusal costs some trips. */
+const PAUSE_AFTER_REFUSAL_MS = 60_000;
+/** By company file: when the last one came. */
+const refusals = new Map<string, number>();
 
 /** For reports of several reads: each save is in all of them or in none. The first may have to do without that. */
 export const readReport = <Result>(databaseName: string, read: Work<Result>): Promise<Result> =>
   withCompanyClient(databaseName, async (client) => {
+    const refusal = refusals.get(databaseName);
+    if (refusal !== undefined && performance.now() - refusal < PAUSE_AFTER_REFUSAL_MS) return read(client);
     const report = await readOneMoment(client, () => read(client));
     if (report !== null) return report;
-    withCompanyClient(databaseName, allowSnapshots).catch(() => undefined);
+    refusals.set(databaseName, performance.now());
+    withCompanyClient(databaseName, allowSnapshots).then(
+      () => refusal === undefined && refusals.set(databaseName, -Infinity),
+      () => undefined,
+    );
     return read(client);
   });

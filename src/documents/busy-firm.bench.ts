@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { connectToTestServer, openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { openSlowLine } from '../../tests/slow-line.ts';
 import { bringEngineUpToDate } from '../accounting/engine.ts';
-import { ensureActiveAccountingEngine, refreshActiveAccountingEngine } from '../accounting/refresh.ts';
+import { readProvenReport, refreshActiveAccountingEngine } from '../accounting/refresh.ts';
 import { saveCompanySetting } from '../settings/company-settings.ts';
 import { measureAsync } from '../shared/testing/measure.ts';
 import { readLedgerEntriesFromDatabase } from './journal/read-ledger.ts';
@@ -43,7 +43,8 @@ async function measureFromAfar({ server }: TestCompany, row: Row): Promise<void>
   slow.close();
 }
 
-async function measureAmongClerks({ databaseName }: TestCompany, row: Row): Promise<void> {
+async function measureAmongClerks({ databaseName, query }: TestCompany, row: Row): Promise<void> {
+  const [customer] = await query("SELECT id FROM dbo.account_cards WHERE account_number = N'1211001'");
   let isOver = false;
   const work = async (): Promise<void> => {
     while (!isOver) {
@@ -56,10 +57,12 @@ async function measureAmongClerks({ databaseName }: TestCompany, row: Row): Prom
     await saveCompanySetting('cash_account', { accountNumber: '131', changed: (saved += 1) });
     return read();
   };
-  const readLedger = async (): Promise<unknown> => {
-    await ensureActiveAccountingEngine();
-    return readLedgerEntriesFromDatabase(databaseName, { accountNumber: '1211001', as: 'rows' });
-  };
+  const readLedger = (): Promise<unknown> =>
+    readLedgerEntriesFromDatabase(
+      databaseName,
+      { accountId: String(customer!.id), accountNumber: '1211001', as: 'rows' },
+      readProvenReport,
+    );
   row(
     'A ledger while ten clerks work and the cash account has changed',
     await measureAsync(() => afterChange(readLedger)),

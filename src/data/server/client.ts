@@ -324,8 +324,27 @@ export class SqlServerClient {
   }
 
   /** Begins a transaction that reads everything as it is now, while others go on saving. The database has to allow it. */
-  beginSnapshot(): Promise<QueryResult<never>> {
-    return this.#enqueue(() => this.#begin(this.#driver.ISOLATION_LEVEL.SNAPSHOT));
+  async beginSnapshot(): Promise<void> {
+    await this.#enqueue(() => this.#begin(this.#driver.ISOLATION_LEVEL.SNAPSHOT));
+    this.sendTogether = true;
+  }
+
+  /**
+   * Nobody waits for the end of what has only read. Whoever gets the connection next would read and write like this, and be refused
+   * where it isn't allowed.
+   */
+  endSnapshot(): void {
+    const transaction = this.#transaction;
+    this.#forgetTransaction();
+    if (!transaction) return;
+    const end = async (): Promise<void> => {
+      await transaction
+        .request()
+        .batch('SET TRANSACTION ISOLATION LEVEL READ COMMITTED')
+        .catch(() => undefined);
+      await transaction.commit().catch(() => transaction.rollback());
+    };
+    this.#enqueue(end).catch(() => undefined);
   }
 
   /** Nothing to give back: a client holds a connection only while a transaction is open. */

@@ -2,18 +2,21 @@
 import type { LedgerRequest, ledgerRequests } from '../../contract/ledger.ts';
 import { flushBeforeReading } from '../../data/offline/flush.ts';
 import { requireActiveDatabaseName } from '../../data/session.ts';
-import { refreshActiveJournalPostings } from '../../accounting/refresh.ts';
+import { readProvenReport, refreshActiveJournalPostings } from '../../accounting/refresh.ts';
 import { readLedgerEntriesFromDatabase } from '../../documents/journal/read-ledger.ts';
-import { report, type Handlers } from './handlers.ts';
+import { answer, type Handlers } from './handlers.ts';
 
 const nothing = { count: 0, journalEntries: [], openingEntries: [] };
 
 const readsLedger = (fallback: string, refresh: () => Promise<unknown>) =>
-  report(
-    (request: LedgerRequest) => readLedgerEntriesFromDatabase(requireActiveDatabaseName(), request),
+  answer(
+    async (request: LedgerRequest) => {
+      requireActiveDatabaseName();
+      await refresh();
+      return readLedgerEntriesFromDatabase(requireActiveDatabaseName(), request, readProvenReport);
+    },
     fallback,
     nothing,
-    refresh,
   );
 
 export const ledgerHandlers: Handlers<typeof ledgerRequests> = {
