@@ -22,6 +22,8 @@ export interface MutationContext {
   documentType: DocumentKind;
   /** Of the record that is changed; a generated one for a new record. */
   documentKey: string;
+  /** As it was sent. */
+  payload: Readonly<Record<string, unknown>>;
   userName: string;
   deviceId: string;
   isDeletion: boolean;

@@ -189,6 +189,7 @@ async function runMutation(
     documentType,
     documentKey:
       cleanText(operation.payload.id) || cleanText(operation.targetId) || cleanText(operation.localId),
+    payload: operation.payload,
     userName: session.activeUserName,
     deviceId: getDeviceIdIfKnown(),
     isDeletion,

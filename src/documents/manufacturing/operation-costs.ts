@@ -3,6 +3,7 @@
  * lines, their entry in the journal, and the figures beside the plan. Only what differs is written.
  */
 import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import { together } from '../../data/together.ts';
 import { buildManufacturingCostSync } from '../../inventory/manufacturing-cost-sync.ts';
 import {
   setManufacturingCosts,
@@ -151,11 +152,14 @@ function compareEntries(
 async function compareOperations(
   client: SqlServerClient,
   operationIds: readonly number[],
-  accounts: StockAccounts,
+  readingAccounts: StockAccounts | Promise<StockAccounts>,
 ): Promise<ComparedOperations> {
-  // Asked of the file itself: after a restore nobody is signed in to it.
-  const baseCurrencyName = await readBaseCurrencyName(client);
-  const { recordsets } = await client.query(READ, [JSON.stringify(operationIds)]);
+  const [accounts, baseCurrencyName, { recordsets }] = await together([
+    readingAccounts,
+    // Asked of the file itself: after a restore nobody is signed in to it.
+    readBaseCurrencyName(client),
+    client.query(READ, [JSON.stringify(operationIds)]),
+  ]);
   const [movements = [], headers = [], storedLines = [], ...others] = recordsets;
   const [costs = [], storedEntries = [], storedEntryLines = []] = others;
   const sync = buildManufacturingCostSync(movements);
@@ -283,7 +287,7 @@ export async function refreshManufacturingCosts(
   let updatedOperations = 0;
   const ids = operationIds.length ? operationIds : await readOperationIds(client);
   if (!ids.length) return { updatedOperations, operationResults };
-  const accounts = await requireStockAccounts(client);
+  const accounts = requireStockAccounts(client);
   for (const some of splitList(ids, OPERATIONS_AT_ONCE)) {
     const compared = await compareOperations(client, some, accounts);
     const { lines, actuals, totals, changedIds } = compared;
@@ -294,8 +298,10 @@ export async function refreshManufacturingCosts(
         ...{ missing: [], gone: [] },
       }),
     );
-    const entryNumbers = await writeEntries(client, databaseName, some, compared);
-    await recordManufacturingActuals(client, actuals);
+    const [entryNumbers] = await together([
+      writeEntries(client, databaseName, some, compared),
+      recordManufacturingActuals(client, actuals),
+    ]);
     updatedOperations += changedIds.length;
     for (const { operationId, ...costs } of totals) {
       operationResults.set(operationId, {
