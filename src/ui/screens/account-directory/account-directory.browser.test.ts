@@ -122,6 +122,10 @@ test('the picker takes the only account that is found, and any other by keyboard
   await expect.poll(chosen).toHaveLength(2);
   expect(chosen()[1]).toMatchObject({ id: 7, partyType: 'supplier' });
 
+  // One that is there, but for nobody who sells, shall not be made again.
+  await page.getByRole('textbox').fill('الصندوق');
+  await page.getByText('الحساب 131 - الصندوق ليس لزبون أو مورد').waitFor();
+
   // A field that holds a whole account asks for another one.
   await emit('onLookupSearchRequested', { window: 'account-picker', search: '131 - الصندوق', partyType: '' });
   await page.getByText('المطاليب').waitFor();

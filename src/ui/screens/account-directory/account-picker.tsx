@@ -105,6 +105,8 @@ export function AccountPicker({ onClose }: ScreenProps) {
     () => (wanted === '' && partyType === '' ? tree.roots : findAccounts(candidates, wanted)),
     [candidates, tree, partyType, wanted],
   );
+  /** Whoever knows that the account is there shall not make it a second time. */
+  const [other] = found.length === 0 && wanted !== '' ? findAccounts(nodes, wanted) : [];
   /** What the text finds, also before it is drawn. */
   const findNow = () => findAccounts(candidates, query);
   const isFound = (node: AccountNode | undefined): node is AccountNode =>
@@ -183,7 +185,14 @@ export function AccountPicker({ onClose }: ScreenProps) {
                 : choose(node)
             }
           >
-            <NothingListed list={list} nothing="لا توجد حسابات" />
+            <NothingListed
+              list={list}
+              nothing={
+                other
+                  ? `الحساب ${other.code} - ${other.label} ليس لزبون أو مورد. يُجعل كذلك من بطاقته، بالزر «بطاقة زبون/مورد».`
+                  : 'لا توجد حسابات'
+              }
+            />
           </Tree>
         </section>
       </div>
