@@ -22,6 +22,8 @@ export interface Accounts {
   find: (text: string, partyType?: 'party-card') => Promise<AccountCard | null>;
   /** Whether a label names none of them any more. */
   isGone: (label: string) => boolean;
+  /** Among those that are read already: where the cursor goes next can't wait. */
+  findNow: (text: string) => AccountCard | null;
 }
 
 export function useAccounts(onFailure?: (message: string) => void): Accounts {
@@ -57,5 +59,6 @@ export function useAccounts(onFailure?: (message: string) => void): Accounts {
       label.trim() !== '' &&
       known.current.length > 0 &&
       !known.current.some((account) => searched.some((textOf) => textOf(account) === label.trim())),
+    findNow: (text) => (text === '' ? null : findSingleLookupMatch(known.current, text, searched)),
   };
 }

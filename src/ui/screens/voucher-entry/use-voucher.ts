@@ -429,6 +429,10 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
       account: accountLookup(takeAccount),
       counterAccount: accountLookup(takeCounterAccount),
       costCenter: { find: findCostCenter, pick: pickCostCenter },
+      needsCostCenter: ({ account }) => {
+        const card = accounts.findNow(account);
+        return card !== null && card.requireCostCenter && !card.defaultCostCenterId;
+      },
       latest: () => latest().form,
       change: (lineId, change) => set(({ lines }) => ({ lines: changeRow(lines, lineId, change) })),
       dayRates: rates.readOpenLine,

@@ -23,6 +23,7 @@ const accounts = [
   },
   { ...accountCard(3, '1212', 'متجر بيت الزعتر البري في سوق الجمعة القديم'), currencyName: 'TRY' },
   accountCard(4, '41', 'المبيعات'),
+  { ...accountCard(5, '501', 'رواتب'), requireCostCenter: true },
 ];
 
 const stored = (id: number, more: Partial<JournalEntry> = {}): JournalEntry => ({
@@ -177,6 +178,20 @@ test('a journal entry that does not balance is refused, and Ctrl+= balances it',
     equivalentRate: '40.0000000000',
     credit: '4000.00',
   });
+});
+
+test('Enter stops at the cost centre of an account that needs one', async () => {
+  const { page } = await openEntries('journal-entry');
+  const hasCursor = (name: string, line: number) =>
+    expect
+      .poll(() => cell(page, name, line).evaluate((input) => input === document.activeElement))
+      .toBe(true);
+  await cell(page, 'الحساب').click();
+  await type(page, '501');
+  await hasCursor('مركز الكلفة', 0);
+  await cell(page, 'الحساب', 1).click();
+  await type(page, '131');
+  await hasCursor('مدين', 1);
 });
 
 test('walking through a stored entry changes nothing, and it is saved as it was', async () => {

@@ -40,6 +40,8 @@ export interface LineWork {
   account: LookupPair;
   counterAccount: LookupPair;
   costCenter: LookupPair;
+  /** Whether its account is used with a cost centre alone. */
+  needsCostCenter: (line: VoucherLine) => boolean;
   /** The present form: a balancing amount depends on all lines. */
   latest: () => VoucherState;
   change: (lineId: number, change: Partial<VoucherLine>) => void;
@@ -93,6 +95,8 @@ export function voucherColumns(
   const isCash = kind === 'payment' || kind === 'receipt';
   const areRatesLocked = hasProperty(pattern, 'lockCurrency');
   const isTaxComputed = hasProperty(pattern, 'useVat') || hasProperty(pattern, 'useTtc');
+  const needsCostCenter = (line: VoucherLine): boolean =>
+    line.account !== '' && (hasProperty(pattern, 'requireCostCenter') || work.needsCostCenter(line));
   const edit = (line: VoucherLine, change: Partial<VoucherLine>): Partial<VoucherLine> => ({
     ...change,
     taxValue: taxValueOf({ ...line, ...change }, pattern, line.currencyName || work.latest().currencyName),
@@ -165,6 +169,7 @@ export function voucherColumns(
       tooltip: ({ account }) => account,
     }),
     costCenter: lookup(work.costCenter, (_, costCenter) => ({ costCenter, costCenterId: '' }), {
+      isStop: (line) => line.costCenter === '' && !pattern?.defaultCostCenterId && needsCostCenter(line),
       tooltip: ({ costCenter }) => costCenter,
     }),
     debit: amount('debit', 'credit'),
