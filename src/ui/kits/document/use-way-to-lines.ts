@@ -25,7 +25,6 @@ export function goOnFrom(field: HTMLElement): void {
   else goToFreeLine(frame.querySelector(ENTRY_GRID)!);
 }
 
-/** For the command bar and for the body of the window. */
 /** From a text of the head, as in cards: to the next field that is typed in, or to the lines. */
 function goOnFromText(text: HTMLElement): boolean {
   const places = [...text.closest('main')!.querySelectorAll<HTMLElement>(`${TYPED}, ${ENTRY_GRID}`)];
@@ -36,6 +35,7 @@ function goOnFromText(text: HTMLElement): boolean {
   return true;
 }
 
+/** For the command bar and for the body of the window. */
 export function useWayToLines(): WayToLines {
   const last = useRef<HTMLElement | null>(null);
   return {
