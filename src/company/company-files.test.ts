@@ -127,10 +127,8 @@ test('desktops that create at once get different names; what a killed one leaves
   expect(await listCompanies()).toHaveLength(2);
   expect(await listDatabases()).toContain('MorDb003');
   await other.kill();
-  await vi.waitFor(async () => {
-    expect(await listCompanies()).toHaveLength(2);
-    expect(await listDatabases()).toEqual(['MorDb001', 'MorDb002']);
-  });
+  await expect.poll(listCompanies).toHaveLength(2);
+  await expect.poll(listDatabases).toEqual(['MorDb001', 'MorDb002']);
 });
 
 test('a name that the server has is never seeded, whatever the lists say', async () => {

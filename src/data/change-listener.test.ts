@@ -90,7 +90,7 @@ test('a pass for a company that is no longer open does nothing', async () => {
   session.activeDatabase = activeDatabase;
 
   scheduleAccountingDocumentChangeListener(company.databaseName);
-  await vi.waitFor(() => expect(company.events).toHaveLength(1));
+  await expect.poll(() => company.events).toHaveLength(1);
   stopAccountingDocumentChangeListener();
   expect(warn).not.toHaveBeenCalled();
 });
@@ -102,10 +102,8 @@ test('the company that is open now is followed, whatever the pass of the former 
   session.activeDatabase = { ...activeDatabase!, database: next };
   scheduleAccountingDocumentChangeListener(next, 50);
   await formerPass;
-  await vi.waitFor(async () => {
-    const hasLog = await withCompanyClient(next, (client) => tableExists(client, 'morvane_change_log'));
-    expect(hasLog).toBe(true);
-  });
+  const hasLog = () => withCompanyClient(next, (client) => tableExists(client, 'morvane_change_log'));
+  await expect.poll(hasLog).toBe(true);
   stopAccountingDocumentChangeListener();
   session.activeDatabase = activeDatabase;
 });

@@ -136,15 +136,15 @@ describe('one save', () => {
   test('a receipt names the record, the user and the new id', async () => {
     replaceDocumentService('account-card', { save: () => Promise.resolve({ id: 31 }) });
     await saveSqlServerDocument('account-card', {});
-    await vi.waitFor(async () =>
-      expect((await readReceipts())[0]).toEqual({
+    await expect
+      .poll(async () => (await readReceipts())[0])
+      .toEqual({
         document_type: 'account-card',
         document_key: expect.stringMatching(/^direct:[0-9a-f-]{36}$/),
         remote_id: '31',
         revision: '1',
         user_name: 'admin',
-      }),
-    );
+      });
   });
 
   test('a document that was saved is answered as saved, even without its receipt', async () => {
@@ -159,7 +159,7 @@ describe('one save', () => {
       account: { id: 5, revision: 1 },
     });
     expect(company.events).toHaveLength(1);
-    await vi.waitFor(() => expect(error).toHaveBeenCalledOnce());
+    await expect.poll(() => error).toHaveBeenCalledOnce();
     await company.query(`CREATE TABLE morvane_sync_mutations (operation_id NVARCHAR(255) PRIMARY KEY,
       document_type NVARCHAR(255) NOT NULL, document_key NVARCHAR(255) NOT NULL, remote_id NVARCHAR(255) NULL,
       revision BIGINT NOT NULL DEFAULT 1, response_json NVARCHAR(MAX) NOT NULL, user_name NVARCHAR(255) NULL,
@@ -314,7 +314,7 @@ describe('stock documents', () => {
     await saveTransfer();
     expect(attempts).toEqual([[], [], []]);
     expect(await countTransfers()).toEqual([{ count: 1, amount: 1 }]);
-    await vi.waitFor(async () => expect((await readReceipts()).length).toBe(before + 1));
+    await expect.poll(async () => (await readReceipts()).length).toBe(before + 1);
     expect(company.events).toHaveLength(1);
   });
 
