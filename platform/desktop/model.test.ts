@@ -169,6 +169,19 @@ const cases: { name: string; run(world: World): void; events: string[]; order?: 
     events: ['b blur', 'b focus'],
   },
   {
+    name: 'a notice that came over a question gives the keyboard back to it',
+    run({ model, a, owned }) {
+      owned.show();
+      const question = model.ask({ kind: 'menu', items: [] }, owned);
+      const notice = model.ask({ kind: 'menu', items: [] }, a);
+      notice.destroy();
+      expect([question.focused, a.focused]).toEqual([true, false]);
+      question.destroy();
+      expect(owned.focused).toBe(true);
+    },
+    events: ['owned show', 'b blur', 'owned focus', 'owned blur', 'owned focus'],
+  },
+  {
     name: 'a page counts as loaded only if it is the last one asked for',
     run({ model, a }) {
       a.load('window=a');
