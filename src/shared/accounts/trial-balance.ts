@@ -49,6 +49,9 @@ export const isBalanceSheetAccount = (accountNumber: unknown, finalAccountName: 
     ? normalizeArabicKey(finalAccountName) === normalizeArabicKey(FINAL_ACCOUNT_NAMES.balanceSheet)
     : /^[12]/.test(cleanText(accountNumber));
 
+export const RESULT_COUNTS_TWICE =
+  'اختر حساباً من الميزانية، مثل رأس المال أو الأرباح المدورة. على حساب من الأرباح والخسائر أو المتاجرة تُحسب نتيجة هذه السنة مرة ثانية في السنة الجديدة.';
+
 /** What the account's card says, else what its number says. */
 export const finalAccountOfRow = (row: {
   finalAccountName?: unknown;

@@ -4,6 +4,7 @@ import './balance-rollover.css';
 import { useEffect, useRef, useState } from 'react';
 import type { BalanceRolloverPreview, BalanceRolloverResult } from '../../../contract/balance-rollover.ts';
 import { accountLabel } from '../../../shared/accounts/accounts.ts';
+import { isBalanceSheetAccount, RESULT_COUNTS_TWICE } from '../../../shared/accounts/trial-balance.ts';
 import { wholeNumber } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
@@ -104,6 +105,9 @@ export default function BalanceRolloverWindow({ onClose }: ScreenProps) {
     const account = await pick('account-picker', { search: accountLabel(form.retainedAccount) });
     const id = wholeNumber(account?.id);
     if (!account || id <= 0) return;
+    if (!isBalanceSheetAccount(account.accountNumber, account.finalAccountName)) {
+      return setError(RESULT_COUNTS_TWICE);
+    }
     const retainedAccount = {
       id,
       accountNumber: cleanText(account.accountNumber),

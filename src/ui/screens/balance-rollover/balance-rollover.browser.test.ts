@@ -94,6 +94,9 @@ test('the keyboard leads to the new year, and a failure loses nothing typed', as
   await stepShown(5);
   await isAccessible();
   await page.getByLabel('حساب صافي الربح والخسارة').click();
+  await emit('onAccountSelected', { ...account, accountNumber: '01', finalAccountName: 'الأرباح والخسائر' });
+  await page.getByText('اختر حساباً من الميزانية').waitFor();
+  await page.getByLabel('حساب صافي الربح والخسارة').click();
   await emit('onAccountSelected', account);
   await page.getByText('21201 - أرباح مدورة').waitFor();
   await page.getByRole('button', { name: 'التالي' }).click();
