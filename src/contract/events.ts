@@ -215,6 +215,7 @@ export const hostEvents = {
   onMaterialGroupCardRequested: event<MaterialGroupCardRequest>(),
   onManufacturingBomCardRequested: event<ManufacturingBomCardRequest>(),
   onAccountingControlView: event<string>(),
+  onBackupActionRequested: eventWithoutPayload(),
   onLookupSearchRequested: event<LookupSearchRequest>(),
 
   onDatePickerShow: event<DatePickerSelection>(),

@@ -275,7 +275,7 @@ const repeated: [RequestName, first: unknown, second: unknown, heard: object | n
   ['openMaterialCardWindow', {}, { materialName: 'X' }, null],
   ['openPartyCardWindow', { accountId: 1 }, { accountId: 2 }, { accountId: '2' }],
   ['openWarehouseStockWindow', {}, { warehouseName: 'حلب' }, { warehouseName: 'حلب' }],
-  ['openBackupActionWindow', 'create', 'restore', {}],
+  ['openBackupActionWindow', 'create', 'restore', null],
   [
     'openAccountDirectoryWindow',
     { partyType: 'party-card' },
@@ -295,6 +295,7 @@ const repeated: [RequestName, first: unknown, second: unknown, heard: object | n
   ['openMaterialReportSelectorWindow', { reportType: 'report-invoice-profit' }, {}, null],
   ['openManufacturingMovementsWindow', {}, { fromDate: '2026-01-01' }, { fromDate: '2026-01-01' }],
   ['openAccountingControlWindow', 'inventory', 'settlements', { onAccountingControlView: 'settlements' }],
+  ['openBackupActionWindow', 'create', 'create', { onBackupActionRequested: undefined }],
 ];
 
 test.each(repeated)('%s %j, then %j', async (request, first, second, heard) => {
@@ -318,7 +319,6 @@ test.each(repeated)('%s %j, then %j', async (request, first, second, heard) => {
 test.each<[RequestName, first: unknown, second: unknown, title: string]>([
   ['openWarehouseStockWindow', {}, { warehouseName: 'حلب' }, 'مخزون حلب'],
   ['openAccountDirectoryWindow', { title: 'الموردون' }, {}, 'دليل الحسابات'],
-  ['openBackupActionWindow', 'create', 'restore', 'إنشاء نسخة احتياطية'],
 ])('the title of %s after %j and %j', (request, first, second, title) => {
   ask(request, first);
   ask(request, second);

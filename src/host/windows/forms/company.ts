@@ -5,6 +5,7 @@ import { session } from '../../../data/session.ts';
 import { state } from '../../state.ts';
 import { getOpenWindow, getWorkWindows, isOnScreen } from '../children.ts';
 import { defineWindow, type WindowForm } from '../form.ts';
+import { sendOpenRequest } from '../messages.ts';
 
 export const companyForms = {
   provider: { title: 'المزود', size: [620, 520], minimum: [560, 460], isOutsideCompanies: true },
@@ -44,6 +45,8 @@ export const companyForms = {
     title: ({ action }) => (action === 'restore' ? 'استعادة نسخة احتياطية' : 'إنشاء نسخة احتياطية'),
     size: [500, 260],
     minimum: [460, 240],
+    instance: ({ action }) => action,
+    again: (window) => sendOpenRequest(window, 'onBackupActionRequested', undefined),
   }),
   'quit-confirm': {
     title: 'إنهاء البرنامج',

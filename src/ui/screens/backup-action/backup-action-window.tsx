@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { RestoreResult } from '../../../contract/backups.ts';
-import { ask } from '../../bridge.ts';
+import { ask, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { useEnterKey } from '../../controls/enter-key.ts';
 import type { IconName } from '../../controls/icon.tsx';
@@ -62,6 +62,8 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
   const [status, setStatus] = useState<StatusLineProps>({});
   const [restored, setRestored] = useState<RestoreResult>();
   const isDone = status.state === 'saved';
+  // What it says of the last backup would pass for the next one.
+  useHostEvent('onBackupActionRequested', () => isDone && !restored && setStatus({}));
 
   const run = async () => {
     if (isRunning || isDone) return;

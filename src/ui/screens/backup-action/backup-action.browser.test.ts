@@ -46,7 +46,7 @@ test('Enter runs the restore whatever has the focus; a change of mind says nothi
 
 test('a backup is being made: the window says so, and stays', async () => {
   let finish: (answer: never) => void = () => undefined;
-  const { page, requests } = await openPage(
+  const { page, requests, emit } = await openPage(
     'backup-action',
     { createBackup: () => new Promise((done) => (finish = done)) as never },
     size,
@@ -60,6 +60,11 @@ test('a backup is being made: the window says so, and stays', async () => {
   finish({ ok: true } as never);
   await page.getByText('تم إنشاء النسخة الاحتياطية بنجاح.').waitFor();
   expect(names(requests)).toEqual(['createBackup']);
+  await emit('onBackupActionRequested', undefined);
+  await page.getByRole('button', { name: 'إنشاء نسخة احتياطية' }).click();
+  await expect.poll(() => names(requests)).toEqual(['createBackup', 'createBackup']);
+  finish({ ok: true } as never);
+  await page.getByText('تم إنشاء النسخة الاحتياطية بنجاح.').waitFor();
   await page.keyboard.press('Enter');
-  await expect.poll(() => names(requests)).toEqual(['createBackup', 'close']);
+  await expect.poll(() => names(requests)).toEqual(['createBackup', 'createBackup', 'close']);
 });
