@@ -123,6 +123,8 @@ test('the picker takes the only account that is found, and any other by keyboard
   expect(chosen()[1]).toMatchObject({ id: 7, partyType: 'supplier' });
 
   // One that is there, but for nobody who sells, shall not be made again.
+  await emit('onLookupSearchRequested', { window: 'account-picker', search: '', partyType: 'party-card' });
+  await page.getByRole('heading', { name: 'اختيار زبون/مورد' }).waitFor();
   await page.getByRole('textbox').fill('الصندوق');
   await page.getByText('الحساب 131 - الصندوق ليس لزبون أو مورد').waitFor();
 

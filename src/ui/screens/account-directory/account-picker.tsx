@@ -106,7 +106,8 @@ export function AccountPicker({ onClose }: ScreenProps) {
     [candidates, tree, partyType, wanted],
   );
   /** Whoever knows that the account is there shall not make it a second time. */
-  const [other] = found.length === 0 && wanted !== '' ? findAccounts(nodes, wanted) : [];
+  const isMissing = partyType === 'party-card' && found.length === 0 && wanted !== '';
+  const [other] = isMissing ? findAccounts(nodes, wanted) : [];
   /** What the text finds, also before it is drawn. */
   const findNow = () => findAccounts(candidates, query);
   const isFound = (node: AccountNode | undefined): node is AccountNode =>
