@@ -266,6 +266,7 @@ test('a price typed over the suggested one replaces it, however late that one co
   expect(await status(page)).toMatch(/^سعر .+ هو آخر سعر شراء$/);
   await type(page, '450');
   expect(await cell(page, 'الإجمالي').inputValue()).toBe('900.00');
+  expect(await status(page)).toBe('');
 });
 
 test('a price that comes once another one is typed takes no message away', async () => {

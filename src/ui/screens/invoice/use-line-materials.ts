@@ -82,9 +82,20 @@ export function useLineMaterials(
     if (!meant) return;
     set(({ lines }) => ({ lines: lines.map((row) => (isMeant(row) ? { ...row, ...suggested } : row)) }));
     if (suggestion?.isPurchasePrice) {
-      setStatus({ message: `سعر ${meant.item} هو آخر سعر شراء` });
+      told.current = { id: line.id, message: `سعر ${meant.item} هو آخر سعر شراء` };
+      setStatus({ message: told.current.message });
     }
   };
+  /** Of which line the window says so: no longer once another price stands there. */
+  const told = useRef<{ id: number; message: string } | null>(null);
+  const takeBack = useEffectEvent(() => {
+    if (!told.current) return;
+    const { id, message } = told.current;
+    if (form.lines.some((line) => line.id === id && line.isPurchasePrice && isPriceOpen(line))) return;
+    told.current = null;
+    if (latest().status.message === message) setStatus({});
+  });
+  useEffect(() => takeBack(), [form.lines]);
   /** A typed price stays, whatever becomes of its unit or material. */
   const tellPrice = (line: GridLine, unitName: string) => {
     if (!isPriceOpen(line)) setStatus({ message: describePrice(line, unitName) });
