@@ -86,4 +86,14 @@ test('from an empty folder to the main window by keyboard alone: connect, create
   expect(await chooser.getByRole('option').allTextContents()).toEqual([
     expect.stringContaining('شركة الندى'),
   ]);
+
+  // Whoever knows the way types on without a look at the screen.
+  await keyboard.press('Enter');
+  await keyboard.type('sesame');
+  await keyboard.press('Enter');
+  await keyboard.press('Control+1');
+  await keyboard.type('12');
+  const customer = '[data-field="supplier"] input';
+  const sale = await focusedIn('sales-invoice', customer);
+  await expect.poll(() => sale.locator(customer).inputValue()).toBe('12');
 }, 90_000);

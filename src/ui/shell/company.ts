@@ -5,6 +5,7 @@ import type { CompanyFile } from '../../contract/records.ts';
 import type { DocumentPattern } from '../../shared/documents/document-patterns.ts';
 import { listCustomDocumentPatterns } from '../../shared/documents/pattern-settings.ts';
 import { ask, bridge, useHostEvent } from '../bridge.ts';
+import { keysWaitFor } from '../controls/lookups-under-way.ts';
 import { useOnFocus } from '../on-focus.ts';
 
 const HEARTBEAT_INTERVAL = 45_000;
@@ -33,6 +34,7 @@ export function useActiveCompany() {
   useHostEvent('onActiveDatabaseChanged', (company) => {
     latest.current += 1;
     setState({ isPresent: company !== null, company });
+    void keysWaitFor(Promise.resolve()); // until the workspace knows its keys
   });
 
   useEffect(() => {

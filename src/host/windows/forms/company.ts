@@ -23,7 +23,7 @@ export const companyForms = {
     size: [460, 320],
     minimum: [440, 320],
     isOutsideCompanies: true,
-    closed: endSignIn,
+    left: endSignIn,
   },
   'change-password': { title: 'تغيير كلمة المرور', size: [560, 560], minimum: [520, 520] },
   'user-management': {
@@ -64,7 +64,7 @@ function endDatabaseSelection(): void {
   sendEvent('onDatabaseSelectionStateChanged', false);
 }
 
-/** The main window learns of the company that was signed in to once nothing stands before it any more. */
+/** The main window learns of the company that was signed in to before it gets the keys that were typed meanwhile. */
 function endSignIn(): void {
   const company = state.signedInDatabase;
   state.signedInDatabase = null;

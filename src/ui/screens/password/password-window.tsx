@@ -9,6 +9,7 @@ import { useEnterKey } from '../../controls/enter-key.ts';
 import { Field } from '../../controls/field.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { PasswordInput, TextInput } from '../../controls/inputs.tsx';
+import { dropKeys, keysWaitFor } from '../../controls/lookups-under-way.ts';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
@@ -70,6 +71,9 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
   const signIn = async () => {
     setBusy(true);
     setStatus({});
+    // What is typed on is for the company: the next window gets it.
+    let stay = () => {};
+    void keysWaitFor(new Promise<void>((done) => (stay = done)));
     const patience = setTimeout(() => setStatus({ state: 'loading', message: LONG_CHECK }), PATIENCE_MS);
     const answer = await ask('verifyPassword', { database: company, username, password });
     clearTimeout(patience);
@@ -77,6 +81,8 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
       writeStored(localStorage, LAST_USER_NAME_KEY, answer.user.username);
       return leave();
     }
+    dropKeys();
+    stay();
     refuse(
       answer.error
         ? describeFailure(answer.error, 'تعذر فتح الملف')
