@@ -305,10 +305,22 @@ it.each([0, 1200])(
         addEventListener('keydown', ({ key }) => key === 'Escape' && morvaneWindow.leave(late));
       }, late);
     await leave(two.frame);
+    // There waits what only tells something: whoever types on has read it.
+    const news = {
+      kind: 'info' as const,
+      title: 'حفظ',
+      message: 'تم الحفظ',
+      buttons: ['موافق'],
+      isNews: true,
+    };
+    const isRead = test.desktop.message({ ...news, owner: one.window });
+    two.window.focus();
+    await shortly();
     await surface.keyboard.type('12');
     await surface.keyboard.press('Escape');
     await surface.keyboard.type('345');
     await expect.poll(() => valueOf(one.frame)).toBe('345');
+    await isRead;
 
     // It asks first, and stays: nothing typed is its answer, and what follows on the answer is for the window.
     const three = await open2('three', { owner: one.window });

@@ -135,6 +135,7 @@ export function createTypeAhead(giveActive: () => number | null) {
       forget();
       lastAstray = lastKey;
     },
+    hasKeys: () => keys.length > 0,
     isAhead: (window: number | null) => window !== null && expected === window && keys.length > 0,
     /** Who types on has read a message that only tells something: Enter was meant for it, all else for its window. */
     passMessage() {
