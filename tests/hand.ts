@@ -20,6 +20,7 @@ import type { TestProgram } from './program.ts';
 const materials = { '11': 'أرز', '12': 'شاي', '25': 'سكر' };
 const customers = { '121501': 'بقالة الندى', '121502': 'مطعم الشام' };
 const suppliers = { '221501': 'مستودع الغذاء', '221502': 'شركة السكر' };
+const parties: Record<string, string> = { ...customers, ...suppliers };
 const box = { accountNumber: '131', accountName: 'الصندوق' };
 
 const settings = defaultDocumentPatternsSettings();
@@ -31,12 +32,6 @@ for (const pattern of settings.patterns) {
 const party = (partyType: string) => (account: [string, string]) =>
   ['saveAccountCard', { accountNumber: account[0], accountName: account[1], partyType }] as const;
 const stock = Object.values(materials).map((item) => line(item, 10_000, 5));
-export const firstPurchase = invoiceForm({
-  invoiceDate: todayIsoDate(),
-  supplier: suppliers['221501'],
-  currencyName: 'SYP',
-  rows: stock,
-});
 
 /** The firm for which the hand works. Of each material there is more than it can sell. */
 export const cards: readonly (readonly [RequestName, object])[] = [
@@ -52,8 +47,21 @@ export const cards: readonly (readonly [RequestName, object])[] = [
   ['savePaymentVoucherCashAccount', box],
   ['saveReceiptVoucherCashAccount', box],
   ['saveDocumentPatterns', settings],
-  ['savePurchaseInvoice', firstPurchase],
+  [
+    'savePurchaseInvoice',
+    invoiceForm({
+      invoiceDate: todayIsoDate(),
+      supplier: suppliers['221501'],
+      currencyName: 'SYP',
+      rows: stock,
+    }),
+  ],
 ];
+/** What the firm has bought before the hand begins. */
+export const firstPurchase = [
+  suppliers['221501'],
+  ...Object.values(materials).map((item) => `10000 ${item} × 5`),
+].join(', ');
 
 /** A window is waited for where the hand looks at the screen. */
 export type Keys = (string | { sees: string })[];
@@ -62,18 +70,24 @@ interface Meant {
   keys: Keys;
   reads: string;
 }
+interface Sale {
+  number: string;
+  reads: string;
+}
 interface DocumentKind {
-  /** Among the quick actions. */
-  action: string;
+  /** Among the quick actions, which have hotkeys. */
+  action?: string;
   route: string;
-  /** Stands before its number, where the ledger of its party leads to it. */
-  prefix?: string;
   opens: RequestName;
   lists: RequestName;
-  /** How many the firm has before the hand begins. */
-  before?: number;
-  /** `sold`: what the hand has sold before, each sale by its number. */
-  mean: (random: Random, sold: Map<string, string>) => Meant;
+  saves: RequestName;
+  deletes: RequestName;
+  notes: 'notes' | 'description';
+  /** Cells whose number is corrected, each in its line, and where the text says it. */
+  figures: [cells: [name: string, row: number][], text: RegExp];
+  /** `sale`: the one that is returned. */
+  mean: (random: Random, sale: Sale) => Meant;
+  /** Empty: what other documents have posted. */
   read: (answer: never) => string[];
 }
 
@@ -98,6 +112,12 @@ const readLines = (rows: readonly { item: string; quantity: number | string; pri
       `${Number(quantity)} ${item}${price === undefined ? '' : ` × ${Number(price)}`}`,
   );
 
+const invoices = {
+  notes: 'notes',
+  figures: [[['الكمية', 0]], /\d+/] as DocumentKind['figures'],
+  read: ({ invoices }: { invoices: InvoiceRecord[] }) =>
+    invoices.map(({ supplier, rows }) => [supplier, ...readLines(rows)].join(', ')),
+} as const;
 const meanInvoice =
   (parties: Record<string, string>) =>
   (random: Random): Meant => {
@@ -105,9 +125,8 @@ const meanInvoice =
     const { keys, reads } = meanLines(random, true);
     return { keys: [number, 'Enter', ...keys], reads: [parties[number], ...reads].join(', ') };
   };
-const readInvoices = ({ invoices }: { invoices: InvoiceRecord[] }) =>
-  invoices.map(({ supplier, rows }) => [supplier, ...readLines(rows)].join(', '));
 
+const amounts = / \d+(?=,|$)/g;
 const meanVoucher =
   (parties: Record<string, string>) =>
   (random: Random): Meant => {
@@ -121,87 +140,105 @@ const meanVoucher =
     };
   };
 const readVouchers = ({ entries }: { entries: JournalEntry[] }) =>
-  entries.map(({ rows }) =>
-    rows
-      .filter(({ account }) => !account.startsWith(box.accountNumber))
-      .map(({ account, debit, credit }) => `${account} ${Number(debit) + Number(credit)}`)
-      .join(', '),
+  entries.map(({ isAutomatic, rows }) =>
+    isAutomatic
+      ? ''
+      : rows
+          .filter(({ account }) => !account.startsWith(box.accountNumber))
+          .map(({ account, debit, credit }) => `${account} ${Number(debit) + Number(credit)}`)
+          .join(', '),
   );
+const vouchers = { notes: 'description', read: readVouchers } as const;
 
 export const documentKinds = {
   sale: {
+    ...invoices,
     action: 'salesInvoice',
     route: 'sales-invoice',
-    prefix: 'SI-',
     opens: 'openSalesInvoiceWindow',
     lists: 'getSalesInvoices',
+    saves: 'saveSalesInvoice',
+    deletes: 'deleteSalesInvoice',
     mean: meanInvoice(customers),
-    read: readInvoices,
   },
   receipt: {
+    ...vouchers,
     action: 'receiptVoucher',
     route: 'receipt-voucher',
     opens: 'openReceiptVoucherWindow',
     lists: 'getReceiptVouchers',
+    saves: 'saveReceiptVoucher',
+    deletes: 'deleteReceiptVoucher',
+    figures: [[['دائن', 0]], / \d+(?=,|$)/],
     mean: meanVoucher(customers),
-    read: readVouchers,
   },
   purchase: {
+    ...invoices,
     action: 'purchaseInvoice',
     route: 'purchase-invoice',
-    prefix: 'PI-',
     opens: 'openPurchaseInvoiceWindow',
     lists: 'getPurchaseInvoices',
-    before: 1,
+    saves: 'savePurchaseInvoice',
+    deletes: 'deletePurchaseInvoice',
     mean: meanInvoice(suppliers),
-    read: readInvoices,
   },
   payment: {
+    ...vouchers,
     action: 'paymentVoucher',
     route: 'payment-voucher',
     opens: 'openPaymentVoucherWindow',
     lists: 'getPaymentVouchers',
+    saves: 'savePaymentVoucher',
+    deletes: 'deletePaymentVoucher',
+    figures: [[['مدين', 0]], / \d+(?=,|$)/],
     mean: meanVoucher(suppliers),
-    read: readVouchers,
   },
-  /** One piece of the first line, where the cursor waits once the sale is there. */
+  /** One piece of the first line, where the cursor waits once the sale is there, and all of the others. */
   saleReturn: {
+    ...invoices,
     action: 'returnSalesInvoice',
     route: 'return-sales-invoice',
     opens: 'openReturnSalesInvoiceWindow',
     lists: 'getReturnSalesInvoices',
-    mean: (random, sold) => {
-      const number = random.pick([...sold.keys()]);
-      const [supplier, first] = sold.get(number)!.split(', ');
-      sold.delete(number);
-      return { keys: [number, 'Enter', '1', 'Enter'], reads: `${supplier}, ${first!.replace(/^\d+/, '1')}` };
-    },
-    read: (answer) => readInvoices(answer).map((text) => text.split(', ').slice(0, 2).join(', ')),
+    saves: 'saveReturnSalesInvoice',
+    deletes: 'deleteReturnSalesInvoice',
+    mean: (_random, { number, reads }) => ({
+      keys: [number, 'Enter', '1', 'Enter'],
+      reads: reads.replace(/\d+/, '1'),
+    }),
   },
   journal: {
+    ...vouchers,
     action: 'journalEntry',
     route: 'journal-entry',
     opens: 'openJournalEntryWindow',
     lists: 'getJournalEntries',
+    saves: 'saveJournalEntry',
+    deletes: 'deleteJournalEntry',
+    figures: [
+      [
+        ['مدين', 0],
+        ['دائن', 1],
+      ],
+      amounts,
+    ],
     mean: (random) => {
       const [debit, credit] = [random.pick(Object.keys(suppliers)), random.pick(Object.keys(customers))];
       const amount = String(random.whole(1, 1_000_000));
       return {
         keys: [debit, 'Enter', amount, 'Enter', 'Enter', credit, 'Enter', 'Enter', amount, 'Enter'],
-        reads: [debit, credit]
-          .map((number) => `${number} - ${{ ...suppliers, ...customers }[number]} ${amount}`)
-          .join(', '),
+        reads: [debit, credit].map((number) => `${number} - ${parties[number]} ${amount}`).join(', '),
       };
     },
-    // Beside them it shows what other documents have posted.
-    read: ({ entries }: { entries: JournalEntry[] }) =>
-      entries.map((entry) => (entry.isAutomatic ? '' : readVouchers({ entries: [entry] })[0]!)),
   },
   transfer: {
-    action: 'transferOperation',
     route: 'transfer-operation',
     opens: 'openTransferOperationWindow',
     lists: 'getTransferOperations',
+    saves: 'saveTransferOperation',
+    deletes: 'deleteTransferOperation',
+    notes: 'notes',
+    figures: invoices.figures,
     mean: (random) => {
       const { keys, reads } = meanLines(random, false);
       return { keys: ['1', 'Tab', '2', 'Control+Enter', ...keys], reads: reads.join(', ') };
@@ -210,10 +247,13 @@ export const documentKinds = {
       operations.map(({ rows }) => readLines(rows).join(', ')),
   },
   production: {
-    action: 'manufacturingOperation',
     route: 'manufacturing-operation',
     opens: 'openManufacturingOperationWindow',
     lists: 'getManufacturingOperations',
+    saves: 'saveManufacturingOperation',
+    deletes: 'deleteManufacturingOperation',
+    notes: 'notes',
+    figures: invoices.figures,
     mean: (random) => {
       const [used, made] = [random.whole(1, 30), random.whole(1, 30)];
       return {
@@ -233,6 +273,8 @@ export const documentKinds = {
   },
 } satisfies Record<string, DocumentKind>;
 export type KindName = keyof typeof documentKinds;
+export const kindNames = Object.keys(documentKinds) as KindName[];
+export const kindOf = (name: KindName): DocumentKind => documentKinds[name];
 
 /** Slips of the hand, each taken back before the right text stands there. `elsewhere` leads to another window. */
 export const withMistakes = (random: Random, keys: Keys, elsewhere: Keys): Keys =>
@@ -241,11 +283,12 @@ export const withMistakes = (random: Random, keys: Keys, elsewhere: Keys): Keys 
     const mistakes: Keys[] = [
       [`${key}7`, 'Backspace'],
       ['7', 'Escape', 'Control+a', key],
-      [key.slice(0, 1), ...elsewhere, 'Control+F4', key.slice(1)],
     ];
-    // Part of several numbers.
-    if (key in customers || key in suppliers)
-      mistakes.push(['150', 'Enter', { sees: 'account-picker' }, 'Escape', 'Control+a', key]);
+    if (elsewhere.length > 0) mistakes.push([key.slice(0, 1), ...elsewhere, 'Control+F4', key.slice(1)]);
+    if (key in parties) {
+      const ofSeveral: Keys = ['150', 'Enter', { sees: 'account-picker' }];
+      mistakes.push([...ofSeveral, 'Escape', 'Control+a', key], [...ofSeveral, 'Control+a', key]);
+    }
     return random.pick(mistakes);
   });
 
@@ -253,9 +296,9 @@ export const withMistakes = (random: Random, keys: Keys, elsewhere: Keys): Keys 
 export async function type(program: TestProgram, keys: Keys, pause: number): Promise<void> {
   const { keyboard } = program.surface;
   for (const key of keys) {
-    if (typeof key !== 'string') {
-      await (await program.window(key.sees)).waitForFunction(() => document.hasFocus());
-    } else if (/^[A-Z][a-z]+/.test(key)) await keyboard.press(key);
+    if (typeof key !== 'string')
+      await program.surface.waitForSelector(`iframe[data-route="${key.sees}"][data-active]`);
+    else if (/^[A-Z][a-z]+/.test(key)) await keyboard.press(key);
     else await keyboard.type(key, { delay: pause });
     if (pause > 0) await new Promise((done) => setTimeout(done, pause));
   }
@@ -263,20 +306,32 @@ export async function type(program: TestProgram, keys: Keys, pause: number): Pro
 
 /** Of the one that a document names first. */
 export const partyNumber = (reads: string): string =>
-  Object.entries({ ...customers, ...suppliers }).find(([, name]) => reads.startsWith(name))![0];
+  Object.entries(parties).find(([, name]) => reads.startsWith(name))![0];
 
-export async function readAt(program: TestProgram, name: KindName, position: number) {
-  const kind: DocumentKind = documentKinds[name];
-  const answer = await program.ask(kind.lists, { show: { position } });
-  return kind.read(answer as never)[0];
+/** As the host stores it. */
+export interface Stored {
+  id: string;
+  number: string;
+  /** Of its last change. */
+  stamp: string;
+  /** Among all of its kind, and what other documents have posted. */
+  position: number;
+  reads: string;
+  record: Record<string, unknown>;
 }
 
-export async function readStored(program: TestProgram, name: KindName): Promise<string[]> {
-  const kind: DocumentKind = documentKinds[name];
-  const texts: string[] = [];
-  for (let position = (kind.before ?? 0) + 1; ; position += 1) {
-    const text = await readAt(program, name, position);
-    if (text === undefined) return texts;
-    if (text !== '') texts.push(text);
-  }
+export async function readStored(program: TestProgram, name: KindName): Promise<Stored[]> {
+  const kind = kindOf(name);
+  const answer = (await program.ask(kind.lists)) as Record<string, Record<string, unknown>[]>;
+  const records = Object.values(answer).find(Array.isArray)!;
+  const texts = kind.read(answer as never);
+  return records.flatMap((record, index) => {
+    const notes = String(record[kind.notes] ?? '');
+    const number = String(record.invoiceNumber ?? record.entryNumber ?? record.operationNumber);
+    const { id, updatedAt } = record as { id: string; updatedAt: string };
+    const reads = `${texts[index]}${notes && ` (${notes})`}`;
+    return texts[index] === ''
+      ? []
+      : [{ id: String(id), number, stamp: updatedAt, position: index + 1, reads, record }];
+  });
 }
