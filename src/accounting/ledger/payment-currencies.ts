@@ -108,7 +108,10 @@ function ofSettlement(row: SqlRow) {
   };
 }
 
-/** The part that has paid something, taken out of the currency in which the payment is stored. */
+/**
+ * The part that has paid something, taken out of the currency in which the payment is stored. Only settlements of years that were
+ * ended long ago name the typed currency there.
+ */
 function ofPaidPart({ typed, stored }: TypedPayment, row: SqlRow) {
   const { debit, credit, base } = ofSettlement(row);
   const inStored = (amount: number) => round((amount * typed.rate) / stored.rate);
@@ -158,7 +161,7 @@ export async function readPaymentShifts(
     ...typed.map((row) => owedKey(row.account_id, row.entry_currency)),
     ...inInvoices.map((row) => owedKey(row.account_id, row.currency_name)),
   ]);
-  // Who owes nothing in the typed currency has paid ahead in that of his account.
+  // Who owes nothing in the typed currency pays in that of his account.
   const isOwed = (row: SqlRow) => owedIn.has(owedKey(row.account_id, row.entry_currency));
   const paidAhead = new Map(
     typed

@@ -236,24 +236,6 @@ describe('allocateFifo', () => {
       balances: [{ status: 'paid', paidForeign: 97.5 }],
     },
     {
-      name: 'pounds paid ahead on an account in dollars are used up as the dollars that they were worth',
-      obligations: [invoice(1, '2026-01-01', 10, { rate: 10_000 })],
-      payments: [
-        payment(5, '2026-01-02', 60 * 10_000, {
-          ...{ ...pounds, stored: { currencyName: 'USD', rate: 10_000 } },
-          ahead: { currencyName: 'USD', rate: 10_000 },
-        }),
-        givenBack(6, '2026-01-05', 40, { rate: 12_000 }),
-        givenBack(7, '2026-01-06', 20, { rate: 12_000 }),
-      ],
-      settlements: [
-        { paymentSourceId: 5, invoiceForeignAmount: 10 + 40 + 10, paymentForeignAmount: 60 * 10_000 },
-        { paymentSourceId: 6, invoiceForeignAmount: -40, paymentForeignAmount: -40 },
-        { paymentSourceId: 7, invoiceForeignAmount: -10, paymentForeignAmount: -10 },
-      ],
-      balances: [{ status: 'paid', paidForeign: 10 }],
-    },
-    {
       name: 'a return settles its own source, not the oldest debt',
       obligations: [invoice(1, '2026-01-01', 100), invoice(2, '2026-01-02', 80)],
       payments: [returned(5, '2026-01-03', 80, 2)],
@@ -364,7 +346,7 @@ test('what is owed, paid, given back and gained comes to what is left, in any mi
   }
 });
 
-test('a voucher pays each party once on each side, in the currency in which it was typed', () => {
+test('a voucher pays each party once on each side, in the currency in which it was typed, or that of his account', () => {
   const line = (
     accountId: number,
     credit: number,
@@ -385,15 +367,15 @@ test('a voucher pays each party once on each side, in the currency in which it w
     exchangeRate: 1,
     ...more,
   });
-  const payments = groupVoucherPayments(
-    [
-      line(80, 4000, { lineCurrency: 'TRY', equivalentRate: 40, exchangeRate: 0.025 }),
-      line(81, 5),
-      line(80, 10),
-      line(80, 0, { voucherType: 'payment', debit: 3 }),
-    ],
-    'USD',
-  );
+  const lines = [
+    line(80, 4000, { lineCurrency: 'TRY', equivalentRate: 40, exchangeRate: 0.025 }),
+    line(81, 5),
+    line(80, 10),
+    line(80, 0, { voucherType: 'payment', debit: 3 }),
+  ];
+  const [ofAccount] = groupVoucherPayments(lines, 'USD', () => false);
+  expect(ofAccount).toMatchObject({ currencyName: 'TRY', rate: 0.025, amountForeign: 4000 + 10 * 40 });
+  const payments = groupVoucherPayments(lines, 'USD');
   expect(payments).toMatchObject([
     { partyKey: 'id:80', currencyName: 'USD', amountForeign: 4000 / 40 + 10 },
     { partyKey: 'id:81', currencyName: 'USD', amountForeign: 5 },

@@ -290,10 +290,11 @@ async function workOutSettlements(
     ...obligations.map((debt) => owedKey(debt.partyAccountId, debt.currencyName)),
     ...openingLines.map((row) => owedKey(row.account_id, row.currency_name)),
   ]);
-  for (const payment of groupVoucherPayments(vouchers.map(toVoucherLine), baseCurrencyName)) {
-    const isAhead = payment.stored && !owedIn.has(owedKey(payment.partyAccountId, payment.currencyName));
-    payments.push({ ...payment, ...(isAhead && { ahead: payment.stored }) });
-  }
+  payments.push(
+    ...groupVoucherPayments(vouchers.map(toVoucherLine), baseCurrencyName, (account, currencyName) =>
+      owedIn.has(owedKey(account, currencyName)),
+    ),
+  );
 
   const { settlements, balances } = allocateFifo(obligations, payments);
   const stored = others.slice(DOCUMENTS.length);
