@@ -151,7 +151,7 @@ test('an account stands once among the costs, and Enter in an empty cell asks fo
 });
 
 test('an order or a model fills the operation, but typed materials are not replaced unasked', async () => {
-  const { page } = await openOperations();
+  const { page, emit } = await openOperations();
   const model = page.getByRole('combobox', { name: 'نموذج التصنيع' });
   const choose = async (digit: string) => {
     await model.focus();
@@ -175,6 +175,16 @@ test('an order or a model fills the operation, but typed materials are not repla
   await page.getByRole('button', { name: 'إلغاء' }).click();
   expect(await quantity.inputValue()).toBe('40.00');
   expect(await model.textContent()).toContain('BOM-7');
+
+  const [deleted] = models.splice(0, 1);
+  await emit('onAccountingDocumentsChanged', {
+    documentType: 'manufacturing-bom',
+    action: 'delete',
+  } as never);
+  await page.getByText('حذف مستخدم آخر نموذج التصنيع').waitFor();
+  models.unshift(deleted!);
+  expect(await model.textContent()).toBe('بدون نموذج');
+  expect(await quantity.inputValue()).toBe('40.00');
 });
 
 test('a stored operation shows what it cost, and all its words on paper', async () => {

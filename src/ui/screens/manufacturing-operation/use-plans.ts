@@ -37,12 +37,33 @@ export function usePlans(
 ): Plans {
   const [models, setModels] = useState<readonly ManufacturingBom[]>([]);
   const [orders, setOrders] = useState<readonly ManufacturingOrder[]>([]);
+  const known = useRef({ models, orders });
+  /** What others have deleted can't be saved; the lines that it has filled in stay. */
+  const dropDeleted = (
+    field: 'bomId' | 'productionOrderId',
+    before: readonly { id: number }[],
+    now: readonly { id: number }[],
+  ) => {
+    const isChosen = ({ id }: { id: number }) => String(id) === latest().form[field];
+    if (!before.some(isChosen) || now.some(isChosen)) return;
+    const plan = field === 'bomId' ? 'نموذج التصنيع' : 'أمر الإنتاج';
+    set({ [field]: '' });
+    setStatus({ state: 'error', message: `حذف مستخدم آخر ${plan} الذي اخترته. بقيت مواده في العملية.` });
+  };
   // What an order has left changes with each operation.
   useFollowedRead(['manufacturing-bom', 'manufacturing-order', 'manufacturing-operation'], async () => {
     await windowIsShown;
     const [boms, listed] = await Promise.all([ask('listManufacturingBoms'), ask('listManufacturingOrders')]);
-    if (boms.ok) setModels(boms.boms);
-    if (listed.ok) setOrders(listed.orders);
+    const before = known.current;
+    const now = {
+      models: boms.ok ? boms.boms : before.models,
+      orders: listed.ok ? listed.orders : before.orders,
+    };
+    known.current = now;
+    setModels(now.models);
+    setOrders(now.orders);
+    dropDeleted('bomId', before.models, now.models);
+    dropDeleted('productionOrderId', before.orders, now.orders);
   });
 
   /** What the last plan has filled in may be replaced unasked, typed lines may not. */
