@@ -14,6 +14,7 @@ import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { NumberInput, TextInput } from '../../controls/inputs.tsx';
+import { focusNextField } from '../../controls/next-field.ts';
 import { StatusLine } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
@@ -137,21 +138,13 @@ export function RecordCardWindow<Item, Form>(props: RecordCardWindowProps<Item, 
   );
 }
 
-function focusNextField(field: HTMLInputElement): void {
-  const fields = [...(field.closest('.record-card')?.querySelectorAll('input') ?? [])];
-  fields
-    .slice(fields.indexOf(field) + 1)
-    .find((next) => next.matches(':enabled:not([readonly], [type=checkbox], [type=radio])'))
-    ?.focus();
-}
-
 /** Choices and proposed texts know no Enter of their own while their list is closed. */
 function goOnFromChoice(event: KeyboardEvent<HTMLElement>): void {
   const field = event.target as HTMLInputElement;
   if (event.key !== 'Enter' || event.ctrlKey || event.nativeEvent.isComposing) return;
   if (!field.matches('input:is([type=radio], [type=checkbox], [role=combobox])')) return;
   event.preventDefault();
-  focusNextField(field);
+  focusNextField(event.currentTarget, field);
 }
 
 /** Names of the form's fields that hold a text. */
@@ -183,7 +176,8 @@ export function CardField<Form>(props: CardFieldProps<Form>) {
     onKeyDown: (event: KeyboardEvent<HTMLInputElement>) => {
       if (event.key !== 'Enter' || event.ctrlKey || event.nativeEvent.isComposing) return;
       event.preventDefault();
-      if (!card.findByField(field)) focusNextField(event.currentTarget);
+      const input = event.currentTarget;
+      if (!card.findByField(field)) focusNextField(input.closest('.record-card')!, input);
     },
   };
   return (

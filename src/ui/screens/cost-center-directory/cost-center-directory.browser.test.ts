@@ -22,7 +22,8 @@ test('centres typed in a row are stored each, and a change names both', async ()
   ] as const) {
     await code.and(page.locator(':focus')).waitFor();
     await page.keyboard.type(number);
-    await name.fill(text);
+    await page.keyboard.press('Enter');
+    await page.keyboard.type(text);
     await page.keyboard.press('Control+s');
     await page.getByText(`تم حفظ مركز الكلفة ${number} - ${text}`).waitFor();
   }

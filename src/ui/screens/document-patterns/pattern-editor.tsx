@@ -19,6 +19,7 @@ import { ask } from '../../bridge.ts';
 import { Check } from '../../controls/check.tsx';
 import { Field } from '../../controls/field.tsx';
 import { TextInput } from '../../controls/inputs.tsx';
+import { goOnWithEnter } from '../../controls/next-field.ts';
 import { AppSelect } from '../../controls/selects.tsx';
 import { pick } from '../../pick.ts';
 import {
@@ -62,7 +63,7 @@ export function PatternEditor({ pattern, currencyNames, onChange, nameField }: P
 
   return (
     <div className="patterns__cards" ref={cards}>
-      <div className="patterns__forms">
+      <div className="patterns__forms" role="presentation" onKeyDown={goOnWithEnter}>
         <section aria-label="هوية النمط">
           <h2 className="panel__title">
             هوية النمط

@@ -36,6 +36,7 @@ export function ReferenceField({ label, value, onChange, find, pick }: Reference
     onBlur: () => void resolve(false),
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key !== 'Enter') return;
+      if (value.label.trim() !== '' && value.id === '') event.preventDefault(); // the next one goes on
       resolved.current = '';
       void resolve(true);
     },

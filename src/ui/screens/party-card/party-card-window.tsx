@@ -9,6 +9,7 @@ import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/field.tsx';
 import { selectAllOnFocus } from '../../controls/grid-keys.ts';
 import { TextInput } from '../../controls/inputs.tsx';
+import { goOnWithEnter } from '../../controls/next-field.ts';
 import { askToOpenStored, askUser } from '../../controls/questions.tsx';
 import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
@@ -176,7 +177,7 @@ export default function PartyCardWindow({ onClose }: ScreenProps) {
         <StatusLine {...status} />
       </div>
       <div className="window__body" onFocusCapture={selectAllOnFocus}>
-        <section className="form record-card" aria-label="بيانات بطاقة زبون/مورد">
+        <section className="form record-card" aria-label="بيانات بطاقة زبون/مورد" onKeyDown={goOnWithEnter}>
           <Field label="رقم الحساب" width={320}>
             <TextInput kind="code" readOnly value={account.accountNumber} />
           </Field>
