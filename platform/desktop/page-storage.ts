@@ -5,13 +5,21 @@ import { dirname } from 'node:path';
 
 export function createPageStorage(file: string) {
   const list = new Map<string, string>(Object.entries(read(file)));
+  /** Since it was written: the program may run twice, and keep what it has changed in both. */
+  const changes = new Map<string, string | null>();
   let isDue = false;
   function write(triesLeft = 20) {
     isDue = false;
     try {
+      const kept = new Map(Object.entries(read(file)));
+      for (const [key, value] of changes) {
+        if (value == null) kept.delete(key);
+        else kept.set(key, value);
+      }
       mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(`${file}.new`, JSON.stringify(Object.fromEntries(list)), { mode: 0o600 });
-      renameSync(`${file}.new`, file);
+      writeFileSync(`${file}.${process.pid}`, JSON.stringify(Object.fromEntries(kept)), { mode: 0o600 });
+      renameSync(`${file}.${process.pid}`, file);
+      changes.clear();
     } catch (error) {
       // Windows moves no file that is open, and virus scanners open new files for a moment.
       if (triesLeft > 0) setTimeout(write, 50, triesLeft - 1);
@@ -22,6 +30,7 @@ export function createPageStorage(file: string) {
     all: () => Object.fromEntries(list),
     /** Without a key everything goes, without a value the key goes. */
     change(key: string | null, value: string | null) {
+      for (const changed of key == null ? [...list.keys()] : [key]) changes.set(changed, value);
       if (key == null) list.clear();
       else if (value == null) list.delete(key);
       else list.set(key, value);

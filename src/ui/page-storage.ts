@@ -12,11 +12,13 @@ const ofCompany = (name: string) => (databaseName: string) =>
 
 export const quickActionsStorageKey = ofCompany('workspace-quick-actions');
 export const hotkeysStorageKey = ofCompany('workspace-keyboard-shortcuts');
+export const lastUserNameKey = ofCompany('last-user-name');
 export const workspaceBalanceCacheKey = ofCompany('workspace-account-shortcut-balances-v5');
 
 export const ACCOUNT_TREE_WIDTH_STORAGE_KEY = 'morvane.account-directory.tree-width';
 export const MODEL_TREE_WIDTH_STORAGE_KEY = 'morvane.manufacturing-bom-directory.tree-width';
 export const MATERIAL_TREE_WIDTH_STORAGE_KEY = 'morvane.material-directory.tree-width';
+/** Of any company: for one that is opened here for the first time. */
 export const LAST_USER_NAME_KEY = 'morvane.last-user-name';
 export const CUSTOMER_BALANCE_ROWS_KEY = 'morvane.customerBalanceRowsCache.v3';
 

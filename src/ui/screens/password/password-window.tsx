@@ -14,7 +14,7 @@ import { StatusLine, type StatusLineProps } from '../../controls/status.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import { useOnFocus } from '../../on-focus.ts';
-import { LAST_USER_NAME_KEY, readStored, writeStored } from '../../page-storage.ts';
+import { LAST_USER_NAME_KEY, lastUserNameKey, readStored, writeStored } from '../../page-storage.ts';
 import type { ScreenProps } from '../../routes.ts';
 import { cleanText } from '../../../shared/values.ts';
 
@@ -26,15 +26,19 @@ const LONG_CHECK = 'بعد تحديث البرنامج يطول ذلك مرة و
 
 const noRecovery = { recoveryCode: '', newPassword: '', newPasswordConfirmation: '' };
 
+/** On each desktop mostly the same person works, though not under the same name in all companies. */
+const nameOfLastUser = ({ database }: CompanyFile): string =>
+  [lastUserNameKey(database), LAST_USER_NAME_KEY]
+    .map((key) => cleanText(readStored(localStorage, key)))
+    .find(Boolean) ?? 'مدير';
+
 type FieldName = 'username' | 'password' | keyof typeof noRecovery;
 
 export default function PasswordWindow({ onClose }: ScreenProps) {
   const [company, setCompany] = useState<CompanyFile>(SAMPLE_COMPANY_FILES[0]!);
   const [isRecovery, setRecovery] = useState(false);
-  // On each desktop mostly the same person works.
-  const [username, setUsername] = useState(
-    () => cleanText(readStored(localStorage, LAST_USER_NAME_KEY)) || 'مدير',
-  );
+  const [typedName, setUsername] = useState<string | null>(null);
+  const username = typedName ?? nameOfLastUser(company);
   const [password, setPassword] = useState('');
   const [recovery, setRecoveryFields] = useState(noRecovery);
   const sight = useState(false);
@@ -78,7 +82,8 @@ export default function PasswordWindow({ onClose }: ScreenProps) {
     const answer = await ask('verifyPassword', { database: company, username, password });
     clearTimeout(patience);
     if (answer.ok) {
-      writeStored(localStorage, LAST_USER_NAME_KEY, answer.user.username);
+      for (const key of [lastUserNameKey(company.database), LAST_USER_NAME_KEY])
+        writeStored(localStorage, key, answer.user.username);
       return leave();
     }
     dropKeys();

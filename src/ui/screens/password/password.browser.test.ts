@@ -61,6 +61,8 @@ test('a forgotten password is replaced, and the new one signs in', async () => {
     username: 'مدير',
     password: 'open sesame',
   });
+  // In another company he has another name.
+  await page.evaluate(() => localStorage.setItem('morvane.last-user-name', '"ليلى"'));
   await page.reload();
   await expect.poll(() => page.getByRole('textbox', { name: 'اسم المستخدم' }).inputValue()).toBe('سامي');
 });
