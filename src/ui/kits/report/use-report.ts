@@ -27,6 +27,13 @@ export interface Report<Result> {
   follow: () => void;
 }
 
+/**
+ * A report that follows what ten colleagues save would else be read without a break, and cost everybody: it rests so many times as
+ * long as it was read.
+ */
+const REST = 10;
+const LONGEST_REST_MS = 30_000;
+
 const RETRIES = 20;
 const RETRY_DELAY_MS = 250;
 
@@ -47,18 +54,22 @@ export function useReport<Result extends object>(
     message: '',
   }));
   /** The running read; a newer one leaves the older without effect. */
-  const work = useRef({ run: 0, isReading: false, isOutdated: false });
+  const work = useRef({ run: 0, isReading: false, isOutdated: false, restsUntil: 0, timer: 0 });
 
   const read = useLatest((force: boolean) => {
     const { current } = work;
     const run = (current.run += 1);
-    Object.assign(current, { isReading: true, isOutdated: false });
+    const start = performance.now();
+    clearTimeout(current.timer);
+    Object.assign(current, { isReading: true, isOutdated: false, timer: 0 });
     const period = readReportPeriodParams();
     setState((known) => ({ ...known, status: 'loading', message: '' }));
     const end = (outcome: Partial<typeof state>) => {
+      const now = performance.now();
       current.isReading = false;
+      current.restsUntil = now + Math.min((now - start) * REST, LONGEST_REST_MS);
       setState((known) => ({ ...known, ...outcome }));
-      if (current.isOutdated) read(false);
+      if (current.isOutdated) follow();
     };
     const attempt = async (retriesLeft: number) => {
       try {
@@ -75,18 +86,26 @@ export function useReport<Result extends object>(
     void attempt(RETRIES);
   });
 
+  const follow = useLatest(() => {
+    const { current } = work;
+    if (current.isReading) current.isOutdated = true;
+    else if (!current.timer) {
+      current.timer = window.setTimeout(() => read(false), current.restsUntil - performance.now());
+    }
+  });
+
   useEffect(() => {
     const { current } = work;
     read(false);
-    return () => void (current.run += 1);
+    return () => {
+      current.run += 1;
+      clearTimeout(current.timer);
+    };
   }, [read, choice]);
 
   return {
     ...state,
     refresh: () => read(true),
-    follow: () => {
-      if (work.current.isReading) work.current.isOutdated = true;
-      else read(false);
-    },
+    follow,
   };
 }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import { printPage } from '../../../../tests/printed-page.ts';
@@ -59,23 +60,31 @@ test('Customers without movements are listed; balances of the day are shown unti
 });
 
 test.each(['customer-balances', 'account-balances'])(
-  '%s left open show what was received since',
+  '%s left open show what was received since, without being read for each document',
   async (route) => {
     let owed = 40;
-    const { page, emit } = await openPage(
+    const { page, emit, timesAsked } = await openPage(
       route,
-      answers(() => [sum(2, '', 'USD', owed)]),
+      answers(
+        () => [sum(2, '', 'USD', owed)],
+        () => pause(50),
+      ),
       size,
     );
     const row = page.getByRole('row', { name: 'ليلى' });
     await expect.poll(() => row.textContent()).toBe('1212ليلى45.000.0045.00');
+    const before = timesAsked('getJournalEntries');
+    for (owed = 39; owed >= 30; owed -= 1) {
+      await emit('onAccountingDocumentsChanged', {
+        documentType: 'journal-entry',
+        database: 'x',
+        action: 'create',
+      });
+      await pause(30);
+    }
     owed = 30;
-    await emit('onAccountingDocumentsChanged', {
-      documentType: 'journal-entry',
-      database: 'x',
-      action: 'create',
-    });
     await expect.poll(() => row.textContent()).toBe('1212ليلى35.000.0035.00');
+    expect(timesAsked('getJournalEntries') - before).toBeLessThan(4);
   },
 );
 
