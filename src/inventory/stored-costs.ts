@@ -3,12 +3,12 @@ import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
 import type { Table } from '../schema/engine/form.ts';
 import { compareRows, differs, writingsOf, type Row, type Writing } from '../schema/engine/differing-rows.ts';
 import { listed, rowsFrom } from '../schema/engine/json-rows.ts';
+import { areStored, storedTextSql } from '../schema/engine/row-texts.ts';
 import { inventoryCostBalances, inventoryCostMovements } from '../schema/costing.ts';
 import { salesInvoiceLines } from '../schema/invoices.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { cleanText } from '../shared/values.ts';
 import type { StockCostBalance, StockCostMovement, StockReplay } from './moving-average.ts';
-import { areStored, storedTextSql } from './row-texts.ts';
 import { FIRST_DAY, WITHOUT_CARD, type CostingMaterialScope } from './stock-documents.ts';
 import {
   COSTING_EPSILON as EPSILON,

@@ -220,6 +220,7 @@ type LineAmounts = Record<'discount' | 'addition', number>;
  * it comes to what the stored amounts say, or the entry would no longer balance.
  */
 function getLineAmounts(invoice: StoredAmounts, lines: readonly StoredInvoiceAccountLine[]): LineAmounts[] {
+  if (lines.length === 0) return [];
   const policy = resolveInvoicePatternPolicy(invoice.patternSnapshot);
   const subtotal = storedNumber(invoice.subtotal);
   const bases = getGeneralBases(policy, subtotal, storedNumber(invoice.grossSubtotal));

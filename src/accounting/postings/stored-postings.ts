@@ -3,6 +3,7 @@ import type { SqlRow } from '../../data/server/client.ts';
 import { accountingAutoPostingLines, accountingAutoPostings } from '../../schema/accounting.ts';
 import { compareRows, writingsOf, type Row, type Writing } from '../../schema/engine/differing-rows.ts';
 import { listed, rowsFrom } from '../../schema/engine/json-rows.ts';
+import { areStored, storedTextSql } from '../../schema/engine/row-texts.ts';
 import { DOCUMENTS } from '../../shared/documents/posting-rules.ts';
 import type { AutomaticPosting } from './build-posting.ts';
 
@@ -39,6 +40,25 @@ WHERE p.source_type = N'${sourceType}' AND p.source_id IN ${listed(parameter)};
 SELECT p.source_id AS posting_id, ${lineColumns.map((name) => `l.${name}`).join(', ')}
 FROM dbo.accounting_auto_postings AS p INNER JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id = p.id
 WHERE p.source_type = N'${sourceType}' AND p.source_id IN ${listed(parameter)};`;
+
+const ownedLineColumns = ['posting_id', ...lineColumns];
+
+/** The same as texts: half the work where they are probably right. */
+export const readPostingTexts = (sourceType: AutomaticPosting['sourceType'], parameter: string): string =>
+  `SELECT ${storedTextSql(accountingAutoPostings, postingColumns, [])} FROM dbo.accounting_auto_postings AS s
+WHERE s.source_type = N'${sourceType}' AND s.source_id IN ${listed(parameter)};
+SELECT ${storedTextSql(accountingAutoPostingLines, ownedLineColumns, [])} FROM (
+  SELECT p.source_id AS posting_id, ${lineColumns.map((name) => `l.${name}`).join(', ')}
+  FROM dbo.accounting_auto_postings AS p INNER JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id = p.id
+  WHERE p.source_type = N'${sourceType}' AND p.source_id IN ${listed(parameter)}
+) AS s;`;
+
+export const arePostingsStored = (
+  postings: readonly AutomaticPosting[],
+  [entries = [], lines = []]: readonly SqlRow[][],
+): boolean =>
+  areStored(accountingAutoPostings, postingColumns, [], postings.map(toPostingRow), entries) &&
+  areStored(accountingAutoPostingLines, ownedLineColumns, [], postings.flatMap(toLineRows), lines);
 
 const toPostingRow = (posting: AutomaticPosting): Row => ({
   source_type: posting.sourceType,
@@ -102,7 +122,6 @@ export function comparePostings(
   );
   const ofDocument = `INNER JOIN dbo.accounting_auto_postings AS p
   ON p.source_type = N'${sourceType}' AND p.source_id = r.posting_id`;
-  const columns = ['posting_id', ...lineColumns];
   return [
     ...writingsOf(accountingAutoPostings, ['id'], postingColumns, entries),
     ...takeTimeOfDocument(sourceType, entries.missing),
@@ -116,10 +135,12 @@ ${ofDocument} INNER JOIN dbo.accounting_auto_posting_lines AS l ON l.posting_id 
     },
     {
       rows: lineRows.filter((row) => differing.has(String(row.posting_id))),
-      columns,
-      statement: (parameter) => `INSERT INTO dbo.accounting_auto_posting_lines (${columns.join(', ')})
+      columns: ownedLineColumns,
+      statement: (
+        parameter,
+      ) => `INSERT INTO dbo.accounting_auto_posting_lines (${ownedLineColumns.join(', ')})
 SELECT p.id, ${lineColumns.map((name) => `r.${name}`).join(', ')}
-FROM ${rowsFrom(parameter, accountingAutoPostingLines, columns)} AS r ${ofDocument};`,
+FROM ${rowsFrom(parameter, accountingAutoPostingLines, ownedLineColumns)} AS r ${ofDocument};`,
     },
   ];
 }

@@ -2,9 +2,9 @@
  * Whole rows as texts, to see whether many of them are stored as they were worked out. The driver needs a while for each
  * column that it reads, and derived rows have thirty. Equal texts mean equal rows; the others have to be compared.
  */
-import type { SqlRow } from '../data/server/client.ts';
-import { differs, type Row } from '../schema/engine/differing-rows.ts';
-import type { Table } from '../schema/engine/form.ts';
+import type { SqlRow } from '../../data/server/client.ts';
+import { differs, type Row } from './differing-rows.ts';
+import type { Table } from './form.ts';
 
 /** Nobody can type these. */
 const SEPARATOR = '\u001f';
