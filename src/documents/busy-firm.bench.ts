@@ -1,5 +1,7 @@
 /** A company of 50,000 invoices while ten people work, and for a desktop that is far from its server. */
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { sharedTestServer } from '../../platform/sqlserver/testing.ts';
 import { connectToTestServer, openTestCompany, type TestCompany } from '../../tests/company.ts';
 import { openSlowLine } from '../../tests/slow-line.ts';
 import { bringEngineUpToDate } from '../accounting/engine.ts';
@@ -73,7 +75,11 @@ async function measureAmongClerks({ databaseName, query }: TestCompany, row: Row
   await Promise.all(clerks);
 }
 
+/** Long reads have threads of their own, as in the program. */
+const readingThread = join(import.meta.dirname, '../../build/long-reads.worker.js');
+
 export default async function bench(row: Row): Promise<void> {
+  await sharedTestServer({ program: readingThread, longestHere: 5000 });
   const company = await openTestCompany({ large: true });
   startInvoices();
   await bringEngineUpToDate({ databaseName: company.databaseName, baseCurrencyName: 'USD' });

@@ -347,6 +347,11 @@ export class SqlServerClient {
     this.#enqueue(end).catch(() => undefined);
   }
 
+  /** For the same database, on a connection of its own. */
+  beside(): SqlServerClient {
+    return new SqlServerClient(this.#driver, this.#pool);
+  }
+
   /** Nothing to give back: a client holds a connection only while a transaction is open. */
   release(): void {}
 
