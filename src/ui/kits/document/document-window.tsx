@@ -17,6 +17,7 @@ import { Window } from '../../controls/window.tsx';
 import { cellOf, ENTRY_GRID, goToCell, type Cell } from '../entry-grid/entry-grid.tsx';
 import { RecordNavigator } from '../record-navigator.tsx';
 import { OnPaper } from './on-paper.tsx';
+import { Unsaved } from './print-sheet.tsx';
 import type { OpenDocument } from './use-document.ts';
 import { useWayToLines } from './use-way-to-lines.ts';
 
@@ -192,7 +193,9 @@ export function DocumentWindow<Form>(props: DocumentWindowProps<Form>) {
           {children}
         </div>
       </Window>
-      {sheet && <OnPaper draw={sheet} />}
+      {sheet && (
+        <OnPaper draw={() => <Unsaved value={!shown.isNew && shown.isChanged()}>{sheet()}</Unsaved>} />
+      )}
     </>
   );
 }

@@ -1,6 +1,6 @@
 /** Documents on paper: everything arrives as text, and what is shown on the screen plays no part. */
 
-import type { ReactNode } from 'react';
+import { createContext, use, type ReactNode } from 'react';
 import { isoToDisplayDate } from '../../../shared/dates.ts';
 import { withThousands } from '../../../shared/formats.ts';
 import { NumberedText } from '../../controls/number.tsx';
@@ -68,6 +68,9 @@ interface PrintSheetProps extends PrintedDocument {
   lead?: ReactNode;
   children?: ReactNode;
 }
+
+/** Whether a stored document is printed with changes that nobody has saved: its number would vouch for them. */
+export const Unsaved = createContext(false);
 
 const isEmpty = (value: Cell): boolean => value === '' || value == null;
 const orDash = (value: Cell): Cell => (isEmpty(value) ? '-' : value);
@@ -214,6 +217,7 @@ export function PrintSheet(props: PrintSheetProps) {
     <article className={`printsheet ${isReceipt ? 'printsheet--receipt' : ''}`} aria-label={`طباعة ${title}`}>
       {duplicateCopy && <p className="printsheet__copy">نسخة مكررة</p>}
       {isDraft && <p className="printsheet__copy">مسودة</p>}
+      {use(Unsaved) && <p className="printsheet__copy">فيه تعديلات لم تُحفظ</p>}
       <header className="printsheet__head">
         <div>
           {props.lead}

@@ -155,7 +155,12 @@ export function ReportWindow<Row>(props: ReportWindowProps<Row>) {
       </div>
       <PrintedHead
         title={printedName && printedName !== title ? `${printedName}: ${title}` : title}
-        facts={[...facts, ...printedFacts, ...(searched ? [{ label: 'بحث', value: searched }] : [])]}
+        facts={[
+          ...facts,
+          ...printedFacts,
+          ...(searched ? [{ label: 'بحث', value: searched }] : []),
+          ...(isLoading && rows.length > 0 ? [{ label: 'تنبيه', value: 'أرقام سابقة' }] : []),
+        ]}
         period={period && { ...period, ariaLabel: labels.period }}
       />
       <div className="window__body">
