@@ -733,6 +733,24 @@ it("prints a window as it stands, and a page's own print() by the tab that shows
   await expect.poll(printed).toBe('typed-text');
 });
 
+it('lets a page from right to left grow to the right before it is printed: on the left it would be cut', async () => {
+  const { frame } = await open2('one');
+  await surface.addInitScript(() => {
+    if (!location.pathname.startsWith('/desktop/once/')) return;
+    globalThis.print = () => {
+      const { left, width } = document.querySelector('#wide')!.getBoundingClientRect();
+      Object.assign(top!, { edges: { isCut: left < 0, isWide: width > innerWidth } });
+    };
+  });
+  await frame.evaluate(() => {
+    document.dir = 'rtl';
+    document.body.innerHTML = `<p id="wide" style="white-space: nowrap">${'عمود '.repeat(250)}</p>`;
+    print();
+  });
+  const edges = () => surface.evaluate(() => (globalThis as { edges?: object }).edges);
+  await expect.poll(edges).toEqual({ isCut: false, isWide: true });
+});
+
 async function textOf(pdf: Uint8Array): Promise<string> {
   const library = await PDFiumLibrary.init();
   const document = await library.loadDocument(pdf);

@@ -51,7 +51,7 @@ export async function printDocument(html: string, options: PrintOptions): Promis
       await page.emulateMedia({ media: 'print' });
       await load(page, html, options.baseUrl ?? 'http://document.invalid/');
       if (!options.ownPaper) await page.evaluate(forgetPaper);
-      await page.evaluate(keepColumns, width * paper.withinMargins);
+      await page.evaluate(keepColumns, options.ownPaper ? undefined : paper.long * paper.withinMargins);
       return await page.pdf({
         format: 'A4',
         landscape: !options.ownPaper,

@@ -1,4 +1,4 @@
-/** The foot of each further sheet says what it belongs to. */
+/** What is printed has a name: the foot of each further sheet says it, and a PDF is proposed under it. */
 
 import { useLayoutEffect } from 'react';
 
@@ -6,8 +6,13 @@ import { useLayoutEffect } from 'react';
 export function usePrintedFoot(text: string): void {
   useLayoutEffect(() => {
     const { style } = document.documentElement;
+    const { title } = document;
     style.setProperty('--printed-foot', JSON.stringify(text));
-    return () => void style.removeProperty('--printed-foot');
+    document.title = text.replace(/[\u2066\u2069]/g, '').replaceAll('/', '-');
+    return () => {
+      style.removeProperty('--printed-foot');
+      document.title = title;
+    };
   }, [text]);
 }
 
