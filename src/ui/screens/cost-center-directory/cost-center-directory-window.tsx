@@ -68,6 +68,7 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
   const [search, setSearch] = useState('');
   const [status, setStatus] = useState<StatusLineProps>({});
   const firstField = useRef<HTMLInputElement>(null);
+  const nameField = useRef<HTMLInputElement>(null);
   const results = useRef<HTMLElement>(null);
   const isSaving = status.state === 'saving';
   const placed = useMemo(() => inTreeOrder(centers ?? []), [centers]);
@@ -106,6 +107,7 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
     const missing = !form.centerCode.trim() ? 'رقم' : !form.centerName.trim() ? 'اسم' : '';
     if (missing) {
       dropKeys();
+      (form.centerCode.trim() ? nameField : firstField).current?.focus();
       return setStatus(failed(`${missing} مركز الكلفة مطلوب`));
     }
     const isNew = form.id === null;
@@ -220,7 +222,7 @@ export default function CostCenterDirectoryWindow({ onClose }: ScreenProps) {
                 <TextInput kind="code" autoFocus ref={firstField} {...text('centerCode')} />
               </Field>
               <Field label="اسم المركز" required>
-                <TextInput {...text('centerName')} />
+                <TextInput ref={nameField} {...text('centerName')} />
               </Field>
               <Field label="الاسم اللاتيني">
                 <TextInput kind="code" {...text('latinName')} />

@@ -22,6 +22,9 @@ test('centres typed in a row are stored each, and a change names both', async ()
   ] as const) {
     await code.and(page.locator(':focus')).waitFor();
     await page.keyboard.type(number);
+    await page.keyboard.press('Control+s');
+    await name.and(page.locator(':focus')).waitFor();
+    await code.focus();
     await page.keyboard.press('Enter');
     await page.keyboard.type(text);
     await page.keyboard.press('Control+s');
