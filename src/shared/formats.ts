@@ -45,8 +45,8 @@ export function formatAmount(value: unknown, currencyName = ''): string {
 const decimalsOfCost = (cost: number, atLeast: number): number =>
   Math.min(Math.max(3 - Math.floor(Math.log10(Math.abs(cost))), atLeast), 10);
 
-/** What one unit costs: 2 decimals as other amounts, more for cheap goods, and nothing for zero. */
-export function formatUnitCost(value: unknown, decimals = 2): string {
+/** What one unit costs: as many decimals as other amounts, more for cheap goods, and nothing for zero. */
+export function formatUnitCost(value: unknown, decimals = baseDecimals()): string {
   const number = storedNumber(value);
   if (number === 0) return '';
   return show(number, decimals, Math.abs(number) < 1 ? decimalsOfCost(number, decimals) : decimals, true);

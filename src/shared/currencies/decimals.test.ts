@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { formatAmount, formatAmountFixed2 } from '../formats.ts';
+import { formatAmount, formatAmountFixed2, formatUnitCost } from '../formats.ts';
 import { isEntryBalanced } from './currency-rates.ts';
 import { decimalsOf, learnDecimals, roundMoney, roundToBase, setBaseDecimals } from './decimals.ts';
 
@@ -19,11 +19,12 @@ test('halves are rounded as they are printed, on both sides', () => {
 
 test('books in dinars count and show thousandths; documents in dollars show hundredths', () => {
   setBaseDecimals(() => decimalsOf('KWD'));
-  expect([formatAmount(1.915), formatAmount(1.915, 'USD'), roundToBase(0.4554)]).toEqual([
-    '1.915',
-    '1.92',
-    0.455,
-  ]);
+  expect([
+    formatAmount(1.915),
+    formatAmount(1.915, 'USD'),
+    formatUnitCost(1.375),
+    roundToBase(0.4554),
+  ]).toEqual(['1.915', '1.92', '1.375', 0.455]);
   const entry = (credit: number) => [{ debit: 10.004 }, { credit }];
   expect([isEntryBalanced(entry(10)), isEntryBalanced(entry(10.004))]).toEqual([false, true]);
 });

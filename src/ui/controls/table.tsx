@@ -111,7 +111,7 @@ const escaped = (text: string): string => text.replace(/[&<]/g, (sign) => (sign 
 
 function classOf<Row>({ kind, isStrong }: Column<Row>, value: string | number): string | undefined {
   const isNegative = kind === 'num' && /^-./.test(String(value));
-  const isZero = kind === 'num' && value === '0.00';
+  const isZero = kind === 'num' && /^0\.0+$/.test(String(value));
   const classes = [kind, isNegative && 'num--negative', isZero && 'num--zero', isStrong && 'report__balance'];
   return classes.filter(Boolean).join(' ') || undefined;
 }

@@ -46,7 +46,7 @@ export const accountColumns = (nameLabel: string): readonly Column<BalancedAccou
   { id: 'name', label: nameLabel, value: ({ accountName }) => accountName || '-' },
   ...balanceColumns.map((column) => ({
     ...column,
-    value: (row: Balanced) => column.value(row) || '0.00',
+    value: (row: Balanced) => column.value(row) || formatAmountFixed2(0),
   })),
 ];
 

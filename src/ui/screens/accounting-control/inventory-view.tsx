@@ -19,7 +19,7 @@ const columns: Column<InventoryValuationRow>[] = [
   },
   {
     ...{ id: 'cost', label: 'متوسط التكلفة', kind: 'num', width: 140 },
-    value: ({ averageCostBase }) => formatUnitCost(averageCostBase) || '0.00',
+    value: ({ averageCostBase }) => formatUnitCost(averageCostBase) || formatAmountFixed2(0),
   },
   {
     ...{ id: 'value', label: 'القيمة', kind: 'num', width: 160 },

@@ -290,7 +290,7 @@ export const materialsInventory: MaterialReport<InventoryReportRow> = {
     text('baseUnitName', 'الوحدة', 100, ({ baseUnitName }) => baseUnitName),
     {
       ...{ id: 'averageCostBase', label: 'متوسط التكلفة', kind: 'num', width: 'amount' },
-      value: ({ averageCostBase }) => formatUnitCost(averageCostBase) || '0.00',
+      value: ({ averageCostBase }) => formatUnitCost(averageCostBase) || formatAmountFixed2(0),
     },
     money('inventoryValueBase', 'قيمة المخزون', ({ inventoryValueBase }) => inventoryValueBase),
   ],
