@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -25,4 +25,15 @@ it('keeps what two programs of one user change at the same time', async () => {
   two.change(null, null);
   await written();
   expect(createPageStorage(file).all()).toEqual({});
+});
+
+it('writes all that it knows where the file can not be read', async () => {
+  const file = join(folder, 'page-storage.json');
+  const storage = createPageStorage(file);
+  storage.change('keys of the first company', 'F1');
+  await written();
+  writeFileSync(file, '{');
+  storage.change('width', '200');
+  await written();
+  expect(createPageStorage(file).all()).toEqual({ 'keys of the first company': 'F1', width: '200' });
 });

@@ -4,14 +4,14 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 export function createPageStorage(file: string) {
-  const list = new Map<string, string>(Object.entries(read(file)));
+  const list = new Map<string, string>(Object.entries(read(file) ?? {}));
   /** Since it was written: the program may run twice, and keep what it has changed in both. */
   const changes = new Map<string, string | null>();
   let isDue = false;
   function write(triesLeft = 20) {
     isDue = false;
     try {
-      const kept = new Map(Object.entries(read(file)));
+      const kept = new Map(Object.entries(read(file) ?? Object.fromEntries(list)));
       for (const [key, value] of changes) {
         if (value == null) kept.delete(key);
         else kept.set(key, value);
@@ -41,10 +41,11 @@ export function createPageStorage(file: string) {
   };
 }
 
-function read(file: string): Record<string, string> {
+/** Null: it isn't there, or can't be read for now. */
+function read(file: string): Record<string, string> | null {
   try {
-    return (JSON.parse(readFileSync(file, 'utf8')) ?? {}) as Record<string, string>;
+    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, string> | null;
   } catch {
-    return {};
+    return null;
   }
 }
