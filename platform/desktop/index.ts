@@ -9,6 +9,7 @@ import { createEvents } from './events.ts';
 import { userFolders } from './folders.ts';
 import { createModel } from './model.ts';
 import { createPageStorage } from './page-storage.ts';
+import { inParts } from './parts.ts';
 import { closePrinter, preparePrinter, printDocument } from './print.ts';
 import { after, createPresence } from './presence.ts';
 import type { Report } from './protocol.ts';
@@ -146,8 +147,7 @@ export async function createDesktop(options: DesktopOptions, world: World = this
   async function answer({ window, page, request, name }: Report & { say: 'request' }, data: string) {
     const from = model.sender(window, page);
     const reply = (failed: boolean, value: unknown) => {
-      const text = JSON.stringify(value) ?? '';
-      channel.tell({ do: 'answer', window, page, request, failed }, text);
+      channel.tell({ do: 'answer', window, page, request, failed }, inParts(value));
     };
     try {
       reply(false, await options.answer(from, name, data === '' ? undefined : JSON.parse(data)));

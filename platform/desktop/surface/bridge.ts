@@ -1,7 +1,11 @@
 /** The page's bridge to the host: one real member for each request and event, so that an unknown name finds nothing. */
 
+import { fromParts } from '../parts.ts';
 import type { BridgeMembers } from '../protocol.ts';
+import { afterThis } from './after-this.ts';
 import type { Place } from './sides.ts';
+
+const pause = () => new Promise<void>(afterThis);
 
 type Listener = (...payload: unknown[]) => void;
 
@@ -51,7 +55,7 @@ export function createBridge(members: BridgeMembers, place: Place, subscribed: (
     answer(number: number, failed: boolean, data: string) {
       const waiting = pending.get(number);
       pending.delete(number);
-      const value: unknown = data === '' ? undefined : JSON.parse(data);
+      const value = fromParts(data, pause);
       if (!failed) return waiting?.done(value);
       const { message, code } = value as { message: string; code?: string };
       waiting?.fail(Object.assign(new Error(message), code == null ? {} : { code }));

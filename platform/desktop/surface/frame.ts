@@ -1,5 +1,6 @@
 /** First script of every page: makes it a window of the desktop before the page's own code runs. */
 
+import { afterThis } from './after-this.ts';
 import { createBridge } from './bridge.ts';
 import { cancelBrowserKeys } from './browser-keys.ts';
 import { createClock } from './clock.ts';
@@ -60,14 +61,4 @@ function once(run: () => void): () => void {
     if (!done) run();
     done = true;
   };
-}
-
-/** One task later, also while timers are slow. */
-function afterThis(run: () => void) {
-  const { port1, port2 } = new MessageChannel();
-  port1.onmessage = () => {
-    port1.close();
-    run();
-  };
-  port2.postMessage(0);
 }
