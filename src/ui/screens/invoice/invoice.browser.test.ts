@@ -706,6 +706,11 @@ test.each([
   const shown = await page.locator('.printsheet :not(:has(*))').allTextContents();
   expect(shown.length).toBeGreaterThan(40);
   expect(shown.flatMap(wordsOf).filter((word) => !text.includes(word))).toEqual([]);
+
+  // Its number would vouch for what nobody has saved.
+  expect(text).not.toContain('تعديلات');
+  await cell(page, 'الكمية').fill('3');
+  expect((await printPage(page)).texts.join()).toContain('تعديلات');
 });
 
 test.each([28, 59])('%i lines: all totals stand on one sheet, beneath the last line', async (count) => {
