@@ -139,7 +139,11 @@ test('books of another year than that in which the file was made say their last 
     {
       getBalanceRolloverPreview: () => ({
         ok: true,
-        preview: { ...preview, sourceYear: { ...preview.sourceYear, dateTo: lastDay } },
+        preview: {
+          ...preview,
+          targetDescriptiveName: 'شركة الندى - 2027 (2)',
+          sourceYear: { ...preview.sourceYear, dateTo: lastDay },
+        },
       }),
       correctFileYear: (day) => {
         lastDay = day;
@@ -148,6 +152,8 @@ test('books of another year than that in which the file was made say their last 
     },
     { width: 900, height: 660 },
   );
+  // Ended before, and taken back.
+  await page.getByText('يوجد الملف «شركة الندى - 2027» من قبل').waitFor();
   await page.getByLabel('آخر يوم في السنة الحالية').focus();
   await page.keyboard.type('30/6/2026');
   await page.keyboard.press('Enter');
