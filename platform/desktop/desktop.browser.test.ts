@@ -351,6 +351,30 @@ it.each([0, 1200])(
   },
 );
 
+it('lets a click wait for the keys that were typed before it, in whatever window', async () => {
+  const one = await open2('one', { x: 0, y: 0 });
+  const two = await open2('two', { x: 500, y: 0 });
+  await one.frame.click('#first');
+  await one.frame.evaluate(() => {
+    document.body.toggleAttribute('data-keys-wait', true);
+    const first = document.querySelector<HTMLInputElement>('#first')!;
+    document
+      .querySelector('#save')!
+      .addEventListener('click', () => (document.title = `saves ${first.value}`));
+  });
+  await surface.keyboard.type('244');
+  await one.frame.click('#save');
+  await one.frame.click('#second');
+  await surface.keyboard.type('5');
+  await two.frame.click('#second');
+  await surface.keyboard.type('7');
+  expect([await one.frame.title(), await valueOf(two.frame, '#second')]).toEqual(['صفحة', '']);
+  await one.frame.evaluate(() => document.body.removeAttribute('data-keys-wait'));
+  await expect.poll(() => valueOf(two.frame, '#second')).toBe('7');
+  expect([await one.frame.title(), await valueOf(one.frame, '#second')]).toEqual(['saves 244', '5']);
+  expect(two.window.focused).toBe(true);
+});
+
 it('leads from window to window with F6, the last used one first', async () => {
   const [one, two, three] = [await open2('one'), await open2('two'), await open2('three')];
   await open2('hidden', { shown: false });

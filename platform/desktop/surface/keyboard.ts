@@ -120,7 +120,8 @@ export function guardKeyboard(place: Place) {
       name,
       (event) =>
         void setTimeout(() => {
-          if (event.defaultPrevented && document.activeElement === document.body) restore();
+          if (!event.defaultPrevented || !place.isActive()) return;
+          if (document.activeElement === document.body) restore();
         }),
       true,
     );
@@ -197,6 +198,10 @@ export function guardKeyboard(place: Place) {
       if (isWorking()) {
         awaitEnd();
         return false;
+      }
+      if (press.click) {
+        press.click();
+        return true;
       }
       if (isScanned(press)) return true;
       isTyping = true;

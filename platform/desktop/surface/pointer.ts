@@ -7,7 +7,30 @@ const border = 4;
 const corner = 14;
 const controls = 'button,input,select,textarea,a,label,[role="button"],[role="menuitem"],[contenteditable]';
 
+const focusable = 'button,input,select,textarea,a,[tabindex],[contenteditable]';
+
 export function followPointer(place: Place) {
+  let isHeld = false;
+  for (const name of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const) {
+    addEventListener(
+      name,
+      (event) => {
+        if (!event.isTrusted) return;
+        const target = event.target as Element;
+        if (name === 'pointerdown') {
+          const { button, clientX, clientY } = event;
+          const isOnControl = !target.closest('[data-window-drag]') || target.closest(controls);
+          isHeld = button === 0 && isOnControl !== null && place.holdClick(() => clickAt(clientX, clientY));
+        }
+        if (!isHeld) return;
+        // A cancelled pointerdown is followed by no mousedown, which alone keeps the keyboard where it is.
+        if (name !== 'pointerdown') event.preventDefault();
+        event.stopImmediatePropagation();
+      },
+      true,
+    );
+  }
+
   const style = document.createElement('style');
   const sizes = { ns: ['n', 's'], ew: ['e', 'w'], nesw: ['ne', 'sw'], nwse: ['nw', 'se'] };
   style.textContent = Object.entries(sizes)
@@ -38,7 +61,7 @@ export function followPointer(place: Place) {
     (event) => {
       if (!place.isFocusable()) return event.preventDefault(); // the click still comes, the keyboard stays
       place.activate((event.target as Element).matches('input,textarea,[contenteditable]'));
-      if (event.button !== 0) return;
+      if (event.button !== 0 || !event.isTrusted) return;
       const edge = edgeOf(event);
       const header = headerOf(event);
       if (edge === '' && (!header || !place.canMove())) return;
@@ -78,4 +101,15 @@ export function followPointer(place: Place) {
     true,
   );
   addEventListener('dblclick', (event) => headerOf(event) && place.toggleMaximized());
+}
+
+/** As the browser does it for a press of the mouse. */
+function clickAt(clientX: number, clientY: number) {
+  const target = document.elementFromPoint(clientX, clientY);
+  const init = { bubbles: true, cancelable: true, composed: true, detail: 1, clientX, clientY };
+  const isTaken = ['pointerdown', 'mousedown'].every((name) =>
+    target?.dispatchEvent(name === 'mousedown' ? new MouseEvent(name, init) : new PointerEvent(name, init)),
+  );
+  if (isTaken) target?.closest<HTMLElement>(focusable)?.focus();
+  for (const name of ['mouseup', 'click']) target?.dispatchEvent(new MouseEvent(name, init));
 }
