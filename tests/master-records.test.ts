@@ -112,7 +112,7 @@ test('cards typed in a row without a look at the screen are stored as they were 
     const { accounts } = (await program.ask('listAccountCards')) as { accounts: AccountCard[] };
     return accounts.filter(({ partyType }) => partyType === 'supplier').map(({ accountName }) => accountName);
   };
-  await expect.poll(stored, { timeout: 20_000 }).toEqual(names);
+  await expect.poll(stored, { timeout: 20_000 }).toEqual(['مورد رقم 1', ...names]);
 
   const centers = ['Damascus', 'Aleppo', 'Homs', 'Daraa'];
   await program.ask('openCostCenterDirectoryWindow');

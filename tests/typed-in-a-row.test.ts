@@ -88,7 +88,9 @@ async function live(steps: readonly Step[]): Promise<string | null> {
     return null;
   } catch (error) {
     if (SHOTS) await program.surface.screenshot({ path: `${SHOTS}/typed-in-a-row.png` });
-    return `${told.join('\n')}\n${error instanceof Error ? error.stack : String(error)}`;
+    const { stack, cause } = error as Error;
+    const { expected, actual } = (cause ?? error) as { expected?: unknown; actual?: unknown };
+    return [...told, JSON.stringify({ expected, actual }, null, 1), stack].join('\n');
   } finally {
     await program.close();
     await other?.close();
@@ -194,6 +196,7 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
   const look = async () => {
     if (owesEnter) await program.surface.keyboard.press('Enter');
     owesEnter = false;
+    await colleague;
     if (last) {
       await see(last);
       const page = await program.window(documentKinds[last].route);
@@ -201,7 +204,6 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
       await program.surface.getByRole('alertdialog').waitFor({ state: 'detached' });
     }
     last = undefined;
-    await colleague;
   };
   const save: Keys = ['Control+s', 'Enter'];
 
@@ -229,13 +231,19 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
       next < 0 ? [] : [`Control+${next + 1}`, { sees: documentKinds[hotkeys[next]!].route }];
     // The last Enter is for the message, which who types on doesn't wait for.
     owesEnter = random.chance(0.5);
-    const typed = [...(way ?? []), ...withMistakes(random, keys, elsewhere), ...save];
-    if (!owesEnter) typed.push('Enter');
+    const typed = [...(way ?? []), ...withMistakes(random, keys, elsewhere)];
+    // A click waits for the keys before it, as keys do.
+    const isClicked = random.chance(0.25);
+    const saved = [...(isClicked ? [] : ['Control+s']), 'Enter', ...(owesEnter ? [] : ['Enter'])];
     const pause = random.pick(pauses);
-    told.push(`${name}: ${reads} (${way ? '' : `${route} by menu, `}${pause} ms: ${JSON.stringify(typed)})`);
+    const how = `${way ? '' : 'by menu, '}${isClicked ? 'saved by mouse, ' : ''}${pause} ms`;
+    told.push(`${name}: ${reads} (${how}: ${JSON.stringify([...typed, ...saved])})`);
     written[name].push({ reads, note: '' });
     last = name;
     await type(program, typed, pause);
+    if (isClicked)
+      await (await program.window(route)).getByRole('button', { name: 'حفظ', exact: true }).click();
+    await type(program, saved, pause);
   };
 
   /** The hand looks at the screen until it shows the document. */
