@@ -69,7 +69,7 @@ const answers = {
 
 const shown: Record<MaterialReportType, { row: string; totals: string }> = {
   'report-material-totals': {
-    row: 'M-1042زيت زيتون بكر ممتاز معصور على الباردكغ4-1,496.12514/05/2026',
+    row: 'M-1042زيت زيتون بكر ممتاز معصور على الباردكغ41,500.125-1,496.12514/05/2026',
     totals: 'عدد المواد 1إجمالي الحركات 13أرصدة موجبة 0أرصدة سالبة 1',
   },
   'report-warehouse-totals': {
