@@ -15,7 +15,17 @@ import {
   windowsDriverInterface,
 } from './install.mjs';
 
-const subjects = ['data', 'documents', 'accounting', 'inventory', 'company', 'maintenance'];
+const subjects = [
+  'schema',
+  'data',
+  'settings',
+  'masters',
+  'documents',
+  'accounting',
+  'inventory',
+  'company',
+  'maintenance',
+];
 
 const notOverFreeTds = [
   // These try the other driver: how it loses a connection.
