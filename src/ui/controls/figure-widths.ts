@@ -32,6 +32,8 @@ export function useFigureWidths<Row, Column extends FigureColumn>(
   drawn: readonly Row[],
   figureOf: (column: Column, row: Row) => string | number,
   keyOf: (row: Row) => string | number,
+  /** Cells don't move beneath the hand that types a long figure anew. */
+  typedColumn?: string,
 ): Partial<Record<string, number>> {
   const [widened, setWidened] = useState<ReadonlyMap<string, Widened>>(new Map());
   const next = new Map(widened);
@@ -40,7 +42,7 @@ export function useFigureWidths<Row, Column extends FigureColumn>(
     const { id, kind, width, unit } = column;
     if (kind !== 'num' || typeof width !== 'number') continue;
     const before = widened.get(id);
-    const isStillSeen = before && drawn.some((row) => keyOf(row) === before.key);
+    const isStillSeen = before && id !== typedColumn && drawn.some((row) => keyOf(row) === before.key);
     let widest: Widened | undefined = isStillSeen ? undefined : before;
     for (const row of drawn) {
       const figure = widthOfFigure(String(figureOf(column, row)));

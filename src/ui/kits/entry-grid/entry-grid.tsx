@@ -641,6 +641,7 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     drawn.map((index) => rows[index]!),
     restingText,
     ({ id }) => id,
+    typed?.columnId,
   );
   const sized = columns.map((column) => {
     const total = totals?.items.find((item) => item.column === column.id);

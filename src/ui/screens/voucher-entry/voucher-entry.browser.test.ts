@@ -236,6 +236,14 @@ test('no digit of a long amount is cut off, stored or typed', async () => {
   await cell(page, 'دائن', 1).fill('1234567890123.45');
   for (const amount of [cell(page, 'مدين'), cell(page, 'دائن', 1)])
     expect(await amount.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+
+  // Corrected, it needs no more room: but no cell moves while somebody types in it.
+  const width = async () => (await cell(page, 'مدين').boundingBox())!.width;
+  const before = await width();
+  await cell(page, 'مدين').fill('5');
+  expect(await width()).toBe(before);
+  await page.keyboard.press('Enter');
+  await expect.poll(width).toBeLessThan(before);
 });
 
 test('the journal begins with the opening entries, which are changed elsewhere, as daily vouchers are', async () => {
