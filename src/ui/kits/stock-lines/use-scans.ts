@@ -19,8 +19,11 @@ interface Scans<Line> {
 }
 
 const NEW_BUTTON = '[aria-keyshortcuts="Control+N"]';
-/** Where the cursor waits before the first goods: there a code would open a picker. */
-const HEAD_FIELDS = '[data-field="supplier"] input, [data-field$="warehouseName" i] input';
+/** Where the cursor waits before the first goods: there a code would open a picker, or name a sale that nobody finds. */
+const HEAD_FIELDS = [
+  ...['[data-field="supplier"] input', '[data-field$="warehouseName" i] input'],
+  ...['[data-field="sourceNumber"]', '[data-field="cashAccount"]'],
+].join();
 
 /** The marked name that a field held until the first digit of a code took its place. */
 let replaced: { field: EventTarget | null; text: string } | null = null;

@@ -121,3 +121,15 @@ test('what was scanned comes back, at the price and rate of a sale that is named
     documentStatus: 'posted',
   });
 });
+
+test('a returned box is scanned before anybody names its sale', async () => {
+  const { page } = await openReturn();
+  const source = page.getByRole('textbox', { name: 'رقم المستند الأصلي' });
+  await source.and(page.locator(':focus')).waitFor();
+  await expect.poll(() => page.locator('[data-keys-wait]').count()).toBe(0);
+  await page.keyboard.type('2');
+  await page.evaluate(() => dispatchEvent(new CustomEvent('scan', { detail: '2', cancelable: true })));
+  const item = page.getByRole('textbox', { name: 'المادة', exact: true }).first();
+  await expect.poll(() => item.inputValue()).toBe('شاي');
+  expect(await source.inputValue()).toBe('');
+});
