@@ -43,6 +43,12 @@ const takeBackFrom = (field: HTMLInputElement, scanned: string) => {
   if (before) document.execCommand('insertText', false, before);
   else document.execCommand('delete');
 };
+/** A busy computer lets a moment pass between two digits: what stands before the others belongs to them. */
+function wholeCode(materials: readonly MaterialCard[], heard: string, field: Element | null): string {
+  const typed = field instanceof HTMLInputElement ? toLatinDigits(field.value.trim()) : '';
+  const isPart = typed.endsWith(heard) && !findScanned(materials, heard);
+  return isPart && findScanned(materials, typed) ? typed : heard;
+}
 const isAsked = () => document.querySelector('[aria-modal="true"]') !== null;
 
 export function useScans<Form extends { lines: readonly (MaterialLine & EntryRow)[] }>(
@@ -67,8 +73,8 @@ export function useScans<Form extends { lines: readonly (MaterialLine & EntryRow
 
   const taking = useRef<Promise<void>>(Promise.resolve());
   const hear = useEffectEvent((event: Event) => {
-    const text = toLatinDigits((event as CustomEvent<string>).detail);
     const field = document.activeElement;
+    const text = wholeCode(materials, toLatinDigits((event as CustomEvent<string>).detail), field);
     const column = grid.current?.cursorColumn();
     const isBesides = besides?.current?.cursorColumn() !== undefined;
     const isInHead = latest().id === null && field?.matches(HEAD_FIELDS);

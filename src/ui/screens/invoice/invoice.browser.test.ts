@@ -1118,11 +1118,11 @@ test('what a scanner reads becomes a line wherever the cursor stands, and answer
     listMaterialCards: { ok: true, count: 1, materials: [{ ...materials[0]!, barcodes: [oil] }] },
   });
   // The frame of the page knows a scanner by its speed, and hands on what it has read.
-  const scan = async (code: string) => {
+  const scan = async (code: string, heard = code) => {
     await page.keyboard.type(code);
     const isHeard = await page.evaluate(
       (detail) => !dispatchEvent(new CustomEvent('scan', { detail, cancelable: true })),
-      code,
+      heard,
     );
     if (!isHeard) await page.keyboard.press('Enter');
     await page.waitForTimeout(100);
@@ -1135,7 +1135,7 @@ test('what a scanner reads becomes a line wherever the cursor stands, and answer
     );
   await page.getByRole('textbox', { name: 'العميل' }).focus();
   await scan(oil);
-  await scan(oil);
+  await scan(oil, oil.slice(2)); // after a pause
   expect(await lines()).toEqual([
     ['زيت زيتون', '2.00'],
     ['', ''],
