@@ -24,6 +24,16 @@ test.each([
   expect(keys.map((key, index) => read(press(key, index * gap))).at(-1)).toBe(scan);
 });
 
+test('a shortcut that is begun while a code waits for its turn leaves it whole', () => {
+  const read = createScanReader();
+  const waiting = [...code, 'Enter'].map((key, index) => press(key, index * 10));
+  const late = waiting.map((key, index) => {
+    if (index === 5) read(press('Control', 900));
+    return read(key);
+  });
+  expect(late.at(-1)).toBe(code);
+});
+
 test('digits typed by hand before a scan are none of it', () => {
   const read = createScanReader();
   for (const [index, key] of [...'25'].entries()) read(press(key, index * 100));

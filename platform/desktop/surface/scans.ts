@@ -6,12 +6,15 @@ import type { Press } from './type-ahead.ts';
 const LONGEST_GAP = 40;
 const SHORTEST_SCAN = 6;
 
+/** Parts of a letter or a shortcut. A hand that is faster than the program may press one while a code still waits for its turn. */
+const HELD_KEYS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']);
+
 /** Answers the text that ends with this key. Keys that had to wait count as they were pressed. */
 export function createScanReader(): (press: Press) => string | null {
   let text = '';
   let last = -Infinity;
   return ({ key, at, ctrlKey, altKey, metaKey }) => {
-    if (key === 'Shift') return null; // part of a letter
+    if (HELD_KEYS.has(key)) return null;
     const before = at - last <= LONGEST_GAP ? text : '';
     last = at;
     text = key.length === 1 && !ctrlKey && !altKey && !metaKey ? before + key : '';
