@@ -27,7 +27,7 @@ export function ChoiceList<Item>(props: ChoiceListProps<Item>) {
   const findByLetter = (event: KeyboardEvent): number | undefined => {
     if (!isCharacter(event) && !(event.key === ' ' && isWithinWord(typed.current, event.timeStamp)))
       return undefined;
-    const texts = [...list.current!.children].map((row) => row.textContent);
+    const texts = [...list.current!.children].map((row) => (row as HTMLElement).innerText); // parts apart
     const found = typeAhead(typed.current, event.key, event.timeStamp, selected, findAmong(texts));
     typed.current = found.typed;
     return found.index < 0 ? undefined : found.index;
