@@ -1,8 +1,9 @@
 /** Makes a backup of the open company file, or restores one. The host asks for the file, and before it replaces anything. */
 
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { RestoreResult } from '../../../contract/backups.ts';
-import { ask, useHostEvent } from '../../bridge.ts';
+import type { CompanyFile } from '../../../contract/records.ts';
+import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import { useEnterKey } from '../../controls/enter-key.ts';
 import type { IconName } from '../../controls/icon.tsx';
@@ -65,10 +66,18 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
   // What it says of the last backup would pass for the next one.
   useHostEvent('onBackupActionRequested', () => isDone && !restored && setStatus({}));
 
+  const company = useRef<CompanyFile>(null);
+  /** Nobody is signed in after a restore: the way on leads back into the same file. */
+  const leave = () => {
+    if (restored && company.current) void bridge().openPasswordWindow?.(company.current);
+    onClose();
+  };
+
   const run = async () => {
     if (isRunning || isDone) return;
     setIsRunning(true);
     setStatus({});
+    company.current = (await bridge().getActiveDatabase?.()) ?? null;
     const answer = await ask(request);
     setIsRunning(false);
     if (answer.ok) {
@@ -81,7 +90,7 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
   };
   useEnterKey(() => {
     // Where the books were before a restore is told this once.
-    if (isDone && !restored) onClose();
+    if (isDone && !restored) leave();
     else void run();
     return true;
   });
@@ -90,7 +99,7 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
     <Window
       title={title}
       icon={icon}
-      onClose={onClose}
+      onClose={leave}
       hideMinimizeAndMaximize
       closeButton={isRunning ? 'disabled' : undefined}
     >
@@ -99,7 +108,7 @@ export default function BackupActionWindow({ onClose }: ScreenProps) {
         <StatusLine {...status} />
       </div>
       <footer className="window__footer">
-        <Button disabled={isRunning} onClick={onClose}>
+        <Button disabled={isRunning} onClick={leave}>
           {isDone ? 'إغلاق' : 'إلغاء'}
         </Button>
         {!isDone && (

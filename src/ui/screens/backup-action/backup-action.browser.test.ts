@@ -2,7 +2,15 @@ import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 
 const size = { width: 500, height: 260 };
-const names = (requests: { name: string }[]) => requests.map(({ name }) => name);
+const company = {
+  name: 'شركة النور',
+  file: 'السحابة',
+  database: 'MorDb001',
+  provider: '',
+  currencyName: 'SYP',
+};
+const names = (requests: { name: string }[]) =>
+  requests.map(({ name }) => name).filter((name) => name !== 'getActiveDatabase');
 
 test('Enter runs the restore whatever has the focus; a change of mind says nothing, a failure its reason', async () => {
   const answers = [
@@ -17,9 +25,9 @@ test('Enter runs the restore whatever has the focus; a change of mind says nothi
       },
     },
   ];
-  const { page, requests } = await openPage(
+  const { page, requests, lastArgument } = await openPage(
     'backup-action&action=restore',
-    { restoreBackup: () => answers.shift() as never },
+    { getActiveDatabase: company, openPasswordWindow: true, restoreBackup: () => answers.shift() as never },
     size,
   );
   const status = page.getByRole('status');
@@ -41,7 +49,11 @@ test('Enter runs the restore whatever has the focus; a change of mind says nothi
   expect(await page.getByRole('button', { name: 'استعادة نسخة احتياطية' }).count()).toBe(0);
   await page.keyboard.press('Enter');
   await page.locator('footer').getByRole('button', { name: 'إغلاق' }).click();
-  expect(names(requests)).toEqual(['restoreBackup', 'restoreBackup', 'restoreBackup', 'close']);
+  expect(names(requests)).toEqual([
+    ...['restoreBackup', 'restoreBackup', 'restoreBackup'],
+    ...['openPasswordWindow', 'close'],
+  ]);
+  expect(lastArgument('openPasswordWindow')).toEqual(company);
 });
 
 test('a backup is being made: the window says so, and stays', async () => {
