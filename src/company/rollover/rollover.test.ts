@@ -17,7 +17,6 @@ import { saveOperation, worked } from '../../documents/testing/manufacturing.ts'
 import { opened, saveOpening, saveTransfer } from '../../documents/testing/stock-documents.ts';
 import { getInventoryValuation } from '../../inventory/valuation.ts';
 import { saveAccount, saveRate } from '../../masters/testing/cards.ts';
-import { RESULT_COUNTS_TWICE } from '../../shared/accounts/trial-balance.ts';
 import { ensureAppSchema, readCompaniesFromDatabase } from '../catalog.ts';
 import { getCurrentFiscalYear } from './state.ts';
 import { executeBalanceRollover, getBalanceRolloverPreview } from './run.ts';
@@ -181,7 +180,7 @@ test.each([
   { options: { retainedAccountId: null }, error: 'اختر حساب صافي الربح والخسارة' },
   { options: { retainedAccountId: 999999 }, error: 'حساب صافي الربح والخسارة المحدد غير موجود' },
   // 01, the profits and losses themselves.
-  { options: { retainedAccountId: 2 }, error: RESULT_COUNTS_TWICE },
+  { options: { retainedAccountId: 2 }, error: '«01 - الأرباح والخسائر» لا يظهر في الميزانية' },
   { options: { targetDatabaseName: 'mordb004' }, error: 'Invalid rollover database name' },
   { options: { targetDatabaseName: 'MorDb001' }, error: 'قاعدة البيانات MorDb001 مستخدمة بالفعل' },
 ])('refuses $options', async ({ options, error }) => {

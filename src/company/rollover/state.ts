@@ -13,10 +13,11 @@ import type { InventoryValuationRow } from '../../contract/engine-reports.ts';
 import type { CompanyFile } from '../../contract/records.ts';
 import { inTransaction, withCatalogClient } from '../../data/clients.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
-import { isBalanceSheetAccount, RESULT_COUNTS_TWICE } from '../../shared/accounts/trial-balance.ts';
+import { describeResultTwice, isBalanceSheetAccount } from '../../shared/accounts/trial-balance.ts';
 import { normalizeCurrencyCode } from '../../shared/currencies/currencies.ts';
 import { toIsoTimestamp } from '../../shared/dates.ts';
 import { DATED_DOCUMENTS, documentKinds } from '../../shared/documents/document-kinds.ts';
+import { cardLabel } from '../../shared/lookup.ts';
 import { storedNumber, wholeNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
 import { ensureAppSchema } from '../catalog.ts';
@@ -82,14 +83,12 @@ export async function getSelectedRolloverRetainedAccount(
     [id],
   );
   if (!rows[0]) throw new Error('حساب صافي الربح والخسارة المحدد غير موجود');
-  if (!isBalanceSheetAccount(rows[0].account_number, rows[0].final_account_name)) {
-    throw new Error(RESULT_COUNTS_TWICE);
+  const accountNumber = cleanText(rows[0].account_number);
+  const accountName = cleanText(rows[0].account_name);
+  if (!isBalanceSheetAccount(accountNumber, rows[0].final_account_name)) {
+    throw new Error(describeResultTwice(cardLabel(accountNumber, accountName)));
   }
-  return {
-    id,
-    accountNumber: cleanText(rows[0].account_number),
-    accountName: cleanText(rows[0].account_name),
-  };
+  return { id, accountNumber, accountName };
 }
 
 /** Documents dated after the year. */

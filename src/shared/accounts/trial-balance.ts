@@ -49,8 +49,9 @@ export const isBalanceSheetAccount = (accountNumber: unknown, finalAccountName: 
     ? normalizeArabicKey(finalAccountName) === normalizeArabicKey(FINAL_ACCOUNT_NAMES.balanceSheet)
     : /^[12]/.test(cleanText(accountNumber));
 
-export const RESULT_COUNTS_TWICE =
-  'اختر حساباً من الميزانية، مثل رأس المال أو الأرباح المدورة. على حساب من الأرباح والخسائر أو المتاجرة تُحسب نتيجة هذه السنة مرة ثانية في السنة الجديدة.';
+/** Of an account that is closed each year. */
+export const describeResultTwice = (account: string): string =>
+  `«${account}» لا يظهر في الميزانية، فتُحسب نتيجة هذه السنة مرة ثانية في السنة الجديدة. اختر غيره، مثل رأس المال، أو اجعل حسابه الختامي «الميزانية» في بطاقته.`;
 
 /** What the account's card says, else what its number says. */
 export const finalAccountOfRow = (row: {

@@ -4,7 +4,7 @@ import './balance-rollover.css';
 import { useEffect, useRef, useState } from 'react';
 import type { BalanceRolloverPreview, BalanceRolloverResult } from '../../../contract/balance-rollover.ts';
 import { accountLabel } from '../../../shared/accounts/accounts.ts';
-import { isBalanceSheetAccount, RESULT_COUNTS_TWICE } from '../../../shared/accounts/trial-balance.ts';
+import { describeResultTwice, isBalanceSheetAccount } from '../../../shared/accounts/trial-balance.ts';
 import { wholeNumber } from '../../../shared/numbers.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
@@ -106,7 +106,7 @@ export default function BalanceRolloverWindow({ onClose }: ScreenProps) {
     const id = wholeNumber(account?.id);
     if (!account || id <= 0) return;
     if (!isBalanceSheetAccount(account.accountNumber, account.finalAccountName)) {
-      return setError(RESULT_COUNTS_TWICE);
+      return setError(describeResultTwice(accountLabel(account)));
     }
     const retainedAccount = {
       id,

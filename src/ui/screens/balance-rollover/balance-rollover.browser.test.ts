@@ -95,7 +95,7 @@ test('the keyboard leads to the new year, and a failure loses nothing typed', as
   await isAccessible();
   await page.getByLabel('حساب صافي الربح والخسارة').click();
   await emit('onAccountSelected', { ...account, accountNumber: '01', finalAccountName: 'الأرباح والخسائر' });
-  await page.getByText('اختر حساباً من الميزانية').waitFor();
+  await page.getByText('لا يظهر في الميزانية').waitFor();
   await page.getByLabel('حساب صافي الربح والخسارة').click();
   await emit('onAccountSelected', account);
   await page.getByText('21201 - أرباح مدورة').waitFor();
