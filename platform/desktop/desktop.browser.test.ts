@@ -373,6 +373,14 @@ it('lets a click wait for the keys that were typed before it, in whatever window
   await expect.poll(() => valueOf(two.frame, '#second')).toBe('7');
   expect([await one.frame.title(), await valueOf(one.frame, '#second')]).toEqual(['saves 244', '5']);
   expect(two.window.focused).toBe(true);
+
+  // A button that is pressed by key is clicked, too.
+  one.window.focus();
+  await shortly();
+  await one.frame.fill('#first', '300');
+  await one.frame.focus('#save');
+  await surface.keyboard.press('Enter');
+  await expect.poll(() => one.frame.title()).toBe('saves 300');
 });
 
 it('leads from window to window with F6, the last used one first', async () => {

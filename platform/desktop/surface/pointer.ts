@@ -15,7 +15,8 @@ export function followPointer(place: Place) {
     addEventListener(
       name,
       (event) => {
-        if (!event.isTrusted) return;
+        const isByKey = name === 'click' && event.detail === 0;
+        if (!event.isTrusted || isByKey) return;
         const target = event.target as Element;
         if (name === 'pointerdown') {
           const { button, clientX, clientY } = event;
