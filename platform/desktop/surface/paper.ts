@@ -20,12 +20,12 @@ export function keepColumns(sheetWidth?: number): void {
 
   const { direction } = getComputedStyle(body);
   const style = document.createElement('style');
-  const grow = (atLeast: string) =>
-    (style.textContent = `html { direction: ltr !important }
-    body { direction: ${direction} !important; contain: style; width: min-content !important; min-width: ${atLeast} !important }`);
-  grow('0');
+  style.textContent = `html { direction: ltr !important }
+    body { direction: ${direction} !important; contain: style; width: min-content !important; min-width: 100% !important }`;
   root.append(style);
-  const excess = body.scrollWidth / (1.45 * (sheetWidth ?? ownWidth()));
+  const width = sheetWidth ?? ownWidth();
+  root.style.width = `${width}px`; // until it is measured: the window may be wider than the sheet
+  const excess = body.scrollWidth / (1.45 * width);
+  root.style.width = '';
   if (excess > 1) body.style.zoom = String(1 / excess);
-  grow('100%');
 }
