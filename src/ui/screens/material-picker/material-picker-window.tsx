@@ -5,6 +5,7 @@ import type { LookupSearchRequest } from '../../../contract/events.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
 import type { StockPlace, StoredDocument } from '../../../contract/stock-reports.ts';
 import { formatQuantity3 } from '../../../shared/formats.ts';
+import { isDigitsOnly } from '../../../shared/lookup.ts';
 import { ask, bridge, useHostEvent } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
 import type { Column } from '../../controls/table.tsx';
@@ -78,8 +79,10 @@ export default function MaterialPickerWindow({ onClose }: ScreenProps) {
   const { quantities, setDrawn } = useMaterialQuantities(place, list.items);
   const columns = useMemo(() => [...names, ...quantityColumns(quantities)], [quantities]);
   const openCard = () => {
-    const materialName = search[0].trim();
-    void bridge().openMaterialCardWindow?.(materialName ? { materialName } : undefined);
+    const text = search[0].trim();
+    // A barcode that nobody knows yet is the number of the new material.
+    const card = isDigitsOnly(text) ? { materialNumber: text } : { materialName: text };
+    void bridge().openMaterialCardWindow?.(text ? card : undefined);
   };
   return (
     <PickerWindow

@@ -36,3 +36,18 @@ test('Only the rows in view ask for their quantities, and again for another ware
   await expect.poll(() => asked.at(-1)?.warehouseName).toBe('حلب');
   expect(await rowOf(5000).textContent()).toBe('M-5000مادة 5000قطعة');
 });
+
+test.each([
+  ['6221031490026', { materialNumber: '6221031490026' }],
+  ['500 باراسيتامول', { materialName: '500 باراسيتامول' }],
+])('what nobody knows yet is what the new card is for: %s', async (text, card) => {
+  const { page, requests } = await openPage(
+    'material-picker',
+    { listMaterialCards: { ok: true, count: 1, materials: [material(1)] } },
+    { width: 540, height: 420 },
+  );
+  await page.getByRole('textbox', { name: 'بحث' }).fill(text);
+  await page.getByRole('button', { name: 'إضافة مادة' }).click();
+  const opened = () => requests.find(({ name }) => name === 'openMaterialCardWindow')?.argument;
+  await expect.poll(opened).toEqual(card);
+});
