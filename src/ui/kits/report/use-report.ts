@@ -102,6 +102,14 @@ export function useReport<Result extends object>(
       clearTimeout(current.timer);
     };
   }, [read, choice]);
+  // Whoever comes to look at it, or to print it, waits for no rest.
+  useEffect(() => {
+    const look = () => {
+      if (work.current.timer) read(false);
+    };
+    addEventListener('focus', look);
+    return () => removeEventListener('focus', look);
+  }, [read]);
 
   return {
     ...state,

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import type { AccountCard } from '../../../contract/records.ts';
@@ -65,10 +66,11 @@ test('A balance before the period that comes from other currencies takes the row
   await page.getByText('SYP').first().waitFor();
 });
 
-test('A notice reads again behind the shown rows, and the button lets the host look through its figures', async () => {
+test('A notice reads again behind the shown rows, at once for whoever comes to look, and the button lets the host look through its figures', async () => {
   let answer: typeof ledger | { ok: false; error: string } = ledger;
   const { page, requests, emit } = await openPage(ofBank, {
-    getLedgerEntries: () => answer,
+    // So long that the next reading would rest for more than this test waits.
+    getLedgerEntries: () => (answer === ledger ? pause(1500).then(() => ledger) : answer) as typeof ledger,
     refreshLedgerEntries: () => ledger,
   });
   await page.getByText('رواتب أيار').waitFor();
@@ -78,6 +80,7 @@ test('A notice reads again behind the shown rows, and the button lets the host l
     database: 'x',
     action: 'create',
   });
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
   await page.getByText('تعذر الاتصال بالخادم').waitFor();
   expect(await page.getByText('رواتب أيار').count()).toBe(0);
   answer = ledger;
