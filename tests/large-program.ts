@@ -31,7 +31,8 @@ export async function openLargeProgram() {
   await program.ask('listCompanies');
   const pool = await new sql.ConnectionPool(company.server.config(CATALOG_DATABASE)).connect();
   await pool.request().query(
-    `INSERT INTO morvane_companies (descriptive_name, file_location, database_name, provider, currency_name)
+    `DELETE FROM morvane_companies WHERE database_name = N'${databaseName}';
+INSERT INTO morvane_companies (descriptive_name, file_location, database_name, provider, currency_name)
      VALUES (N'شركة كبيرة', N'', N'${databaseName}', N'SQL Server', N'USD')`,
   );
   await pool.close();
