@@ -211,9 +211,34 @@ export function fitAmounts<Row>(
   const amounts = columns.filter(({ width }) => width === 'amount');
   const texts = summary
     ? summary.map(({ value }) => value)
-    : rows.flatMap((row) => amounts.map((column) => String(column.value(row))));
-  const longest = texts.reduce((length, text) => Math.max(length, text.length), 0);
-  return { '--amount-signs': longest + 1 };
+    : tellingRows(rows).flatMap((row) => amounts.map((column) => String(column.value(row))));
+  const longest = (part: (text: string) => string) =>
+    texts.reduce((length, text) => Math.max(length, part(text).length), 0);
+  // Where some rows speak for all, the largest figure may be another one than that with most decimals.
+  const signs =
+    summary || rows.length <= TELLING_ROWS
+      ? longest((text) => text)
+      : longest((text) => text.replace(/\..*/, '')) + longest((text) => /\..*/.exec(text)?.[0] ?? '');
+  return { '--amount-signs': signs + 1 };
+}
+
+const TELLING_ROWS = 1000;
+
+/** To write out 60,000 figures takes a quarter of a second: the first rows show the decimals, and the largest figures their digits. */
+function tellingRows<Row>(rows: readonly Row[]): readonly Row[] {
+  if (rows.length <= TELLING_ROWS) return rows;
+  const largest = new Map<string, { row: Row; size: number }>();
+  for (const row of rows) {
+    for (const name in row) {
+      const value = row[name];
+      if (typeof value !== 'number') continue;
+      const size = Math.abs(value);
+      const known = largest.get(name);
+      if (!known) largest.set(name, { row, size });
+      else if (size > known.size) Object.assign(known, { row, size });
+    }
+  }
+  return [...rows.slice(0, TELLING_ROWS), ...[...largest.values()].map(({ row }) => row)];
 }
 
 /** Each row is folded once, with the first letter that is typed: 20,000 rows take longer than a key may. */

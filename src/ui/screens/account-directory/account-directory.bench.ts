@@ -1,4 +1,4 @@
-/** A chart of 20,000 accounts: from the request to the drawn tree, and from a typed letter to what it finds. */
+/** 20,000 accounts and materials: from the request to what is drawn, and from a typed letter to what it finds. */
 import sql from 'mssql';
 import { sharedTestServer } from '../../../../platform/sqlserver/testing.ts';
 import { startProgram, type TestProgram } from '../../../../tests/program.ts';
@@ -9,7 +9,9 @@ import type { NewCompany } from '../../../contract/company.ts';
 
 export default async function bench(row: (name: string, value: string, budget: string) => void) {
   const program = await startProgram();
-  await fillChart(await signIn(program));
+  await fillFile(await signIn(program));
+  // Their costs are worked out with the first report.
+  await program.ask('getInventoryCostValuation', {});
   await program.surface.close();
   const page = await openUnwatchedPage(/^Desktop: (\S+)$/m.exec(program.output())![1]!);
   const { opening, search } = await measureList(page, {
@@ -28,6 +30,13 @@ export default async function bench(row: (name: string, value: string, budget: s
   });
   row('20,000 customers: request to their drawn balances', drawn, '1000 ms');
   row('… all windows stand still meanwhile', stopped, '50 ms');
+  const stock = await measureReport(page, {
+    route: 'warehouse-stock',
+    request: 'openWarehouseStockWindow',
+    argument: { warehouseId: 1, warehouseNumber: '1', warehouseName: 'الرئيسي' },
+  });
+  row('20,000 materials: request to their drawn stock', stock.opening, '1000 ms');
+  row('… all windows stand still meanwhile', stock.stopped, '50 ms');
   await page.close();
   await program.close();
 }
@@ -48,8 +57,8 @@ async function signIn(program: TestProgram): Promise<string> {
   return created.company.database;
 }
 
-/** 200 groups of 100 accounts. */
-async function fillChart(database: string): Promise<void> {
+/** 200 groups of 100 accounts, and 20,000 materials with some stock. */
+async function fillFile(database: string): Promise<void> {
   const server = await sharedTestServer();
   const pool = await new sql.ConnectionPool(server.config(database)).connect();
   for (let group = 1000; group < 1200; group += 1) {
@@ -59,6 +68,21 @@ async function fillChart(database: string): Promise<void> {
     await pool.request().query(
       `INSERT INTO account_cards (account_number, account_name, parent_account_name, final_account_name, currency_name, party_type)
        VALUES ('9${group}', N'مجموعة ${group}', N'', N'الميزانية', N'USD', ''), ${accounts.join(',')}`,
+    );
+  }
+  await pool
+    .request()
+    .query(`INSERT INTO warehouses (warehouse_number, warehouse_name) VALUES (N'1', N'الرئيسي')`);
+  for (let entry = 1; entry <= 20; entry += 1) {
+    const numbers = Array.from({ length: 1000 }, (_, index) => entry * 1000 + index);
+    await pool.request().query(
+      `INSERT INTO materials (material_number, material_name, unit_name)
+       VALUES ${numbers.map((number) => `(N'${number}', N'مادة ${number}', N'قطعة')`).join()};
+       INSERT INTO beginning_inventory_entries (entry_number, warehouse_id, warehouse_name, entry_date)
+       SELECT N'BI-${entry}', id, warehouse_name, '2026-01-01' FROM warehouses WHERE warehouse_number = N'1';
+       INSERT INTO beginning_inventory_lines (entry_id, line_no, item_name, material_id, unit_name, quantity, stock_quantity, cost, line_total)
+       SELECT (SELECT MAX(id) FROM beginning_inventory_entries), ROW_NUMBER() OVER (ORDER BY id), material_name, id, unit_name, 5, 5, 2, 10
+       FROM materials WHERE CAST(material_number AS INT) BETWEEN ${numbers[0]} AND ${numbers.at(-1)};`,
     );
   }
   await pool.close();
