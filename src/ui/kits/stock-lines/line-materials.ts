@@ -126,7 +126,7 @@ export function withMaterial<Line extends StockLine>(
  * Another line that has the material in the unit that it is counted in: a box more is no carton more. Where a day stands at
  * which the goods expire, the next ones may be of another batch.
  */
-export function findCounted<Line extends StockLine>(
+export function findCounted<Line extends MaterialLine & { expiryDate?: string }>(
   lines: readonly Line[],
   material: FoundMaterial,
 ): Line | undefined {
@@ -136,7 +136,7 @@ export function findCounted<Line extends StockLine>(
     (row) =>
       normalizeKey(row.item) === item &&
       normalizeKey(row.unit || unit) === unit &&
-      row.expiryDate === '' &&
+      !row.expiryDate &&
       cleanNumber(row.quantity) > 0,
   );
 }

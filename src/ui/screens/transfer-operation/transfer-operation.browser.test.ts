@@ -77,6 +77,9 @@ test('a transfer is typed by keyboard, and the next one follows', async () => {
     await page.keyboard.type(text);
     await page.keyboard.press('Enter');
   }
+  await page.keyboard.type('1'); // a scanner: one more
+  await page.evaluate(() => dispatchEvent(new CustomEvent('scan', { detail: '1', cancelable: true })));
+  await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('5.00');
   await cell(page, 'الوحدة', 1).fill('كرتونة');
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   expect(await status(page)).toBe('اختر وحدة من بطاقة المادة أرز بسمتي: كيس، شوال');
@@ -89,7 +92,7 @@ test('a transfer is typed by keyboard, and the next one follows', async () => {
     toWarehouseName: 'المعرض',
     equivalentRate: '1.0000000000',
     rows: [
-      { item: 'زيت زيتون', unit: 'عبوة', quantity: '4.00' },
+      { item: 'زيت زيتون', unit: 'عبوة', quantity: '5.00' },
       { item: 'أرز بسمتي', unit: 'شوال', quantity: '3.00' },
     ],
   });
