@@ -11,9 +11,13 @@ export interface WatchedConnection {
   request?: unknown;
 }
 
+/** A connection may die alone while the server answers others. The system asks it so often, and gives it up after ten questions. */
+const QUESTIONS_BEGIN_AFTER_MS = 5000;
+
 export function watchForSilence(connection: WatchedConnection, connectionTimeout: number): void {
   const { socket } = connection;
   if (!socket?.remoteAddress || !socket.remotePort) return;
+  socket.setKeepAlive(true, QUESTIONS_BEGIN_AFTER_MS);
   const address = { host: socket.remoteAddress, port: socket.remotePort, timeout: connectionTimeout };
   let heard = 0;
   const timer = setInterval(() => {
