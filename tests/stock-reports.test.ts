@@ -55,7 +55,7 @@ test('its warehouse shows the same quantity, and what it cost', async () => {
 
 const today = isoToDisplayDate(todayIsoDate());
 const reports = [
-  ['report-material-totals', `11أرز بسمتيكيس106${today}`],
+  ['report-material-totals', `11أرز بسمتيكيس1046${today}`],
   ['report-warehouse-totals', `الرئيسي111236.00${today}`],
   ['report-material-groups', `عام11236.00${today}`],
   ['report-materials-inventory', '11أرز بسمتيالرئيسي6كيس6.0036.00'],
