@@ -143,20 +143,36 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
       lines: moved(40).map((one) => ({ ...one, cost: random.whole(100, 5000) / 100 })),
     });
 
+  const pickBy = <Kind extends string>(shares: Readonly<Record<Kind, number>>): Kind => {
+    const all = Object.entries(shares) as [Kind, number][];
+    let left = random.between(
+      0,
+      all.reduce((sum, [, share]) => sum + share, 0),
+    );
+    return (all.find(([, share]) => (left -= share) < 0) ?? all.at(-1)!)[0];
+  };
+  /** Each year has its own: one firm transfers all day, another one only collects money. */
+  const varied = <Kind extends string>(shares: Readonly<Record<Kind, number>>) =>
+    Object.fromEntries(
+      Object.entries<number>(shares).map(([kind, share]) => [kind, share * random.pick([0.2, 1, 1, 4])]),
+    ) as Record<Kind, number>;
+  const usual = varied({ buy: 25, sell: 30, transfer: 15, produce: 10, open: 3, setOff: 5, pay: 12 });
+
   const makeNew = (key: number, { isApart = false } = {}): NewDocument => {
-    const kind = random.between(0, 1);
-    const isBought = key < keys.from + FIRST_PURCHASES || kind < 0.25;
-    const isInvoice = isBought || kind < 0.55;
-    const others = [
-      [0.7, makeTransfer],
-      [0.8, makeProduction],
-      [0.83, makeOpening],
-      [0.87, makeSetOff],
-      [1, makePayment],
-    ] as const;
-    const make = isInvoice ? makeInvoice(key, !isBought) : others.find(([to]) => kind < to)![1](key);
-    const ownDay = isBought ? takeDay(0, 0.6) : takeDay(0.2, 1);
-    const day = !isApart && known.length > 0 && random.chance(0.3) ? random.pick(known).day : ownDay;
+    const kind = key < keys.from + FIRST_PURCHASES ? 'buy' : pickBy(usual);
+    const isBought = kind === 'buy';
+    const isInvoice = isBought || kind === 'sell';
+    const make = {
+      buy: () => makeInvoice(key, false),
+      sell: () => makeInvoice(key, true),
+      transfer: () => makeTransfer(key),
+      produce: () => makeProduction(key),
+      open: () => makeOpening(key),
+      setOff: () => makeSetOff(key),
+      pay: () => makePayment(key),
+    }[kind]();
+    const isShared = !isApart && known.length > 0 && random.chance(0.3);
+    const day = isShared ? random.pick(known).day : isBought ? takeDay(0, 0.6) : takeDay(0.2, 1);
     known.push({ key, day, make });
     if (isInvoice) invoices.push({ key, day });
     return make(day);
@@ -175,29 +191,30 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     };
   };
 
-  const movesRates = random.chance(0.6);
+  const steps = varied({
+    ...{ new: 55, atOnce: 5, takeBack: 12, correct: 10, delete: 8, rename: 6, unit: 2 },
+    rate: random.chance(0.6) ? 3 : 0,
+  });
   return random.list(keys.to - keys.from, (place): Step => {
     const key = keys.from + place;
     if (key % QUESTIONS_EACH === QUESTIONS_EACH - 1) return makeQuestion();
-    const kind = random.between(0, 1);
-    if (place < FIRST_PURCHASES || kind < 0.55) return makeNew(key);
-    if (kind < 0.6)
-      return {
-        do: 'atOnce',
-        documents: random.list(3, (desktop) => makeNew(key + desktop / 10, { isApart: true })),
-      };
-    if (kind < 0.72 && invoices.length > 0) {
+    const kind = place < FIRST_PURCHASES ? 'new' : pickBy(steps);
+    if (kind === 'atOnce') {
+      const documents = random.list(3, (desktop) => makeNew(key + desktop / 10, { isApart: true }));
+      return { do: 'atOnce', documents };
+    }
+    if (kind === 'takeBack') {
       const { key: of, day } = random.pick(invoices);
       const later = random.chance(0.2) ? day : dayAfter(day);
       const [isAll, inPieces] = [random.chance(0.4), random.chance(0.5)];
       return later ? { do: 'takeBack', key, of, day: later, isAll, inPieces } : makeNew(key);
     }
-    if (kind < 0.82) {
+    if (kind === 'correct') {
       const { day, make } = random.pick(known);
       return make(random.chance(0.7) ? day : takeDay(0, 1));
     }
-    if (kind < 0.9) return { do: 'delete', key: random.whole(0, key) };
-    if (kind < 0.96) {
+    if (kind === 'delete') return { do: 'delete', key: random.pick(known).key };
+    if (kind === 'rename') {
       const [card, count] = random.pick([
         ['party', parties.length],
         ['material', MATERIALS],
@@ -205,14 +222,17 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
       ] as const);
       return { do: 'rename', card, index: random.whole(0, count), as: random.whole(0, names) };
     }
-    if (kind < 0.98 || !movesRates) {
+    if (kind === 'unit') {
       const change = random.chance(0.5)
         ? { name: random.pick(['صندوق', 'كرتونة', 'علبة 12']) }
         : { carton: random.pick([10, 12, 24]) };
       return { do: 'unit', material: random.whole(0, MATERIALS), ...change };
     }
-    const currency = random.pick(['EUR', 'TRY'] as const);
-    const rate = random.pick(currency === 'EUR' ? [1, 1.25, 1.6] : [0.02, 0.025, 0.04]);
-    return { do: 'rate', currency, day: dayOf(random.whole(0, DAYS)), rate };
+    if (kind === 'rate') {
+      const currency = random.pick(['EUR', 'TRY'] as const);
+      const rate = random.pick(currency === 'EUR' ? [1, 1.25, 1.6] : [0.02, 0.025, 0.04]);
+      return { do: 'rate', currency, day: dayOf(random.whole(0, DAYS)), rate };
+    }
+    return makeNew(key);
   });
 }
