@@ -21,12 +21,24 @@ interface CashVoucher {
   ofAccount: Money;
   ofCash: Money;
   isDraft?: boolean;
+  /** The box, or a bank. */
+  cash?: string;
 }
 
 /** Answers its id. */
 export async function saveCashVoucher(
   type: 'receipt' | 'payment',
-  { id, account, entryDate, amount, typed, ofAccount, ofCash, isDraft }: CashVoucher,
+  {
+    id,
+    account,
+    entryDate,
+    amount,
+    typed,
+    ofAccount,
+    ofCash,
+    isDraft,
+    cash: cashAccountName = '131',
+  }: CashVoucher,
 ): Promise<number> {
   const { cash } = voucherVariants[type];
   const { rows, entered } = rowsToSave(
@@ -35,7 +47,7 @@ export async function saveCashVoucher(
       ...typed,
       entryDate,
       description: '',
-      cashAccountName: '131',
+      cashAccountName,
       cashCurrency: ofCash,
       cashCenter: null,
       electronicSigned: false,
@@ -55,7 +67,7 @@ export async function saveCashVoucher(
     ...entryForm({ entryDate, ...typed, rows: [...rows], ...(isDraft && { properties: [] }) }),
     ...(id && { id }),
     voucherType: type,
-    cashAccountName: '131',
+    cashAccountName,
     headerDetails: { entered },
   };
   return (await saveSqlServerDocument('journal-entry', form)).id;

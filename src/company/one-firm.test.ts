@@ -80,6 +80,8 @@ import { answerPlainly, groupOf, type Question } from './testing/plain-reports.t
 const { SEED = '1', STEPS = '120', HISTORY } = process.env;
 /** How often all reports are asked. */
 const EACH = 6;
+/** Holds euros. */
+const BANK = '132077';
 /** Names what the year before has left. */
 const CARRIED = -100;
 /** For which a failure may look for a shorter history. */
@@ -114,11 +116,12 @@ const kindOf = (document: Pick<Document, 'do'>, source?: object) => {
   return isSale ? 'sales-invoice' : 'purchase-invoice';
 };
 
-const patternOf = ({ isSale, status, tax }: Invoice) => {
+const patternOf = ({ isSale, isBank, status, tax }: Invoice) => {
   const pattern = createCustomDocumentPattern(isSale ? 'sales' : 'purchase', isSale ? 'sales' : 'purchase');
   const ofTax = { none: [], onTop: ['useVat'], inside: ['useTtc'] }[tax];
   return {
     ...pattern,
+    ...(isBank && { accounts: { ...pattern.accounts, cash: BANK } }),
     taxRate: TAX * 100,
     invoiceProperties: [
       ...pattern.invoiceProperties,
@@ -173,6 +176,7 @@ class Firm {
       replaceDocumentService(kind, masterDataServices[kind]);
     await this.setRate('EUR', '2026-01-01', 1.25);
     await this.setRate('TRY', '2026-01-01', 0.025);
+    await saveAccount({ accountNumber: BANK, accountName: 'بنك اليورو', currencyName: 'EUR' });
     for (const [index, { isCustomer, currency }] of parties.entries()) {
       const { id } = await saveAccount({
         ...{ accountNumber: oddNames[index]![0], accountName: oddNames[index]![1], currencyName: currency },
@@ -417,7 +421,8 @@ class Firm {
       return saveCashVoucher(document.amount > 0 ? 'receipt' : 'payment', {
         ...{ ...isKnown, account: numberOf(party[document.party]!), entryDate: document.day },
         ...{ amount: Math.abs(document.amount), typed: moneyOf(document.currency), ofAccount: money },
-        ...{ ofCash: moneyOf('USD'), isDraft: document.isDraft },
+        ...{ ofCash: moneyOf(document.isBank ? 'EUR' : 'USD'), isDraft: document.isDraft },
+        ...(document.isBank && { cash: BANK }),
       });
     }
     const saved = await saveInvoiceOf(document.isSale ? 'sales-invoice' : 'purchase-invoice', {
@@ -500,7 +505,15 @@ class Firm {
       ...{ invoiceDate: day, left },
       ...returnOf(invoice, returned!, lines, own, source.isSale),
     };
-    const document: Document = { do: 'return', day, of, inPieces, quantities, rates: source.rates };
+    const document: Document = {
+      do: 'return',
+      day,
+      of,
+      inPieces,
+      quantities,
+      rates: source.rates,
+      dayRates: this.ratesOn(day),
+    };
     await this.unlessShort(new Map(this.documents).set(key, document), this.cartons, async () => {
       const form = invoiceToSave(state, true);
       const saved = await saveSqlServerDocument(kindOf(document, source) as InvoiceKindName, form);
@@ -597,11 +610,11 @@ ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`),
   /** Since the year's first day, by what is there: drafts count on purpose. */
   private earnedUntil(day: string): number {
     const book = keepBook(this.documents, { cartons: this.cartons, toDay: day, withDrafts: true });
-    const { box, taxPaid, taxCharged, capital, owed, stock } = book;
+    const { box, euros, taxPaid, taxCharged, capital, owed, stock } = book;
     const inBase = owed.map((amount, index) => amount * this.rateOn(parties[index]!.currency, day));
     return [...inBase, ...[...stock.values()].map(({ value }) => value)].reduce(
       (sum, amount) => sum + amount,
-      box + taxPaid - taxCharged - capital,
+      box + euros * this.rateOn('EUR', day) + taxPaid - taxCharged - capital,
     );
   }
 
@@ -644,7 +657,10 @@ ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`),
     compare('the box in its ledger', (await shown.ledger('131'))?.balance ?? 0, book.box);
     compare('VAT paid', balances.get('125') ?? 0, book.taxPaid);
     compare('VAT charged', -(balances.get('231') ?? 0), book.taxCharged);
-    let worth = planned.box + planned.taxPaid - planned.taxCharged - planned.capital;
+    const inBank = planned.euros * this.rateOn('EUR', toDate);
+    compare('the bank', balances.get(BANK) ?? 0, inBank);
+    compare('the bank in its ledger', (await shown.ledger(BANK, 'EUR'))?.balance ?? 0, book.euros);
+    let worth = planned.box + inBank + planned.taxPaid - planned.taxCharged - planned.capital;
     for (const [index, owed] of book.owed.entries()) {
       const number = numberOf(this.cards.party[index]!);
       if (parties[index]!.isMixed) {
@@ -762,7 +778,7 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
       this.retainedAccountId = id;
     }
     const { retainedAccountId } = this;
-    const { box, taxPaid, taxCharged, stock, ...book } = keepBook(this.documents, this);
+    const { box, euros, taxPaid, taxCharged, stock, ...book } = keepBook(this.documents, this);
     const owed = await this.readOwed(book.owed);
     const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, { retainedAccountId });
     session.activeDatabase = { ...session.activeDatabase!, ...targetCompany };
@@ -772,7 +788,9 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
     this.year += 1;
     this.hasMovedRates = false;
     const day = `${this.year}-01-01`;
-    this.documents = new Map([[CARRIED, { do: 'carry', day, rates, owed, box, taxPaid, taxCharged, stock }]]);
+    this.documents = new Map([
+      [CARRIED, { do: 'carry', day, rates, owed, box, euros, taxPaid, taxCharged, stock }],
+    ]);
   }
 
   /** Who trades in several currencies owes what the year before says, where rates have moved. */
@@ -793,6 +811,7 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
     const { balances, final } = await readBooks(`${this.year + 1}-01-01`);
     const expected: [string, number][] = [
       ['131', book.box],
+      [BANK, book.euros * this.rateOn('EUR', this.lastDay)],
       ['125', book.taxPaid],
       ['231', -book.taxCharged],
       ...allOwed.map((owed, index): [string, number] => [

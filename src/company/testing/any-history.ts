@@ -84,7 +84,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
         ...{ do: 'invoice', key, day, isSale, party },
         ...(parties[party]!.isMixed && { currency: random.pick(CURRENCIES) }),
         warehouse: random.whole(0, WAREHOUSES),
-        isCash: random.chance(0.2),
+        ...{ isCash: random.chance(0.2), isBank: random.chance(0.3) },
         status: random.chance(0.85) ? 'posted' : random.pick(['offer', 'draft'] as const),
         tax: random.pick(['none', 'onTop', 'inside'] as const),
         discountPercent: random.chance(0.3) ? random.whole(1, 20) : 0,
@@ -124,6 +124,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
       return {
         ...{ do: 'pay', key, day, party, isDraft: !isMixed && random.chance(0.1) },
         currency: random.chance(0.7) ? currency : random.pick(CURRENCIES),
+        isBank: random.chance(0.3),
         amount: ((isReceipt ? 1 : -1) * random.whole(100, 90_000)) / 100,
       };
     };

@@ -42,6 +42,8 @@ export interface Invoice {
   warehouse: number;
   isSale: boolean;
   isCash: boolean;
+  /** From the bank that holds euros, or into it. */
+  isBank?: boolean;
   /** An offer tells a price, a draft waits: both mean nothing else. */
   status: 'posted' | 'offer' | 'draft';
   tax: 'none' | 'onTop' | 'inside';
@@ -60,6 +62,8 @@ export interface Return {
   inPieces: boolean;
   /** Of each line of the invoice, in its unit. */
   quantities: number[];
+  /** Money is given back at the rate of the sale, and the bank counts at that of the day. */
+  dayRates: Rates;
 }
 
 interface Moved {
@@ -92,6 +96,7 @@ export interface Payment {
   party: number;
   amount: number;
   currency: CurrencyName;
+  isBank?: boolean;
   isDraft: boolean;
 }
 
@@ -116,7 +121,7 @@ export interface Opening {
 export type Rates = Record<CurrencyName, number>;
 
 /** What the year before has left. */
-export interface Carried extends Pick<Book, 'owed' | 'box' | 'taxPaid' | 'taxCharged' | 'stock'> {
+export interface Carried extends Pick<Book, 'owed' | 'box' | 'euros' | 'taxPaid' | 'taxCharged' | 'stock'> {
   do: 'carry';
   day: string;
 }
@@ -194,6 +199,8 @@ export interface Book {
   /** Of each party, in its currency. Below zero we owe him. */
   owed: number[];
   box: number;
+  /** In the bank. */
+  euros: number;
   taxPaid: number;
   taxCharged: number;
   /** By warehouse and material. */
@@ -238,7 +245,7 @@ export function keepBook(
     (quantity + gifts) * (isCarton ? cartons[material]! : 1);
   const book: Book = {
     owed: parties.map(() => 0),
-    ...{ box: 0, taxPaid: 0, taxCharged: 0, revenue: 0, cost: 0, capital: 0 },
+    ...{ box: 0, euros: 0, taxPaid: 0, taxCharged: 0, revenue: 0, cost: 0, capital: 0 },
     stock: new Map(),
     ...{ isShort: false, isUnclear: false },
     ...{ moves: [], dues: [], cash: [], earnings: [] },
@@ -247,6 +254,10 @@ export function keepBook(
   const pay = (amount: number): void => {
     book.box += amount;
     book.cash.push({ ...now, amount });
+  };
+  const payBy = (isBank: boolean | undefined, amount: number, euroRate: number): void => {
+    if (isBank) book.euros += amount / euroRate;
+    else pay(amount);
   };
   const charge = (party: number, amount: number): void => {
     book.owed[party]! += amount;
@@ -286,12 +297,14 @@ export function keepBook(
     return value;
   };
   /** An invoice, or what comes back of it. */
-  const owe = (invoice: Invoice, goods: number, tax: number, rates: Rates): void => {
+  const owe = (invoice: Invoice, goods: number, tax: number, rates: Rates, dayRates = rates): void => {
     const { isSale, isCash, party } = invoice;
     const sign = isSale ? 1 : -1;
     const rate = rates[currencyOf(invoice)];
-    if (isCash) pay(sign * (goods + tax) * rate);
-    else charge(party, (sign * (goods + tax) * rate) / rates[parties[party]!.currency]);
+    if (isCash) {
+      const euroRate = currencyOf(invoice) === 'EUR' ? rate : dayRates.EUR;
+      payBy(invoice.isBank, sign * (goods + tax) * rate, euroRate);
+    } else charge(party, (sign * (goods + tax) * rate) / rates[parties[party]!.currency]);
     if (isSale) book.taxCharged += tax * rate;
     else book.taxPaid += tax * rate;
   };
@@ -309,7 +322,7 @@ export function keepBook(
       if (document.isDraft && !withDrafts) continue;
       const value = document.amount * rates[document.currency];
       charge(document.party, -value / rates[parties[document.party]!.currency]);
-      pay(value);
+      payBy(document.isBank, value, rates.EUR);
     } else if (document.do === 'setOff') {
       const [more, less] = setOffAmounts(document, rates);
       charge(document.more, more);
@@ -317,9 +330,10 @@ export function keepBook(
     } else if (document.do === 'carry') {
       document.owed.forEach((amount, party) => charge(party, amount));
       pay(document.box);
+      book.euros += document.euros;
       book.taxPaid += document.taxPaid;
       book.taxCharged += document.taxCharged;
-      book.capital += document.box + document.taxPaid - document.taxCharged;
+      book.capital += document.box + document.euros * rates.EUR + document.taxPaid - document.taxCharged;
       for (const [index, { currency }] of parties.entries())
         book.capital += document.owed[index]! * rates[currency];
       for (const [place, { quantity, value }] of document.stock) {
@@ -359,7 +373,7 @@ export function keepBook(
         if (share === 0) continue;
         const pieces = piecesOf(line) * share;
         const [goods, tax] = [amounts[index]!.goods * share, amounts[index]!.tax * share];
-        owe(source, -goods, -tax, rates);
+        owe(source, -goods, -tax, rates, document.dayRates);
         const cost = costs.get(document.of)![index]! * pieces;
         if (source.isSale) {
           put(line.warehouse ?? source.warehouse, line.material, pieces, cost);
