@@ -146,6 +146,8 @@ class Firm {
   >;
   private year = FIRST_YEAR;
   private retainedAccountId = 0;
+  /** Of the years that followed. */
+  readonly nextFiles: string[] = [];
   /** In this year. */
   private hasMovedRates = false;
   /** What rounding may have left in former years. */
@@ -336,6 +338,9 @@ class Firm {
       return;
     }
     const document = { ...typed, rates: this.ratesOn(typed.day) };
+    const before = this.documents.get(key);
+    // What was posted stays so.
+    if (document.do === 'pay' && before?.do === 'pay') document.isDraft &&= before.isDraft;
     const known = this.documents.has(key) ? this.ids.get(key) : undefined;
     if (this.returnsOf(key).length > 0) {
       await this.expectRefusal(() => this.send(document, known));
@@ -782,6 +787,7 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
     const owed = await this.readOwed(book.owed);
     const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, { retainedAccountId });
     session.activeDatabase = { ...session.activeDatabase!, ...targetCompany };
+    this.nextFiles.push(targetCompany.database);
     await this.checkOpening(owed);
     this.carriedCrumbs = this.crumbs();
     const rates = this.ratesOn(this.lastDay);
@@ -860,8 +866,8 @@ async function live(steps: readonly Step[], known?: Failure): Promise<Failure | 
   moveClock(Number(SEED));
   let after = 0;
   let isAtEnd = false;
+  const firm = new Firm();
   try {
-    const firm = new Firm();
     await firm.begin();
     for (const step of steps) {
       after += 1;
@@ -883,6 +889,7 @@ async function live(steps: readonly Step[], known?: Failure): Promise<Failure | 
   } finally {
     resetClock();
     await company.close();
+    for (const file of firm.nextFiles) await company.server.dropDatabase(file);
   }
 }
 

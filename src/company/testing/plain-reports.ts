@@ -1,5 +1,12 @@
 /** What reports must show under their filters, by a plain book. */
-import { keepBook, parties, type CurrencyName, type Documents, type Holding } from './plain-book.ts';
+import {
+  keepBook,
+  parties,
+  type CurrencyName,
+  type Document,
+  type Documents,
+  type Holding,
+} from './plain-book.ts';
 
 export interface Question {
   fromDate: string;
@@ -55,11 +62,14 @@ export function answerPlainly(
     amounts['ledger, before'] = amountsOf(dues.filter(isBefore));
     if (currency) amounts['list of balances'] = amountsOf(dues.filter(isInPeriod));
   }
-  const isOfParty = ({ key }: { key: number }) => {
+  const received = book.cash.filter(({ key }) => {
     const document = documents.get(key)!;
-    return document.do === 'carry' || (document.do === 'pay' && document.party === party);
-  };
-  amounts['box with the party'] = amountsOf(book.cash.filter((row) => isInPeriod(row) && isOfParty(row)));
+    return document.do === 'pay' && document.party === party;
+  });
+  // Only who owed something stands in the opening entry, beside the box.
+  const isFirst = ({ do: kind, day }: Document) => kind === 'carry' && day >= fromDate;
+  if (![...documents.values()].some(isFirst))
+    amounts['box with the party'] = amountsOf(received.filter(isInPeriod));
   const held = [...book.stock].map(([key, holding]) => {
     const [place, what] = key.split('/').map(Number) as [number, number];
     return { ...holding, place, what };
