@@ -785,9 +785,15 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
     const { retainedAccountId } = this;
     const { box, euros, taxPaid, taxCharged, stock, ...book } = keepBook(this.documents, this);
     const owed = await this.readOwed(book.owed);
-    const { targetCompany } = await executeBalanceRollover(session.activeDatabase!, { retainedAccountId });
-    session.activeDatabase = { ...session.activeDatabase!, ...targetCompany };
+    const ended = session.activeDatabase!;
+    const { targetCompany } = await executeBalanceRollover(ended, { retainedAccountId });
+    const next = { ...ended, ...targetCompany };
     this.nextFiles.push(targetCompany.database);
+    const { documents } = this;
+    session.activeDatabase = ended;
+    await this.correctEndedYear();
+    this.documents = documents;
+    session.activeDatabase = next;
     await this.checkOpening(owed);
     this.carriedCrumbs = this.crumbs();
     const rates = this.ratesOn(this.lastDay);
@@ -797,6 +803,25 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
     this.documents = new Map([
       [CARRIED, { do: 'carry', day, rates, owed, box, euros, taxPaid, taxCharged, stock }],
     ]);
+  }
+
+  /** Its own file says so, and the next one has begun without it. */
+  private async correctEndedYear(): Promise<void> {
+    const day = this.middle;
+    const sale = {
+      do: 'invoice',
+      isSale: true,
+      party: 1,
+      warehouse: 0,
+      tax: 'onTop',
+      status: 'posted',
+    } as const;
+    const line = { material: 0, isCarton: false, quantity: 1, gifts: 0, price: 10, discountPercent: 0 };
+    const whole = { isCash: false, discountPercent: 0, additionPercent: 0 };
+    await this.save({ ...sale, ...whole, key: -10, day, isSale: false, lines: [line] });
+    await this.save({ ...sale, ...whole, key: -11, day, lines: [{ ...line, price: 15 }] });
+    await this.save({ do: 'pay', key: -12, day, party: 1, currency: 'TRY', amount: 300, isDraft: false });
+    await this.check(this.lastDay);
   }
 
   /** Who trades in several currencies owes what the year before says, where rates have moved. */
