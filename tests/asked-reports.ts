@@ -42,6 +42,14 @@ export type Figures = Map<string, number>;
 const sum = <Row>(rows: readonly Row[], amount: (row: Row) => number): number =>
   rows.reduce((total, row) => total + amount(row), 0);
 
+/** What is missing for the books to balance. */
+export async function readDifferences(toDate: string): Promise<number[]> {
+  const answer = await engineReportHandlers.getReliableFinalAccounts({ toDate }, null);
+  if (!answer.ok) throw new Error(answer.error);
+  const { trialBalance, balanceSheet } = answer.report;
+  return [trialBalance.difference, balanceSheet.result];
+}
+
 export async function readReports(question: Question): Promise<Figures> {
   globalThis.morvaneWindow = handlers as unknown as Bridge;
   const { party, material, warehouseName, currencyName, ...period } = question;

@@ -6,12 +6,12 @@
 import { expect, test } from 'vitest';
 import { saveCashVoucher } from '../../tests/cash-voucher.ts';
 import { openTestCompany } from '../../tests/company.ts';
-import { readReports } from '../../tests/asked-reports.ts';
+import { readDifferences, readReports } from '../../tests/asked-reports.ts';
 import { balancesOf, readBooks, type Books } from '../../tests/shown-books.ts';
 import { followAccountCards } from '../accounting/account-card-changes.ts';
 import { rebuildAccountingEngine } from '../accounting/engine.ts';
 import type { InvoiceRecord } from '../contract/invoice-records.ts';
-import { withActiveCompanyClient, withCatalogClient } from '../data/clients.ts';
+import { allowSnapshots, withActiveCompanyClient, withCatalogClient } from '../data/clients.ts';
 import { replaceDocumentService } from '../data/saving/document-services.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../data/saving/save-path.ts';
 import type { SqlRow } from '../data/server/client.ts';
@@ -176,6 +176,7 @@ class Firm {
     followAccountCards();
     for (const kind of ['warehouse-card', 'material-card', 'account-card'] as const)
       replaceDocumentService(kind, masterDataServices[kind]);
+    await withActiveCompanyClient(allowSnapshots);
     await this.setRate('EUR', '2026-01-01', 1.25);
     await this.setRate('TRY', '2026-01-01', 0.025);
     await saveAccount({ accountNumber: BANK, accountName: 'بنك اليورو', currencyName: 'EUR' });
@@ -368,7 +369,10 @@ class Firm {
     const saved = steps.map(async ({ key }) => {
       this.ids.set(key, await this.send(all.get(key) as NewDocument & { rates: Rates }));
     });
-    await Promise.all(saved);
+    const shown = steps.map(() => readDifferences(this.lastDay));
+    await Promise.all([...saved, ...shown]);
+    for (const differences of await Promise.all(shown))
+      for (const difference of differences) expect(difference).toBeCloseTo(0, 2);
     this.documents = all;
     for (const { key } of steps) await this.saveAgain(key);
   }
@@ -794,6 +798,7 @@ VALUES ('${this.databaseName}', N'شركة', N'USD')`),
     await this.correctEndedYear();
     this.documents = documents;
     session.activeDatabase = next;
+    await withActiveCompanyClient(allowSnapshots);
     await this.checkOpening(owed);
     this.carriedCrumbs = this.crumbs();
     const rates = this.ratesOn(this.lastDay);
