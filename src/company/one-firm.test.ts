@@ -338,10 +338,7 @@ class Firm {
       await this.takeBack(key, typed);
       return;
     }
-    const document = { ...typed, rates: this.ratesOn(typed.day) };
-    const before = this.documents.get(key);
-    // What was posted stays so.
-    if (document.do === 'pay' && before?.do === 'pay') document.isDraft &&= before.isDraft;
+    const document = this.asSaved(key, typed);
     const known = this.documents.has(key) ? this.ids.get(key) : undefined;
     if (this.returnsOf(key).length > 0) {
       await this.expectRefusal(() => this.send(document, known));
@@ -354,20 +351,29 @@ class Firm {
     if (this.documents.has(key)) await this.saveAgain(key);
   }
 
+  private asSaved<Typed extends Omit<NewDocument, 'key'>>(key: number, typed: Typed) {
+    const before = this.documents.get(key);
+    // What was posted stays so.
+    const wasPosted = before?.do === 'pay' && !before.isDraft;
+    return { ...typed, rates: this.ratesOn(typed.day), ...(wasPosted && { isDraft: false }) };
+  }
+
   /** Where all of them may be saved, whoever comes first. */
   private async saveAtOnce(steps: readonly NewDocument[]): Promise<void> {
     let possible: Documents[] = [this.documents];
     for (const { key, ...typed } of steps) {
-      const document = { ...typed, rates: this.ratesOn(typed.day) };
+      const document = this.asSaved(key, typed);
       possible = possible.flatMap((documents) => [documents, new Map(documents).set(key, document)]);
     }
-    if (possible.some((documents) => keepBook(documents, this).isShort)) {
+    const isHeld = steps.some(({ key }) => this.returnsOf(key).length > 0);
+    if (isHeld || possible.some((documents) => keepBook(documents, this).isShort)) {
       for (const step of steps) await this.save(step);
       return;
     }
     const all = possible.at(-1)!;
     const saved = steps.map(async ({ key }) => {
-      this.ids.set(key, await this.send(all.get(key) as NewDocument & { rates: Rates }));
+      const known = this.documents.has(key) ? this.ids.get(key) : undefined;
+      this.ids.set(key, await this.send(all.get(key) as NewDocument & { rates: Rates }, known));
     });
     const shown = steps.map(() => readDifferences(this.lastDay));
     await Promise.all([...saved, ...shown]);

@@ -201,7 +201,13 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
     if (key % QUESTIONS_EACH === QUESTIONS_EACH - 1) return makeQuestion();
     const kind = place < FIRST_PURCHASES ? 'new' : pickBy(steps);
     if (kind === 'atOnce') {
-      const documents = random.list(3, (desktop) => makeNew(key + desktop / 10, { isApart: true }));
+      const corrected = new Set<number>();
+      const documents = random.list(3, (desktop) => {
+        const { key: own, make } = random.pick(known);
+        const isFree = !corrected.has(own) && random.chance(0.4);
+        corrected.add(own);
+        return isFree ? make(takeDay(0, 1)) : makeNew(key + desktop / 10, { isApart: true });
+      });
       return { do: 'atOnce', documents };
     }
     if (kind === 'takeBack') {
