@@ -10,6 +10,7 @@ import { readDifferences, readReports } from '../../tests/asked-reports.ts';
 import { balancesOf, readBooks, type Books } from '../../tests/shown-books.ts';
 import { followAccountCards } from '../accounting/account-card-changes.ts';
 import { rebuildAccountingEngine } from '../accounting/engine.ts';
+import { findWrongSettlements } from '../accounting/settlements/keep-settlements.ts';
 import type { InvoiceRecord } from '../contract/invoice-records.ts';
 import { allowSnapshots, withActiveCompanyClient, withCatalogClient } from '../data/clients.ts';
 import { replaceDocumentService } from '../data/saving/document-services.ts';
@@ -216,6 +217,8 @@ class Firm {
     else if (step.do === 'endYear') await this.endYear();
     else if (step.do === 'atOnce') await this.saveAtOnce(step.documents);
     else await this.save(step);
+    const wrong = await withActiveCompanyClient((client) => findWrongSettlements(client, 'USD'));
+    if (wrong.length > 0) throw new Error(`Left wrong settlements behind: ${JSON.stringify(wrong)}`);
   }
 
   private async setRate(currency: 'EUR' | 'TRY', day: string, rate: number): Promise<void> {
@@ -929,6 +932,8 @@ async function live(steps: readonly Step[], known?: Failure): Promise<Failure | 
   }
 }
 
+const countYears = (steps: readonly Step[]): number => steps.filter((step) => step.do === 'endYear').length;
+
 /** Leaves out half of the steps, then a quarter and so on, as long as it still fails. */
 async function shorten(steps: readonly Step[], failure: Failure): Promise<readonly Step[]> {
   const start = performance.now();
@@ -937,7 +942,9 @@ async function shorten(steps: readonly Step[], failure: Failure): Promise<readon
     for (let from = 0; from < shortest.length;) {
       if (performance.now() - start > PATIENCE_MS) return shortest;
       const fewer = shortest.toSpliced(from, size);
-      if (await live(fewer, failure)) shortest = fewer;
+      // What follows on the end of a year belongs to the next one.
+      const isPossible = countYears(fewer) === countYears(shortest);
+      if (isPossible && (await live(fewer, failure))) shortest = fewer;
       else from += size;
     }
   }

@@ -37,6 +37,7 @@ import {
   partyKey,
   type VoucherPaymentLine,
 } from './allocate-payments.ts';
+import { leastOf } from './party-debts.ts';
 import {
   OPENING_DEBT,
   type InvoiceSettlement,
@@ -288,7 +289,9 @@ async function workOutSettlements(
     }
   }
   const owedIn = new Set([
-    ...obligations.map((debt) => owedKey(debt.partyAccountId, debt.currencyName)),
+    ...obligations
+      .filter(({ totalForeign, currencyName }) => totalForeign >= leastOf(currencyName))
+      .map((debt) => owedKey(debt.partyAccountId, debt.currencyName)),
     ...openingLines.map((row) => owedKey(row.account_id, row.currency_name)),
   ]);
   payments.push(
@@ -416,12 +419,17 @@ WHERE source_type = N'realized_fx_settlement' AND source_id IN (SELECT s.id FROM
 DELETE s FROM ${orphans};`;
 };
 
-/** Its party now, and those of what it was settled with before. A cash invoice that never had to do with others has none. */
+/**
+ * Its party now, that which owed it until now, and those of what it was settled with before. A cash invoice that never had to do
+ * with others has none.
+ */
 function readPartiesOf({ sourceType, tableName }: PostedDocumentKind): string {
   return `SELECT party_account_id, 1 AS counts FROM dbo.accounting_invoice_settlements
 WHERE invoice_type = N'${sourceType}' AND invoice_id = $1
 UNION SELECT party_account_id, 1 FROM dbo.accounting_invoice_settlements
 WHERE payment_source_type = N'${sourceType}' AND payment_source_id = $1
+UNION SELECT party_account_id, 1 FROM dbo.accounting_invoice_balances
+WHERE invoice_type = N'${sourceType}' AND invoice_id = $1 AND status <> N'paid'
 UNION SELECT party_account_id, CASE WHEN payment_type = N'نقدي' THEN 0 ELSE 1 END FROM dbo.${tableName} WHERE id = $1`;
 }
 
@@ -431,7 +439,7 @@ interface SettledDocument {
   baseCurrencyName: string;
 }
 
-/** For `settleDocument`, once the last line is written; the entry may still be under way. */
+/** For `settleDocument`, once the last line is written and before the entry is: what was owed until now goes with that. */
 export async function readPartiesToSettle(
   client: QueryingClient,
   { sourceType, sourceId }: SettledDocument,

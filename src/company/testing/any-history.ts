@@ -204,7 +204,7 @@ function makeYear(random: Random, keys: { from: number; to: number }, names: num
       const corrected = new Set<number>();
       const documents = random.list(3, (desktop) => {
         const { key: own, make } = random.pick(known);
-        const isFree = !corrected.has(own) && random.chance(0.4);
+        const isFree = own < key && !corrected.has(own) && random.chance(0.4);
         corrected.add(own);
         return isFree ? make(takeDay(0, 1)) : makeNew(key + desktop / 10, { isApart: true });
       });
