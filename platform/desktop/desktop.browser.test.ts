@@ -348,6 +348,18 @@ it.each([0, 1200])(
     await surface.keyboard.press('Enter');
     await surface.keyboard.type('90');
     await expect.poll(() => valueOf(one.frame)).toBe('34590');
+
+    // Nor does a click come before what was typed.
+    await one.frame.evaluate(() => {
+      const first = document.querySelector<HTMLInputElement>('#first')!;
+      document.querySelector('#save')!.addEventListener('click', () => (document.title = first.value));
+    });
+    const four = await open2('four', { owner: one.window });
+    await leave(four.frame);
+    await surface.keyboard.press('Escape');
+    await surface.keyboard.type('1');
+    await one.frame.click('#save');
+    await expect.poll(() => one.frame.title()).toBe('345901');
   },
 );
 

@@ -156,7 +156,7 @@ export function createTypeAhead(giveActive: () => number | null) {
      */
     holdClick(active: number | null, click: () => void): boolean {
       const [first] = keys;
-      if (!first || expected === null || expected !== active) return false;
+      if (!first || (expected !== active && expected !== asked)) return false;
       if (now() - Math.max(first.at, lastTaken) > patience) return false;
       keys.push({ ...pressOf(new KeyboardEvent('keydown')), click });
       return true;
