@@ -135,8 +135,9 @@ export function createTypeAhead(giveActive: () => number | null) {
     },
     /** The user works elsewhere. Where one of the waiting keys has led him there, the others follow. */
     turned(window: number) {
-      if (isTyping) expected = window;
-      else forget();
+      if (isTyping) return void (expected = window);
+      forget();
+      [lastAstray, isBlind] = [-Infinity, false]; // he has looked
     },
     /** Something has come that nobody expected: what waits wasn't meant for it, nor what is typed on without a look at it. */
     drop() {
