@@ -271,6 +271,7 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
       const ledger = await program.window('ledger-preview');
       await ledger.getByRole('row').filter({ hasText: number }).first().dblclick();
       const entry = await program.window('journal-entry');
+      await entry.getByRole('heading', { name: number }).waitFor(); // it may have shown another one
       await entry.getByRole('button', { name: 'أصل', exact: true }).click();
     } else if (way === 'number') {
       await navigator.click();
