@@ -16,6 +16,7 @@ import { companyTables } from '../schema/complete.ts';
 import { createRandom, type Random } from '../shared/testing/random.ts';
 import { bringEngineUpToDate, rebuildAccountingEngine } from './engine.ts';
 import { readProvenParts } from '../data/proven-parts.ts';
+import { TABLE_VERSIONS } from '../data/table-changes.ts';
 
 let company: TestCompany;
 beforeAll(async () => {
@@ -304,6 +305,25 @@ test.each([2, 3])(
   },
   60_000,
 );
+
+test.each([
+  `UPDATE accounting_document_currency_locks SET rate_to_base = 7, foreign_total = 1
+WHERE currency_name = N'USD' AND document_type = N'sales_invoice'
+  AND document_id IN (SELECT id FROM sales_invoices WHERE document_status = N'posted')`,
+  'DELETE FROM inventory_cost_movements WHERE id % 5 = 0',
+  'UPDATE accounting_invoice_balances SET paid_base = 1',
+])('a look at everything mends what no counter has told: %s', async (damage) => {
+  await bringEngineUpToDate(engineCompany());
+  const right = await readDerived();
+  await company.query(damage);
+  expect(await readDerived()).not.toEqual(right);
+  await company.query(`UPDATE s SET seen_version = v.change_version
+FROM morvane_derived_part_tables AS s INNER JOIN ${TABLE_VERSIONS} AS v ON v.table_name = s.table_name`);
+  expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
+  await bringEngineUpToDate(engineCompany(), { lookAtAll: true });
+  expect(await readDerived()).toEqual(right);
+  expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
+});
 
 test('a part is looked at again after a change of any table that it reads', async () => {
   const readProven = () => withActiveCompanyClient(readProvenParts);

@@ -6,6 +6,7 @@
 import type { AccountingEngineResult } from '../contract/engine-reports.ts';
 import { inTransaction, withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
 import { STOCK_MUTATION_LOCK_SQL } from '../data/saving/stock-safety.ts';
+import { inTurns } from '../data/together.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { isLockTimeout } from '../data/server/failures.ts';
 import { runWithSqlServerDeadlockRetry } from '../data/server/deadlock-retry.ts';
@@ -223,15 +224,39 @@ export async function bringEngineUpToDate(
   options: RefreshOptions = {},
 ): Promise<number> {
   const { databaseName } = company;
-  const readWrong = () => withCompanyClient(databaseName, (client) => findPartsToLookAt(client, options));
+  const readWrong = (some = options) =>
+    withCompanyClient(databaseName, (client) => findPartsToLookAt(client, some));
   if ((await readWrong()).length === 0) return 0;
   return inLookTurn(databaseName, async () => {
+    const right = options.lookAtAll ? await findRightParts(company, await readWrong()) : null;
     let updatedOperations = 0;
     // What one part mends may be wrong in the next.
     for (const part of Object.keys(parts) as DerivedPart[]) {
-      if ((await readWrong()).includes(part)) updatedOperations += await lookAtPart(company, part);
+      const wrong = await readWrong(right?.has(part) ? { ...options, lookAtAll: false } : options);
+      if (wrong.includes(part)) updatedOperations += await lookAtPart(company, part);
     }
     return updatedOperations;
+  });
+}
+
+/**
+ * What is proven is looked at only to be sure, and mostly right: then no part waits for what another one mends, and the server
+ * counts stock while entries are worked out here. From the first wrong one on, they are looked at again in their order.
+ */
+async function findRightParts(
+  company: EngineCompany,
+  asked: readonly DerivedPart[],
+): Promise<ReadonlySet<DerivedPart>> {
+  return withCompanyClient(company.databaseName, async (client) => {
+    const proven = await readProvenParts(client);
+    if (asked.length < 2 || !asked.every((part) => proven.has(part))) return new Set();
+    const wrong = new Set<DerivedPart>();
+    await inTurns(client, asked, async (reader, part) => {
+      const mends = await parts[part].find(reader, company, true);
+      if (mends.length > 0) wrong.add(part);
+    });
+    const firstWrong = asked.findIndex((part) => wrong.has(part));
+    return new Set(firstWrong < 0 ? asked : asked.slice(0, firstWrong));
   });
 }
 

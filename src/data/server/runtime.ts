@@ -206,7 +206,8 @@ export function getCompanyPool(databaseName: string): SqlServerPool {
   let pool = companyPools.get(name);
   if (!pool) {
     pool = new SqlServerPool(getDatabaseConnectionString(name), {
-      max: 4,
+      // A look at everything takes up to five, and whoever works meanwhile shall not wait for them.
+      max: 6,
       idleTimeoutMillis: 30_000,
       connectionTimeoutMillis: 8000,
     });
