@@ -31,12 +31,15 @@ export const isSetFlag = (value: unknown): boolean => value === true || cleanTex
 /** Amounts carry 4 decimals. */
 export const MONEY_DECIMALS = 4;
 
+/** Powers of ten, which take longer to work out than to look up. */
+const SCALES = Array.from({ length: 16 }, (_, decimals) => 10 ** decimals);
+
 /**
  * Rounds halves up, and never to minus zero. The epsilon lifts values such as 1.005, which a binary number holds
  * slightly too small.
  */
 export function round(value: number, decimals = MONEY_DECIMALS): number {
-  const scale = 10 ** decimals;
+  const scale = SCALES[decimals] ?? 10 ** decimals;
   return Math.round((value + Number.EPSILON) * scale) / scale + 0;
 }
 

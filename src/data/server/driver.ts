@@ -30,10 +30,23 @@ export const getLocalSignIn = (): SignIn | null => localSignIn?.() ?? null;
 
 let loading: Promise<Driver> | null = null;
 
+const dayTexts = new Map<number, string>();
+
+/** A long read brings the same few days in thousands of rows. */
+function dayText(value: Date | null): string | null {
+  if (!value) return value;
+  const time = value.getTime();
+  const known = dayTexts.get(time);
+  if (known !== undefined) return known;
+  const text = value.toISOString().slice(0, 10);
+  dayTexts.set(time, text);
+  return text;
+}
+
 /** Loaded with the first connection, since loading it takes longer than showing a window. */
 export function loadDriver(): Promise<Driver> {
   loading ??= (usesOdbc ? import('mssql/msnodesqlv8.js') : import('mssql')).then(({ default: driver }) => {
-    driver.valueHandler.set(driver.Date, (value: Date | null) => value && value.toISOString().slice(0, 10));
+    driver.valueHandler.set(driver.Date, dayText);
     return driver;
   });
   return loading;

@@ -143,7 +143,7 @@ export interface InvoiceCurrencyLock {
 }
 
 export const isSameCurrency = (left: unknown, right: unknown): boolean =>
-  normalizeKey(left) === normalizeKey(right);
+  left === right || normalizeKey(left) === normalizeKey(right);
 
 export function buildInvoiceCurrencyLock(record: {
   nativeTotal: unknown;
