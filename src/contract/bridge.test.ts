@@ -37,8 +37,8 @@ test('every family is in the bridge, and no two use the same name', async () => 
   }
 });
 
-test('the desktop gets 40 events, and the conversions', () => {
-  expect(bridgeMembers.events).toHaveLength(40);
+test('the desktop gets 41 events, and the conversions', () => {
+  expect(bridgeMembers.events).toHaveLength(41);
   expect(bridgeMembers.events).toContainEqual(['onMenuOverlayClosed', 'none']);
   expect(bridgeMembers.events).toContainEqual(['onDatabaseSelectionStateChanged', 'boolean']);
   expect(bridgeMembers.requests).toContainEqual(['setInvoiceDirtyState', 1, 'boolean']);
