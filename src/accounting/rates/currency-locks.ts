@@ -36,9 +36,9 @@ const getCurrencies = (invoice: SqlRow, baseCurrencyName: string): CurrenciesOfD
 
 const getRateOfInvoice = (invoice: SqlRow, currencies: CurrenciesOfDay): number | null =>
   getOwnRate({
-    ...currencies,
     equivalentRate: invoice.equivalent_rate,
     exchangeRate: invoice.exchange_rate,
+    ...currencies,
   });
 
 /** The rate that has to be looked up, where the invoice brings none. */
@@ -72,10 +72,10 @@ export function lockDocumentCurrency(
     documentType: sourceType,
     documentId: invoice.id as string,
     documentDate: date,
-    ...currencies,
     rateToBase,
     foreignTotal,
     baseTotal: round(foreignTotal * rateToBase),
+    ...currencies,
   };
 }
 

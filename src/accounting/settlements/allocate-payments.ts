@@ -166,13 +166,13 @@ function toBalance({ obligation, remaining, paidBase }: OpenDebt): ObligationBal
   const totalBase = roundToBase(obligation.totalForeign * obligation.rate);
   const status = getStatus(paidForeign, remaining, obligation.currencyName);
   return {
-    ...obligation,
     paidForeign,
     paidBase,
     remainingForeign: status === 'paid' ? 0 : remaining,
     remainingBase: status === 'paid' ? 0 : round(totalBase - paidBase),
     totalBase,
     status,
+    ...obligation,
   };
 }
 
