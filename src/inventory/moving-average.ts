@@ -76,19 +76,15 @@ export function replayMovingWeightedAverage(
   events: readonly StockCostEvent[],
   before?: StockBefore,
 ): StockReplay {
-  const replay = replayInOrder(events, before);
+  const sorted = [...events].sort(compareInventoryEvents);
+  const replay = replayInOrder(sorted, prepareMemory(events), before);
   const typed = orderShortDays(replay.movements);
-  return typed.size > 0
-    ? replayInOrder(
-        events.map((event) => typed.get(event) ?? event),
-        before,
-      )
-    : replay;
+  if (typed.size === 0) return replay;
+  const reordered = sorted.map((event) => typed.get(event) ?? event).sort(compareInventoryEvents);
+  return replayInOrder(reordered, prepareMemory(events), before);
 }
 
-function replayInOrder(events: readonly StockCostEvent[], before?: StockBefore): StockReplay {
-  const sorted = [...events].sort(compareInventoryEvents);
-  const memory = prepareMemory(events);
+function replayInOrder(sorted: readonly StockCostEvent[], memory: Memory, before?: StockBefore): StockReplay {
   for (const [key, cost] of before?.costs ?? []) memory.costs.set(key, cost);
   const movements: StockCostMovement[] = [];
   const balances: StockCostBalance[] = [];

@@ -28,13 +28,13 @@ export function orderShortDays(movements: readonly Replayed[]): ReadonlyMap<Stoc
   for (const movement of movements) days.get(movement.event.postingDate)?.push(movement);
   for (const day of days.values()) {
     for (const group of groupLinked(day)) {
-      const typed = new Map(group.map(({ event }) => [event, byTyping(event)]));
-      const missing = getMissing(
-        group,
-        group.map(({ event }) => event),
-      );
-      if (missing > 0 && getMissing(group, [...typed.values()].sort(compareInventoryEvents)) < missing) {
-        for (const [event, sorted] of typed) ordered.set(event, sorted);
+      if (group.length < 2) continue;
+      const events = group.map(({ event }) => event);
+      const missing = getMissing(group, events);
+      if (missing === 0) continue;
+      const typed = events.map(byTyping);
+      if (getMissing(group, [...typed].sort(compareInventoryEvents)) < missing) {
+        for (const [index, event] of events.entries()) ordered.set(event, typed[index]!);
       }
     }
   }
