@@ -256,7 +256,13 @@ function rowWriter(width: number, spool: Spool) {
   };
 }
 
-const cellBytes = (value: unknown): Buffer => Buffer.from(JSON.stringify(encodeCell(value)));
+/** The most frequent kinds are written out: it takes half as long, and a company has millions of cells. */
+function cellBytes(value: unknown): Buffer {
+  if (typeof value === 'string') return Buffer.from(`{"type":"string","value":${JSON.stringify(value)}}`);
+  if (Number.isFinite(value)) return Buffer.from(`{"type":"number","value":${String(value)}}`, 'latin1');
+  if (value instanceof Date) return Buffer.from(`{"type":"date","value":"${value.toISOString()}"}`, 'latin1');
+  return Buffer.from(JSON.stringify(encodeCell(value)));
+}
 
 async function readForeignKeys(client: SqlServerClient): Promise<SnapshotForeignKey[]> {
   const { rows } = await client.query<{
