@@ -292,13 +292,17 @@ export const withMistakes = (random: Random, keys: Keys, elsewhere: Keys): Keys 
     return random.pick(mistakes);
   });
 
+/** Nobody reads what has come in less, and types on as if he had. */
+export const read = (): Promise<void> => new Promise((done) => setTimeout(done, 400));
+
 /** As `keyboard.press` names them; anything else is typed letter by letter. */
 export async function type(program: TestProgram, keys: Keys, pause: number): Promise<void> {
   const { keyboard } = program.surface;
   for (const key of keys) {
-    if (typeof key !== 'string')
+    if (typeof key !== 'string') {
       await program.surface.waitForSelector(`iframe[data-route="${key.sees}"][data-active]`);
-    else if (/^[A-Z][a-z]+/.test(key)) await keyboard.press(key);
+      await read();
+    } else if (/^[A-Z][a-z]+/.test(key)) await keyboard.press(key);
     else await keyboard.type(key, { delay: pause });
     if (pause > 0) await new Promise((done) => setTimeout(done, pause));
   }

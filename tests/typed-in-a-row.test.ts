@@ -16,6 +16,7 @@ import {
   kindNames,
   kindOf,
   partyNumber,
+  read,
   readStored,
   type,
   withMistakes,
@@ -60,6 +61,8 @@ interface Written {
   note: string;
   /** As it was seen last, unless somebody has changed it since. */
   stored?: Stored;
+  /** The stamp that a correction will replace, which may leave the figure as it was. */
+  former?: string;
   /** A return points to it, and nobody may change it any more. */
   isReturned?: boolean;
 }
@@ -132,8 +135,13 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
   /** Waits until all documents of the kind are stored as they were meant, and sees that nobody has touched the others. */
   const see = async (name: KindName): Promise<void> => {
     let found: Stored[] = [];
-    const read = async () => (found = await readStored(program, name)).map(({ reads }) => reads);
-    await expect.poll(read, { timeout: 30_000 }).toEqual(written[name].map(textOf));
+    const readAll = async () => {
+      found = await readStored(program, name);
+      return found.map(({ reads, stamp }, index) =>
+        stamp === written[name][index]?.former ? `${reads}, not yet corrected` : reads,
+      );
+    };
+    await expect.poll(readAll, { timeout: 30_000 }).toEqual(written[name].map(textOf));
     for (const [index, document] of written[name].entries()) {
       const { stored: before } = document;
       const now = found[index]!;
@@ -305,7 +313,7 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
     if (!found) return;
     const reads = await correctFigure(name, found, random);
     await type(program, save, random.pick(pauses));
-    Object.assign(found.document, { reads, stored: undefined });
+    Object.assign(found.document, { reads, stored: undefined, former: found.document.stored!.stamp });
     last = name;
   };
   const remove = async (name: KindName, random: Random) => {
@@ -328,6 +336,7 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
     await type(program, save, random.pick(pauses));
     await page.getByRole('button', { name: 'نسخة جديدة' }).click();
     await page.getByText('راجع المستند الجديد ثم احفظه').waitFor();
+    await read();
     await type(program, [...save, 'Enter'], random.pick(pauses));
     told.push('  and is saved as a new one');
     written[name].push(own);
