@@ -276,7 +276,9 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
     told.push(`${name} ${number} found by ${way}`);
     if (way === 'ledger') {
       await program.ask('openLedgerPreviewWindow', { accountNumber: partyNumber(chosen.reads) });
-      const ledger = await program.window('ledger-preview');
+      // Another one may stand behind it.
+      const shown = 'iframe[data-route="ledger-preview"][data-active]';
+      const ledger = (await (await program.surface.waitForSelector(shown)).contentFrame())!;
       await ledger.getByRole('row').filter({ hasText: number }).first().dblclick();
       const entry = await program.window('journal-entry');
       await entry.getByRole('heading', { name: number }).waitFor(); // it may have shown another one
