@@ -65,6 +65,7 @@ test('from an empty folder to the main window by keyboard alone: connect, create
   await keyboard.type('wrong');
   await keyboard.press('Enter');
   await signIn.getByText('اسم المستخدم أو كلمة المرور غير صحيحة').waitFor();
+  await program.surface.waitForTimeout(400); // what is typed on without a look at it is no password
   await keyboard.press('Control+A');
   await keyboard.type('sesame');
   await keyboard.press('Enter');
