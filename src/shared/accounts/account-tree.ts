@@ -77,20 +77,21 @@ interface NumberedAccount {
 const labelOf = ({ accountNumber = '', accountName = '' }: NumberedAccount) =>
   `${accountNumber} ${accountName}`;
 
+/** Every list of accounts stands in this order: numbers by value, then names. */
+export const compareAccountsByNumberAndName = (left: NumberedAccount, right: NumberedAccount): number =>
+  byBaseLetters.compare(labelOf(left), labelOf(right));
+
 /** Digits that a plain number counts exactly. */
 const PLAIN_NUMBER = /^\d{1,15}$/;
 
-/**
- * Every list of accounts stands in this order: numbers by value, then names. Letters are compared only where numbers don't tell:
- * for 20,000 accounts that would stop every window.
- */
+/** In that order. Letters are compared only where numbers don't tell: for 20,000 accounts that would stop every window. */
 export function sortAccounts<Account extends NumberedAccount>(accounts: readonly Account[]): Account[] {
   const valueOf = (number = '') => (PLAIN_NUMBER.test(number) ? Number(number) : Number.NaN);
   return accounts
     .map((account) => ({ account, value: valueOf(account.accountNumber) }))
     .sort(
       (left, right) =>
-        left.value - right.value || byBaseLetters.compare(labelOf(left.account), labelOf(right.account)),
+        left.value - right.value || compareAccountsByNumberAndName(left.account, right.account),
     )
     .map(({ account }) => account);
 }
