@@ -108,16 +108,20 @@ export async function findMutationReceipt(
   return (await client.query(selectReceipt, [operationId])).rows[0] ?? null;
 }
 
-/** Once for each operation. */
-export async function recordMutationReceipt(
+/** Once for each operation. Answers the receipt that it has by now. */
+export async function recordFallbackMutationReceipt(
   client: SqlServerClient,
   context: MutationContext,
   response: unknown,
-): Promise<void> {
-  await client.query(
-    `IF NOT EXISTS (SELECT 1 FROM morvane_sync_mutations WHERE operation_id = $1) ${insertReceipt}`,
+): Promise<SqlRow | null> {
+  if (!context.operationId) return null;
+  const { rows } = await client.query(
+    `IF NOT EXISTS (SELECT 1 FROM morvane_sync_mutations WHERE operation_id = $1)
+       ${insertReceipt}
+     ${selectReceipt}`,
     receiptValues(context, response),
   );
+  return rows[0] ?? null;
 }
 
 /** Fails when the operation has a receipt already. Other desktops learn of the change from the log. */

@@ -34,7 +34,7 @@ import {
   type DocumentOperation,
   type DocumentRecord,
 } from './document-services.ts';
-import { ensureMultiUserDocumentSchema, recordMutationReceipt } from './multi-user-tables.ts';
+import { ensureMultiUserDocumentSchema, recordFallbackMutationReceipt } from './multi-user-tables.ts';
 import {
   resetStockMutationAttempt,
   runWithMutationContext,
@@ -272,7 +272,7 @@ async function writeReceipt(
       if (!hadTable) {
         await ensureMultiUserDocumentSchema(client, databaseName, context.documentType, { force: true });
       }
-      await recordMutationReceipt(client, context, getMutationResultResponse(execution));
+      await recordFallbackMutationReceipt(client, context, getMutationResultResponse(execution));
     });
   } catch (error) {
     console.error(`Could not write the receipt of the saved document (${context.operationId}):`, error);
