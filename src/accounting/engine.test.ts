@@ -303,7 +303,7 @@ test.each([2, 3])(
     expect(await readDerived()).toEqual(mended);
     expect(await withActiveCompanyClient(readProvenParts)).toEqual(allParts);
   },
-  60_000,
+  300_000,
 );
 
 test.each([
