@@ -11,7 +11,7 @@ import { getActiveDatabaseName, session } from '../../data/session.ts';
 import { createEncryptedBackup, verifyEncryptedBackup } from '../../maintenance/backup/files.ts';
 import { formatDateTimeShort, todayIsoDate } from '../../shared/dates.ts';
 import { confirm } from '../questions.ts';
-import { getDesktop } from '../state.ts';
+import { getDesktop, state } from '../state.ts';
 import { getCompanySwitchBlockedMessage } from '../windows/company-guard.ts';
 import { answer, change, type Caller, type Handlers } from './handlers.ts';
 import { requireOpenCompany, requireSameCompany } from './open-company.ts';
@@ -45,7 +45,12 @@ export const backupHandlers: Handlers<typeof backupRequests> = {
     if (!chosen || !(await isRestoreConfirmed(company, chosen.verification.manifest, owner))) return null;
     requireSameCompany(company);
     const close = () => closeRestoredCompany(company.database, owner);
-    return { result: await restoreCompanyFile(company.database, chosen.path, close) };
+    state.isRestoring = true;
+    try {
+      return { result: await restoreCompanyFile(company.database, chosen.path, close) };
+    } finally {
+      state.isRestoring = false;
+    }
   }, 'تعذر استعادة النسخة الاحتياطية'),
 };
 
