@@ -66,7 +66,6 @@ const rollOver = change(async (options: BalanceRolloverOptions, owner: Caller) =
   // The new file takes the place of this one, and what is typed there now belongs to the old year.
   const blocked = getCompanySwitchBlockedMessage(owner);
   if (blocked) throw new Error(blocked);
-  if (session.localReadOnlyMode) throw new Error('تدوير الأرصدة غير متاح أثناء العمل دون اتصال.');
   const { pendingCount, failedCount } = countOfflineOperations(company.database);
   // They belong to the year that ends. Sent afterwards, they would be missing in the new one.
   if (pendingCount + failedCount > 0) {

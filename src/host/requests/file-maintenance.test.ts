@@ -56,12 +56,6 @@ test('one operation at a time, and only with consent', async () => {
     unavailable: true,
     error: 'عملية صيانة غير معروفة',
   });
-  session.localReadOnlyMode = true;
-  expect(await run('renumber-invoices')).toMatchObject({
-    ok: false,
-    error: expect.stringContaining('دون اتصال'),
-  });
-  session.localReadOnlyMode = false;
   const answers = await Promise.all([run('renumber-invoices'), run('audit-file-structure')]);
   expect(answers).toEqual([
     { ok: false, canceled: true },
