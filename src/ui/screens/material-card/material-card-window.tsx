@@ -133,6 +133,7 @@ export default function MaterialCardWindow({ onClose }: ScreenProps) {
               field="groupName"
               label="المجموعة"
               required
+              mayBeNew
               pickLabel="اختيار مجموعة"
               records="المجموعات"
               list={() => replyOf(ask('listMaterialGroups'), 'groups')}
