@@ -154,7 +154,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
     set({
       parentAccountName: cleanText(parent.accountName),
       ...withParent(parent.accountName),
-      finalAccountName: cleanText(parent.finalAccountName),
+      ...(parent.finalAccountName && { finalAccountName: parent.finalAccountName }),
       ...(parent.currencyName && { currencyName: parent.currencyName }),
     });
     setStatus({});
@@ -223,13 +223,7 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
         searched={['accountName', 'accountNumber']}
         except={({ id }) => id === card.id}
         alongWith={withParent}
-        onFound={({ accountName, finalAccountName }) =>
-          set({
-            parentAccountName: accountName,
-            ...withParent(accountName),
-            ...(finalAccountName && { finalAccountName }),
-          })
-        }
+        onFound={takeParent}
         onUnclear={(count) => fail(count ? 'يوجد أكثر من حساب رئيسي مطابق' : 'لا توجد نتائج مطابقة')}
         onPick={(search) => void pickParent(search)}
         error={misplaced}
