@@ -58,6 +58,7 @@ const namesCurrency = (pattern: VoucherPattern | null): boolean =>
 export const withCash = (state: VoucherState, cashCurrency: RatedCurrency, cash: CashTraits) => ({
   cashCurrency,
   ...(cashCurrency.currencyName !== state.currencyName &&
+    !state.isCurrencyChosen &&
     !namesCurrency(state.pattern) &&
     !state.lines.some((line) => amountOf(line, cash.side) > 0) &&
     withCurrency(state, cashCurrency)),
