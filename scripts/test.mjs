@@ -1,20 +1,13 @@
 /** npm test: all checks and all tests. `npm test -- costing` runs only the tests whose path has the word. */
 
-import { build } from './build.mjs';
 import { check } from './check.mjs';
 import { Refusal, command, runPackage } from './common.mjs';
-import { installBrowser, installPackages } from './install.mjs';
+import { installPackages } from './install.mjs';
 
 await command(async () => {
   const words = process.argv.slice(2);
   await installPackages();
   const failed = words.length === 0 ? await check() : [];
-  await build().catch((error) => {
-    console.error(error.message);
-    failed.push('build');
-  });
-  const missing = await installBrowser();
-  if (missing) throw new Refusal(missing);
   // A second try meets the rows that the first one has left, and tells of another error.
   const tries = words.length > 0 ? ['--retry=0'] : [];
   const { code } = await runPackage('vitest/vitest.mjs', ['run', ...tries, ...words]);
