@@ -1,10 +1,11 @@
 /** What production has come to, beside what was planned: in each manufacturing operation, and in the orders that it works for. */
 import type { ProductionOrderStatus } from '../../contract/production-records.ts';
-import type { SqlRow, SqlServerClient } from '../../data/server/client.ts';
+import type { SqlServerClient } from '../../data/server/client.ts';
+import { together } from '../../data/together.ts';
 import { calculateManufacturingCostVariance } from '../../inventory/manufacturing-cost-sync.ts';
 import { compareRows, writeRows, writingsOf, type Row } from '../../schema/engine/differing-rows.ts';
 import type { Table } from '../../schema/engine/form.ts';
-import { groupRows, listed } from '../../schema/engine/json-rows.ts';
+import { listed } from '../../schema/engine/json-rows.ts';
 import { manufacturingOperations, manufacturingOrders } from '../../schema/manufacturing.ts';
 import { todayIsoDate, toIsoDate } from '../../shared/dates.ts';
 import { idOrNull, storedNumber } from '../../shared/numbers.ts';
@@ -101,7 +102,6 @@ export async function recordManufacturingActuals(
 
 // ── orders ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** An order counts the first product of its model, and everything where the model names none. By the unit of the lines. */
 const ORDERS_WITH_SUMS = `SELECT o.id, o.planned_quantity, o.actual_quantity, o.scrap_quantity, o.actual_cost, o.status,
   o.completed_date, s.scrap, s.cost
 FROM manufacturing_orders AS o
@@ -109,8 +109,10 @@ LEFT JOIN (
   SELECT production_order_id, SUM(scrap_quantity) AS scrap, SUM(actual_cost) AS cost
   FROM manufacturing_operations WHERE production_order_id IN ${listed('$1')} GROUP BY production_order_id
 ) AS s ON s.production_order_id = o.id
-WHERE o.id IN ${listed('$1')};
-SELECT m.production_order_id, l.unit_name AS made_unit, b.output_unit_name AS planned_unit, SUM(l.quantity) AS quantity,
+WHERE o.id IN ${listed('$1')}`;
+
+/** An order counts the first product of its model, and everything where the model names none. By the unit of the lines. */
+const PRODUCTS = `SELECT m.production_order_id, l.unit_name AS made_unit, b.output_unit_name AS planned_unit, SUM(l.quantity) AS quantity,
   c.unit_name, c.unit2_name, c.unit2_factor, c.unit3_name, c.unit3_factor
 FROM manufacturing_operations AS m
 INNER JOIN manufacturing_operation_materials AS l ON l.operation_id = m.id AND l.line_type = 'output'
@@ -120,11 +122,23 @@ LEFT JOIN materials AS c ON c.id = b.output_material_id
 WHERE m.production_order_id IN ${listed('$1')}
   AND (b.output_material_id IS NULL OR l.material_id = b.output_material_id)
 GROUP BY m.production_order_id, l.unit_name, b.output_unit_name,
-  c.unit_name, c.unit2_name, c.unit2_factor, c.unit3_name, c.unit3_factor;`;
+  c.unit_name, c.unit2_name, c.unit2_factor, c.unit3_name, c.unit3_factor`;
 
-/** In the unit in which the order was planned: 500 kilograms are half a ton. */
-const toPlannedUnit = ({ quantity, made_unit: made, planned_unit: planned, ...material }: SqlRow): number =>
-  toBaseUnits(storedNumber(quantity), made, material) / toBaseUnits(1, planned, material);
+/** What was made for orders, by their ids, in the unit in which each was planned: 500 kilograms are half a ton. */
+export async function readMadeQuantities(
+  client: SqlServerClient,
+  orderIds: readonly number[],
+): Promise<Map<string, number>> {
+  const made = new Map<string, number>();
+  const { rows } = await client.query(PRODUCTS, [JSON.stringify(orderIds)]);
+  for (const { production_order_id, quantity, made_unit, planned_unit, ...material } of rows) {
+    const id = String(production_order_id);
+    const planned =
+      toBaseUnits(storedNumber(quantity), made_unit, material) / toBaseUnits(1, planned_unit, material);
+    made.set(id, (made.get(id) ?? 0) + planned);
+  }
+  return made;
+}
 
 function statusOf(actual: number, planned: number): ProductionOrderStatus {
   if (actual >= planned) return 'completed';
@@ -138,13 +152,13 @@ export async function refreshManufacturingOrderActuals(
 ): Promise<void> {
   const ids = [...new Set(orderIds.map(idOrNull))].filter((id) => id !== null);
   if (!ids.length) return;
-  const { recordsets } = await client.query(ORDERS_WITH_SUMS, [JSON.stringify(ids)]);
-  const [orders = [], products = []] = recordsets;
-  const productsOf = groupRows(products, 'production_order_id');
+  const [{ rows: orders }, made] = await together([
+    client.query(ORDERS_WITH_SUMS, [JSON.stringify(ids)]),
+    readMadeQuantities(client, ids),
+  ]);
   const stored = orders.map((row) => ({ ...row, completed_date: toIsoDate(row.completed_date) || null }));
   const wanted = stored.map((row: Row) => {
-    const made = (productsOf.get(String(row.id)) ?? []).map(toPlannedUnit);
-    const quantity = amountOf(made.reduce((sum, part) => sum + part, 0));
+    const quantity = amountOf(made.get(String(row.id)));
     const status = statusOf(quantity, storedNumber(row.planned_quantity));
     const completedDate = row.completed_date ?? todayIsoDate();
     return {

@@ -128,6 +128,15 @@ test('an order is completed on the day on which its operations have made enough,
   await company.query(`DELETE FROM manufacturing_operations WHERE id = ${third}`);
   expect(await refresh()).toMatchObject({ status: 'in_progress', completedDate: null });
 
+  // What is left is filled in from this, and uses up what is there.
+  await company.query(
+    `UPDATE manufacturing_operation_materials SET quantity = 33.333333 WHERE quantity = 30`,
+  );
+  expect(await refresh()).toMatchObject({ actualQuantity: 73.333333 });
+  await company.query(
+    `UPDATE manufacturing_operation_materials SET quantity = 30 WHERE quantity = 33.333333`,
+  );
+
   // 30 pieces and 5 cartons of 12: the model plans pieces.
   await company.query(
     `UPDATE manufacturing_operation_materials SET quantity = 5, unit_name = N'كرتونة' WHERE quantity = 40`,

@@ -15,7 +15,7 @@ import { getNextDocumentNumber } from '../../settings/document-numbers.ts';
 import { formatDatabaseDate, getDocumentDateValue } from '../../shared/dates.ts';
 import { idOrNull, storedNumber } from '../../shared/numbers.ts';
 import { cleanText, round } from '../../shared/values.ts';
-import { refreshManufacturingOrderActuals } from './production-actuals.ts';
+import { readMadeQuantities, refreshManufacturingOrderActuals } from './production-actuals.ts';
 import { amountOf, textOrNull } from './typed-values.ts';
 
 /** In the order in which they were created. */
@@ -24,10 +24,13 @@ export async function listManufacturingOrders(client: SqlServerClient): Promise<
     `SELECT o.*, ${stampColumn('o')}, b.bom_number, b.bom_name, b.output_item_name
      FROM manufacturing_orders AS o INNER JOIN manufacturing_boms AS b ON b.id = o.bom_id ORDER BY o.id`,
   );
+  // Orders keep four decimals of it: filled in from these, the last part of a batch would want more than is there.
+  const begun = rows.filter(({ status }) => status === 'in_progress').map(({ id }) => Number(id));
+  const made = await readMadeQuantities(client, begun);
   return rows.map((row) => {
     const [plannedQuantity, actualQuantity, scrapQuantity, plannedCost, actualCost] = [
       row.planned_quantity,
-      row.actual_quantity,
+      made.get(String(row.id)) ?? row.actual_quantity,
       row.scrap_quantity,
       row.planned_cost,
       row.actual_cost,
