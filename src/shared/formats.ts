@@ -65,6 +65,9 @@ export const formatQuantity = (value: unknown): string =>
 /** Quantities of recipes, in which a ten-thousandth counts. */
 export const formatQuantity4 = (value: unknown): string => show(storedNumber(value), 0, 4, true);
 
+/** What a refusal counts, with all decimals: whoever takes the 6.667 of a list may want a little more than is there. */
+export const formatQuantity6 = (value: unknown): string => show(storedNumber(value), 0, 6, true);
+
 /** Totals: the decimals of the currency, mostly 2, zero included. */
 export const formatAmountFixed2 = (value: unknown, currencyName = ''): string =>
   showMoney(parseAmount(value), currencyName);

@@ -4,7 +4,7 @@ import type { StockPlace } from '../../../contract/stock-reports.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { resolveInvoicePatternPolicy } from '../../../shared/documents/invoice-calculation.ts';
 import { movesStock } from '../../../shared/documents/posting-rules.ts';
-import { formatQuantity3 } from '../../../shared/formats.ts';
+import { formatQuantity6 } from '../../../shared/formats.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { toBaseUnits } from '../../../shared/stock/units.ts';
 import { cleanText } from '../../../shared/values.ts';
@@ -50,7 +50,7 @@ function findNeeds(
 /** The host would refuse it, too: no warehouse ever holds less than nothing. */
 function refuseShortage({ material, quantity, rowId }: Need, held: number): DocumentProblem {
   const { materialNumber, materialName, unitName } = material;
-  const inUnits = (amount: number) => `${formatQuantity3(amount)} ${unitName}`.trim();
+  const inUnits = (amount: number) => `${formatQuantity6(amount)} ${unitName}`.trim();
   const name = [materialNumber, materialName].filter(Boolean).join('-') || '-';
   return {
     message: `لا يكفي ما في المستودع من ${name}: المطلوب ${inUnits(quantity)}، والموجود ${inUnits(held)}`,

@@ -561,12 +561,12 @@ test('a sale of more than there is is refused at once, by all that its lines tak
     ...stored(1, 'بقالة الندى'),
     rows: [rice('2', '8.4'), { ...(rice('3', '40') as object), unit: 'شوال' } as never],
   };
-  const { page, requests } = await openInvoices([sold], '&invoiceId=1', 16);
+  const { page, requests } = await openInvoices([sold], '&invoiceId=1', 16.9992);
   await expect.poll(() => cell(page, 'الكمية', 1).inputValue()).toBe('3.00');
   await page.getByRole('button', { name: 'حفظ', exact: true }).click();
   await expect
     .poll(() => status(page))
-    .toBe(`لا يكفي ما في المستودع من 11-أرز بسمتي: المطلوب ${2 + 3 * 5} كيس، والموجود 16 كيس`);
+    .toBe(`لا يكفي ما في المستودع من 11-أرز بسمتي: المطلوب ${2 + 3 * 5} كيس، والموجود 16.9992 كيس`);
   expect(await page.getByRole('alertdialog').count()).toBe(0);
   const asked = requests.filter(({ name }) => name === 'getMaterialQuantities');
   expect(asked.map(({ argument }) => argument)).toEqual([
