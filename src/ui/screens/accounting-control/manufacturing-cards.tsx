@@ -1,7 +1,7 @@
 /** The indicators of manufacturing, each a button that asks which operations it comes from, and the days behind them. */
 
 import { Fragment, useId, type CSSProperties } from 'react';
-import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { formatAmountFixed2, formatQuantityFixed2 } from '../../../shared/formats.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { Num } from '../../controls/number.tsx';
 import {
@@ -137,7 +137,7 @@ export function ManufacturingTrend({ days }: { days: readonly ProductionDay[] })
                 <span
                   key={key}
                   className="chart__bar"
-                  title={`${label} ${formatAmountFixed2(day[key])}`}
+                  title={`${label} ${formatQuantityFixed2(day[key])}`}
                   style={{ '--value': heights[index]![key] } as CSSProperties}
                 />
               ))}
