@@ -201,7 +201,10 @@ type MaterialPart = Pick<
   | 'conversionSource'
 >;
 
-/** A line's material and quantity. A unit that the material does not know counts as its base unit. */
+/**
+ * A line's material and quantity. A unit that the material does not know counts as its base unit, also one that is only written
+ * otherwise than on the card: saves store the card's spelling, and what older lines have cost stands in closed books.
+ */
 export function normalizeMaterialQuantity(line: object, catalog: MaterialCatalog): MaterialPart {
   const lineId = (readField(line, 'material_id') as Id | null | undefined) || null;
   const lineName = cleanText(readField(line, 'item_name') ?? readField(line, 'item'));
