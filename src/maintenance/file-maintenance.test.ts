@@ -339,7 +339,7 @@ UPDATE beginning_inventory_lines SET quantity = 5, stock_quantity = 5 WHERE mate
         `UPDATE materials SET unit3_name = N'صندوق', unit3_factor = N'abc' WHERE material_number = N'M3'`,
       );
     },
-    result: { healthy: false, details: ['رصيد سالب: شاي / الرئيسي = -23', 'عامل تحويل غير صالح: M3 بن'] },
+    result: { healthy: false, details: ['رصيد سالب: شاي / الرئيسي = -23', 'معامل وحدة غير صالح: M3 بن'] },
   },
   {
     id: 'merge-cash-invoices',

@@ -82,7 +82,7 @@ export const auditItemBalances = (pool: Pool, rebuild?: RebuildAccounting) =>
           (row) => !isUsable(row.unit2_name, row.unit2_factor) || !isUsable(row.unit3_name, row.unit3_factor),
         )
         .map(
-          (row) => `عامل تحويل غير صالح: ${cleanText(row.material_number)} ${cleanText(row.material_name)}`,
+          (row) => `معامل وحدة غير صالح: ${cleanText(row.material_number)} ${cleanText(row.material_name)}`,
         ),
     ];
     return {
