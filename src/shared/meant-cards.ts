@@ -100,18 +100,17 @@ export function findConfusion<Card extends CardNames>(
   before: Pick<CardNames, 'number' | 'name'> | null,
   others: readonly Card[],
 ): { field: 'number' | 'name'; other: Card } | undefined {
+  const isNew = (field: 'number' | 'name') => normalizeKey(before?.[field]) !== normalizeKey(card[field]);
+  const fields = (['number', 'name'] as const).filter(isNew);
+  const wanted = fields.map((field) => ({ field, key: cardKey(card[field]) }));
+  if (fields.length) wanted.push({ field: fields.at(-1)!, key: cardKey(cardLabel(card.number, card.name)) });
   const taken = new Map<string, Card>();
   for (const other of others) {
     if (other.id === card.id && card.id !== null) continue;
-    for (const text of textsOf(other)) if (!taken.has(cardKey(text))) taken.set(cardKey(text), other);
+    for (const key of textsOf(other).map(cardKey)) {
+      if (key && !taken.has(key) && wanted.some((one) => one.key === key)) taken.set(key, other);
+    }
   }
-  taken.delete('');
-  const isNew = (field: 'number' | 'name') => normalizeKey(before?.[field]) !== normalizeKey(card[field]);
-  const fields = (['number', 'name'] as const).filter(isNew);
-  for (const field of fields) {
-    const other = taken.get(cardKey(card[field]));
-    if (other) return { field, other };
-  }
-  const other = fields.length ? taken.get(cardKey(cardLabel(card.number, card.name))) : undefined;
-  return other && { field: fields.at(-1)!, other };
+  const [found] = wanted.filter(({ key }) => taken.has(key));
+  return found && { field: found.field, other: taken.get(found.key)! };
 }
