@@ -24,6 +24,7 @@ const accounts = [
   { ...accountCard(3, '1212', 'متجر بيت الزعتر البري في سوق الجمعة القديم'), currencyName: 'TRY' },
   accountCard(4, '41', 'المبيعات'),
   { ...accountCard(5, '501', 'رواتب'), requireCostCenter: true },
+  accountCard(6, '12', 'الاصول المتداولة'),
 ];
 
 const stored = (id: number, more: Partial<JournalEntry> = {}): JournalEntry => ({
@@ -155,6 +156,21 @@ test('a receipt is typed by keyboard, and its money stands against the lines', a
     ['1211 - بقالة الندى', 'USD', '', '1450'],
     ['1212 - متجر بيت الزعتر البري في سوق الجمعة القديم', 'TRY', '', String(20 * 40)],
   ]);
+});
+
+test('no money goes to a number that several accounts have, also when the picker is closed without a choice', async () => {
+  const { page, emit, saved, timesAsked } = await openEntries('receipt-voucher');
+  const cash = page.getByRole('textbox', { name: 'حساب القبض' });
+  await expect.poll(() => cash.inputValue()).toBe('131 - الصندوق');
+  await cash.fill('12');
+  await cash.press('Enter');
+  await expect.poll(() => timesAsked('openAccountPickerWindow')).toBe(1);
+  await emit('onLookupPickerCanceled', { pickerType: 'account-picker' });
+  await cell(page, 'الحساب').click();
+  await type(page, '1211', '1450', '');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await expect.poll(() => status(page)).toBe('اختر حساب القبض');
+  expect(saved()).toBeUndefined();
 });
 
 test('typed lines stay until somebody says that they may go', async () => {
