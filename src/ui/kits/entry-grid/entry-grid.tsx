@@ -81,8 +81,11 @@ export interface EntryColumn<Row> {
   /** What the number counts, at the cell's other end. */
   unit?: (row: Row) => string;
   tooltip?: (row: Row) => string;
-  /** Keys of this column alone. Answers the text that the cell then holds. */
-  onKey?: (row: Row, event: KeyboardEvent<HTMLInputElement>) => string | undefined;
+  /** Keys of this column alone. Answers the text that the cell then holds, and what else changes with it. */
+  onKey?: (
+    row: Row,
+    event: KeyboardEvent<HTMLInputElement>,
+  ) => { text: string; change: RowChange<Row> } | undefined;
 }
 
 export interface EntryGridHandle {
@@ -540,9 +543,12 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     const isLocked = isReadOnly || isCellReadOnly(column, row);
 
     if (column.onKey) {
-      const text = column.onKey(row, event as KeyboardEvent<HTMLInputElement>);
-      if (text !== undefined && !isLocked) {
-        flushSync(() => typeText(row, column, text));
+      const answer = column.onKey(row, event as KeyboardEvent<HTMLInputElement>);
+      if (answer && !isLocked) {
+        flushSync(() => {
+          typeText(row, column, answer.text);
+          change(row.id, answer.change);
+        });
         event.target.select(); // another one takes its place
       }
       if (event.defaultPrevented) return;

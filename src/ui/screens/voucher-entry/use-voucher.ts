@@ -31,7 +31,6 @@ import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits
 import { askToLeave } from '../../kits/document/ask-to-leave.ts';
 import { useFollowedPattern, useOwnPattern } from '../../kits/document/use-pattern.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
-import { changeRow } from '../../kits/entry-grid/entry-rows.ts';
 import { useChangedRecords } from '../../kits/followed-read.ts';
 import { pick } from '../../pick.ts';
 import { readEntryWindowParams } from '../../window-params.ts';
@@ -438,7 +437,6 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
         return card !== null && card.requireCostCenter && !card.defaultCostCenterId;
       },
       latest: () => latest().form,
-      change: (lineId, change) => set(({ lines }) => ({ lines: changeRow(lines, lineId, change) })),
       dayRates: rates.readOpenLine,
       baseCurrency: () => company.current.baseCurrency,
     },

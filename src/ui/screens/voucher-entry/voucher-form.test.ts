@@ -14,7 +14,7 @@ import {
 import { systemDocumentPatterns, type DocumentPattern } from '../../../shared/documents/document-patterns.ts';
 import { snapshotVoucherPattern } from '../../../shared/documents/pattern-snapshots.ts';
 import { blankVoucher, checkVoucher, voucherState, voucherToSave, withCash } from './voucher-form.ts';
-import { balancingAmount } from './voucher-lines.ts';
+import { balancingAmount, voucherColumns, type LineWork } from './voucher-lines.ts';
 import { ratedCurrency } from './voucher-rates.ts';
 import {
   taxValueOf,
@@ -314,6 +314,31 @@ test.each([
   const lines = state.lines.with(1, { ...state.lines[1]!, ...change, credit: change.amount });
   expect(checkVoucher({ ...state, lines }, journal)).toBeUndefined();
 });
+
+test.each(['SYP', 'USD'])(
+  'in an entry of %s a corrected amount of dollars counts at the typed rate',
+  (currency) => {
+    const lines: Typed['lines'] = [
+      ['SYP', '100000'],
+      ['USD', ''],
+    ];
+    const typed = typeVoucher({ currencies: pounds, currency, cash: 'SYP', lines });
+    const [first, second] = typed.lines as [VoucherLine, VoucherLine];
+    const { amount: credit, ...rates } = balancingAmount(typed, second, 'credit');
+    const line = { ...second, ...rates, credit };
+    const state = { ...typed, lines: [{ ...first, debit: '1015000' }, line] };
+
+    expect(balancingAmount(state, line, 'credit').amount).toBe('70.00');
+    const nobody = { find: () => Promise.resolve(null), pick: () => Promise.resolve(null) };
+    const work: LineWork = {
+      ...{ account: nobody, counterAccount: nobody, costCenter: nobody, needsCostCenter: () => false },
+      ...{ latest: () => state, dayRates: () => Promise.resolve(line), baseCurrency: () => 'SYP' },
+    };
+    const column = voucherColumns(null, 'journal', work, true).find(({ id }) => id === 'credit')!;
+    const corrected = { ...line, ...column.type!(line, '70') };
+    expect(checkVoucher({ ...state, lines: [state.lines[0]!, corrected] }, journal)).toBeUndefined();
+  },
+);
 
 test('round amounts in pounds go into a dollar box at any rate', () => {
   for (let rate = 9_000; rate <= 15_000; rate += 50) {

@@ -9,7 +9,7 @@ import { InlineSelect } from '../../controls/selects.tsx';
 import { LookupInput } from '../../kits/document/lookup-input.tsx';
 import { RateFields } from '../../kits/document/rate-fields.tsx';
 import type { VoucherWork } from './use-voucher.ts';
-import { hasProperty, LONGEST_STATEMENT } from './voucher-state.ts';
+import { hasProperty, LONGEST_STATEMENT, withCurrency } from './voucher-state.ts';
 import type { VoucherTraits } from './voucher-variants.ts';
 
 interface VoucherHeaderProps {
@@ -59,7 +59,7 @@ export function VoucherHeader({ voucher, traits: { cash, header } }: VoucherHead
       </Field>
       <RateFields
         rates={form}
-        onRates={set}
+        onRates={(rates) => set((now) => withCurrency(now, { currencyName: now.currencyName, ...rates }))}
         onLeftOpen={voucher.readOpenRate}
         isReadOnly={isCurrencyLocked || voucher.isAtPar}
       />
