@@ -47,7 +47,7 @@ async function readDerived(): Promise<Record<string, unknown[]>> {
       ORDER BY p.source_type, source, p.posting_date, p.base_total, l.line_no`,
     settlements: `SELECT invoice_type, invoice_id, payment_source_type, payment_source_id, party_account_id, allocation_date,
         invoice_foreign_amount, payment_foreign_amount, invoice_base_amount, payment_base_amount, realized_fx_base
-      FROM accounting_invoice_settlements ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`,
+      FROM accounting_invoice_settlements ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id, allocation_date`,
     balances: `SELECT invoice_type, invoice_id, invoice_number, invoice_date, party_account_id, party_name, exchange_rate, total_foreign,
         total_base, paid_foreign, paid_base, remaining_foreign, remaining_base, status
       FROM accounting_invoice_balances ORDER BY invoice_type, invoice_id`,

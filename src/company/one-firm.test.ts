@@ -621,7 +621,7 @@ GROUP BY source_type, source_id, material_id, warehouse_id ORDER BY source_type,
       this
         .query(`SELECT invoice_type, invoice_id, payment_source_type, payment_source_id, party_account_id, allocation_date,
   invoice_foreign_amount, payment_foreign_amount, realized_fx_base FROM accounting_invoice_settlements
-ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id`),
+ORDER BY invoice_type, invoice_id, payment_source_type, payment_source_id, allocation_date`),
     ]);
   }
 

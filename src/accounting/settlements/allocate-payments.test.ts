@@ -248,6 +248,8 @@ describe('allocateFifo', () => {
       obligations: [invoice(1, '2026-01-01', 100), invoice(2, '2026-01-03', 70)],
       payments: [payment(5, '2026-01-02', 100), returned(6, '2026-01-04', 100, 1)],
       settlements: [
+        { invoiceId: 1, paymentSourceId: 5, invoiceForeignAmount: 100, allocationDate: '2026-01-02' },
+        { invoiceId: 1, paymentSourceId: 5, invoiceForeignAmount: -100, allocationDate: '2026-01-04' },
         { invoiceId: 1, paymentSourceId: 6, invoiceForeignAmount: 100 },
         { invoiceId: 2, paymentSourceId: 5, invoiceForeignAmount: 70, allocationDate: '2026-01-04' },
       ],
@@ -262,6 +264,8 @@ describe('allocateFifo', () => {
         givenBack(7, '2026-01-05', 1_250_000, { ...pounds, dayRates: { usd: 12_500 } }),
       ],
       settlements: [
+        { paymentSourceId: 5, invoiceForeignAmount: 100, realizedFxBase: 0 },
+        { paymentSourceId: 5, invoiceForeignAmount: -100, realizedFxBase: 0 },
         { paymentSourceId: 6, invoiceForeignAmount: 100, realizedFxBase: 0 },
         { paymentSourceId: 5, invoiceForeignAmount: 100, realizedFxBase: 0 },
         { paymentSourceId: 7, invoiceForeignAmount: -100, realizedFxBase: -250_000 },
@@ -298,7 +302,7 @@ describe('allocateFifo', () => {
   });
 });
 
-test('what is owed, paid, given back and gained comes to what is left, in any mix', () => {
+test('what is owed, paid, given back and gained comes to what is left, in any mix, and stays so on days that are over', () => {
   const random = createRandom(4);
   const currencies = { USD: 1, TRY: 1 / 47.8, EUR: 1.1 };
   const money = () => {
@@ -325,8 +329,9 @@ test('what is owed, paid, given back and gained comes to what is left, in any mi
       const amount = round(random.between(1, 900), 2);
       const sale = random.chance(0.2) && sales.length ? random.pick(sales) : null;
       if (!sale) return (random.chance(0.3) ? givenBack : payment)(id, day(), amount, money());
-      const { currencyName, rate, id: saleId, totalForeign } = sale;
-      return returned(id, '2026-01-30', Math.min(amount, totalForeign), Number(saleId), {
+      const { currencyName, rate, id: saleId, totalForeign, date } = sale;
+      const later = day();
+      return returned(id, later > date ? later : date, Math.min(amount, totalForeign), Number(saleId), {
         currencyName,
         rate,
       });
@@ -344,6 +349,13 @@ test('what is owed, paid, given back and gained comes to what is left, in any mi
       sum(balances, (one) => side(one) * one.remainingBase) -
       sum(payments, (one) => side(one) * one.remainingForeign * one.rate);
     expect(Math.abs(booked - left)).toBeLessThan(0.5);
+
+    const isOver = (date: string) => date <= '2026-01-15';
+    const until = allocateFifo(
+      owed,
+      paid.filter(({ date }) => isOver(date)),
+    );
+    expect(settlements.filter(({ allocationDate }) => isOver(allocationDate))).toEqual(until.settlements);
   }
 });
 

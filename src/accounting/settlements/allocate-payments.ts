@@ -8,15 +8,7 @@ import { normalizeKey } from '../../shared/lookup.ts';
 import { EPSILON, type LedgerAccount } from '../../shared/documents/posting-rules.ts';
 import { storedNumber } from '../../shared/numbers.ts';
 import { cleanText, compareTexts, readField, round } from '../../shared/values.ts';
-import {
-  giveBack,
-  leastOf,
-  pay,
-  reserve,
-  type OpenDebt,
-  type PartyDebts,
-  type Settlements,
-} from './party-debts.ts';
+import { giveBack, leastOf, pay, type OpenDebt, type PartyDebts, type Settlements } from './party-debts.ts';
 import {
   OPENING_DEBT,
   type Id,
@@ -90,7 +82,6 @@ export function allocateFifo(
         SOURCE_ORDER.indexOf(left.sourceType) - SOURCE_ORDER.indexOf(right.sourceType) ||
         Number(left.sourceId) - Number(right.sourceId),
     );
-  reserveForReturns(open, inOrder);
 
   const settlements: Settlements = new Map();
   for (const ofDay of groupBy(inOrder, ({ date }) => date).values()) {
@@ -107,7 +98,11 @@ export function allocateFifo(
     if (!paid) rests.set(key, round((rests.get(key) ?? 0) + left));
   }
   return {
-    settlements: [...settlements.values()],
+    // What was paid and came back on one day has moved nothing.
+    settlements: [...settlements.values()].filter(
+      ({ invoiceForeignAmount, paymentForeignAmount, realizedFxBase }) =>
+        invoiceForeignAmount !== 0 || paymentForeignAmount !== 0 || realizedFxBase !== 0,
+    ),
     balances: open.map(toBalance),
     payments: inOrder.map((payment) => ({
       ...payment,
@@ -119,21 +114,6 @@ export function allocateFifo(
 const nameOf = (type: string, id: Id | null): string => `${type}:${String(id)}`;
 
 const isOpeningDebt = ({ obligation }: OpenDebt): boolean => obligation.invoiceType === OPENING_DEBT;
-
-function reserveForReturns(open: readonly OpenDebt[], payments: readonly SettlementPayment[]): void {
-  const returns = payments.filter((payment) => payment.returns);
-  if (!returns.length) return;
-  const debts = new Map(
-    open.map((debt) => [nameOf(debt.obligation.invoiceType, debt.obligation.id), debt] as const),
-  );
-  for (const payment of returns) {
-    const { invoiceType, id } = payment.returns!;
-    const debt = debts.get(nameOf(invoiceType, id));
-    const isOf = (one: SettlementObligation) =>
-      one.partyKey === payment.partyKey && isSameCurrency(one.currencyName, payment.currencyName);
-    if (debt && isOf(debt.obligation)) reserve(debt, payment);
-  }
-}
 
 function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
   const groups = new Map<string, Item[]>();
@@ -155,7 +135,7 @@ export function toPaidBalance(cashInvoice: SettlementObligation): ObligationBala
 function openDebt(invoice: SettlementObligation): OpenDebt {
   const totalForeign = round(invoice.totalForeign);
   const obligation = { ...invoice, totalForeign, rate: cleanRate(invoice.rate) };
-  return { obligation, remaining: totalForeign, paidBase: 0, returns: [] };
+  return { obligation, remaining: totalForeign, paidBase: 0, paidWith: [] };
 }
 
 /** With all its digits, as postings convert. */
