@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../tests/company.ts';
+import { withCompanyClient } from '../data/clients.ts';
 import { saveSqlServerDocument } from '../data/saving/save-path.ts';
 import { replaceDocumentService } from '../data/saving/document-services.ts';
+import { decimalsOf, learnDecimals } from '../shared/currencies/decimals.ts';
 import { todayIsoDate } from '../shared/dates.ts';
 import {
   getCurrencyRateAt,
@@ -10,6 +12,7 @@ import {
   validateLocalCurrencyBulletinPayload,
 } from './currency-bulletins.ts';
 import {
+  readBaseCurrencyName,
   readCurrenciesFromDatabase,
   saveCurrency as saveCurrencyCard,
   setBaseCurrencyNamed,
@@ -52,6 +55,14 @@ test('another symbol leaves the rate that a colleague has set meanwhile', async 
   await saveCurrency({ ...read, symbol: '₺', keepsRates: true });
   expect(await find('TRY')).toMatchObject({ symbol: '₺', rate: '48.0000000000' });
   await saveCurrency({ ...read, exchangeRate: '' });
+});
+
+test('whoever asks a file for its base currency knows the decimals of all, whatever another file has said', async () => {
+  await saveCurrency({ currencyName: 'دينار', rate: '0.3', partsPrecision: '1000' });
+  learnDecimals([{ currencyName: 'دينار', partsPrecision: '100' }]);
+  const named = await withCompanyClient(company.databaseName, readBaseCurrencyName);
+  expect([named, decimalsOf('دينار')]).toEqual(['USD', 3]);
+  await company.query("DELETE FROM currencies WHERE currency_name = N'دينار'");
 });
 
 test.each([
