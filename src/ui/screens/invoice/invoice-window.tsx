@@ -72,12 +72,12 @@ export default function InvoiceWindow({
     () => totalsOf({ lines, accountLines, pattern, currencyName, left }),
     [lines, accountLines, pattern, currencyName, left],
   );
-  const { subtotal } = totals;
+  const { subtotal, goodsValue } = totals;
   const separate = separateAdditions(accountLines, totals.generalBases);
   const follow = useEffectEvent(() =>
-    shown.fill(({ accountLines }) => ({ accountLines: followSubtotal(accountLines, subtotal) })),
+    shown.fill(({ accountLines }) => ({ accountLines: followSubtotal(accountLines, goodsValue) })),
   );
-  useEffect(() => follow(), [subtotal]);
+  useEffect(() => follow(), [goodsValue]);
 
   const netsOf = useShownNets(pattern, totals.rows);
   const columns = useMemo(() => {
