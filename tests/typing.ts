@@ -1,5 +1,6 @@
 /** The whole program with a new company, and documents typed in it as people do. */
 import type { Frame, Locator } from 'playwright-core';
+import { expect } from 'vitest';
 import type { RequestName } from '../src/contract/bridge.ts';
 import { newCompany } from './desktop.ts';
 import { startProgram, type TestProgram } from './program.ts';
@@ -59,6 +60,7 @@ export async function typeIn(program: TestProgram, route: string, lines: string)
     async correct(name, text) {
       await settled();
       await page.waitForTimeout(400);
+      expect(await cell(name).evaluate((input) => input === document.activeElement)).toBe(true);
       await cell(name).fill(text);
     },
     async save(saved) {

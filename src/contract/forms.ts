@@ -19,11 +19,23 @@ export interface FailureFlags {
   /** Others have saved or deleted the record since this window has read it, so nothing was saved. */
   changedByOthers?: 'changed' | 'deleted';
   shortage?: StockShortage;
+  place?: RefusedPlace;
+}
+
+/** What of the sent form a refusal is about, so that the window can put the cursor there. */
+export interface RefusedPlace {
+  /** Of the form, or of one of its lines. */
+  field: string;
+  /** The number of the line among those that were sent, from 1. */
+  line?: number;
+  /** The lines that it is one of, where they aren't the form's `rows`. */
+  list?: string;
+  /** In place of the number: the first line with this material. */
+  item?: string;
 }
 
 /** The first day on which a save or deletion would leave less than nothing. Today's stock may look enough. */
 export interface StockShortage {
-  itemName: string;
   day: string;
   /** In the material's base unit. */
   quantity: number;

@@ -92,7 +92,8 @@ test('the last piece is sold again on the day it came back, and a refusal says w
   });
   await buy(5, 600);
   await expect(save('sales-invoice', 2, 3)).rejects.toMatchObject({
-    shortage: { itemName: 'قمح', day: '2026-05-02', quantity: 2, unitName: 'كغ' },
+    shortage: { day: '2026-05-02', quantity: 2, unitName: 'كغ' },
+    place: { item: 'قمح', field: 'quantity' },
   });
   await save('sales-invoice', 2, 1);
 });

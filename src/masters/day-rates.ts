@@ -2,6 +2,8 @@
  * What a currency is worth on a day: the newest pair of rates that was entered for that day or an earlier one, as it was
  * typed. Documents, books, reports and windows all ask here. The base currency is worth 1, whatever is stored.
  */
+import type { RefusedPlace } from '../contract/forms.ts';
+import { refusalAt } from '../data/saving/refused-places.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { getBaseCurrencyName } from '../data/session.ts';
 import {
@@ -148,6 +150,7 @@ export const followNewestRates = (client: Pick<SqlServerClient, 'query'>) =>
 export interface RatedDocument extends DayRateRequest {
   equivalentRate?: unknown;
   exchangeRate?: unknown;
+  place?: RefusedPlace;
 }
 
 /**
@@ -161,11 +164,11 @@ export async function resolveDocumentRates(
   const baseCurrencyName = getBaseCurrencyName();
   const rates = await readDayRates(client, documents, baseCurrencyName);
   return documents.map((document) => {
-    const { currencyName, date } = document;
-    if (!rates.knows(currencyName)) throw unknownCurrencyError(currencyName);
+    const { currencyName, date, place } = document;
+    if (!rates.knows(currencyName)) throw refusalAt(place, unknownCurrencyError(currencyName));
     const typed = isSameCurrency(currencyName, baseCurrencyName) ? null : readTypedRates(document);
     const found = typed ?? rates.find(document);
-    if (!found) throw missingHistoricalRateError(currencyName, date);
+    if (!found) throw refusalAt(place, missingHistoricalRateError(currencyName, date));
     return { equivalentRate: found.equivalentRate, exchangeRate: found.exchangeRate };
   });
 }

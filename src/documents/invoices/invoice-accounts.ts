@@ -1,5 +1,6 @@
 /** The account cards that an invoice names: its party's, and those of its general discounts and additions. */
 import type { AccountCard } from '../../contract/records.ts';
+import { refusalAt } from '../../data/saving/refused-places.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { resolveRequiredAccounts, type AccountReference } from '../../masters/resolve-references.ts';
 import { isBalanceSheetAccount } from '../../shared/accounts/trial-balance.ts';
@@ -28,6 +29,10 @@ const toStoredAccountLine = (
   is_beside_goods: account.isBesideGoods,
 });
 
+const placeOf = ({ lineNo }: PreparedInvoiceAccountLine, field: string) => ({
+  ...{ list: 'adjustmentRows', line: lineNo, field },
+});
+
 export type StoredAccountLine = ReturnType<typeof toStoredAccountLine>;
 
 /** All in one read. Without a party the invoice is paid in cash by somebody who has no account. */
@@ -37,12 +42,16 @@ export async function resolveInvoiceAccounts(
   lines: readonly PreparedInvoiceAccountLine[],
 ): Promise<{ party: AccountCard | null; accountLines: StoredAccountLine[] }> {
   const references = lines.flatMap((line): AccountReference[] => [
-    { reference: line.account, id: line.accountId, label: 'invoice adjustment account' },
+    {
+      ...{ reference: line.account, id: line.accountId, label: 'invoice adjustment account' },
+      place: placeOf(line, 'account'),
+    },
     ...(line.counterAccount
       ? [
           {
             ...{ reference: line.counterAccount, id: line.counterAccountId },
             label: 'invoice adjustment counter account',
+            place: placeOf(line, 'counterAccount'),
           },
         ]
       : []),
@@ -59,7 +68,7 @@ export async function resolveInvoiceAccounts(
     const account = next();
     const counterAccount = line.counterAccount ? next() : null;
     if (account.id === counterAccount?.id && line.effectiveAddition > 0) {
-      throw new Error('حساب الإضافة والحساب المقابل يجب أن يكونا مختلفين');
+      throw refusalAt(placeOf(line, 'counterAccount'), 'حساب الإضافة والحساب المقابل يجب أن يكونا مختلفين');
     }
     return toStoredAccountLine(line, account, counterAccount);
   });

@@ -87,7 +87,12 @@ export function prepareInvoice(kind: InvoiceKind, form: InvoiceForm) {
   const baseCurrencyName = getBaseCurrencyName();
   return {
     ...sent,
-    party: hasParty ? { reference: partyName, id: form.partyAccountId, label: kind.party.label } : null,
+    party: hasParty
+      ? {
+          ...{ reference: partyName, id: form.partyAccountId, label: kind.party.label },
+          place: { field: 'supplier' },
+        }
+      : null,
     partyName,
     invoiceDate: getDocumentDateValue(form.invoiceDate),
     baseCurrencyName,

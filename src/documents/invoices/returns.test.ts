@@ -94,7 +94,10 @@ test('what is left counts, whatever return is changed or deleted', async () => {
   );
   expect(await returnOf(sale.id, 4, { id: first.id })).toMatchObject({ total: 40 });
   const twice = { rows: [line('شاي', 1, 10), line('شاي', 0.5, 10)] };
-  await expect(returnOf(sale.id, 0, twice)).rejects.toThrow('(0)');
+  await expect(returnOf(sale.id, 0, twice)).rejects.toMatchObject({
+    message: expect.stringContaining('(0)'),
+    place: { line: 2, field: 'quantity' },
+  });
   await deleteSqlServerDocument('return-sales-invoice', first.id);
   expect(await returnOf(sale.id, 5.00005)).toMatchObject({ total: 50 });
 });

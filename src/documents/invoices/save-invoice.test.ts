@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import type { RefusedPlace } from '../../contract/forms.ts';
+import { placeOfRefusal } from '../../data/saving/refused-places.ts';
 import { deleteSqlServerDocument } from '../../data/saving/save-path.ts';
 import { line, prepareInvoices, saveInvoiceOf, type InvoiceOfTest } from '../testing/invoices.ts';
 import type { InvoiceKindName } from './invoice-kinds.ts';
@@ -84,12 +86,13 @@ test('a changed invoice keeps its number and its place', async () => {
   expect(await readOne('sales-invoice', id)).toMatchObject({ rows: [{ item: 'سكر', quantity: '1' }] });
 });
 
-const refusals: { name: string; form: InvoiceOfTest; message: string }[] = [
+const refusals: { name: string; form: InvoiceOfTest; message: string; place?: RefusedPlace }[] = [
   { name: 'no party', form: { supplier: ' ' }, message: 'اختر الزبون/المورد قبل حفظ الفاتورة' },
   {
     name: 'an unknown party',
     form: { supplier: 'غريب' },
     message: 'Select customer account from the account directory',
+    place: { field: 'supplier' },
   },
   {
     name: 'no line that is complete',
@@ -115,13 +118,21 @@ const refusals: { name: string; form: InvoiceOfTest; message: string }[] = [
   },
   {
     name: 'an unknown material',
-    form: { rows: [line('قهوة', 1, 5)] },
+    form: { rows: [line('شاي', 1, 5), line('قهوة', 1, 5)] },
     message: 'Select material from the material card: قهوة',
+    place: { line: 2, field: 'item' },
+  },
+  {
+    name: 'a discount on an unknown account',
+    form: { adjustmentRows: [{ account: '999', discount: 1 }] },
+    message: 'Select invoice adjustment account from the account directory',
+    place: { list: 'adjustmentRows', line: 1, field: 'account' },
   },
   {
     name: 'an addition that its own account bears',
     form: { adjustmentRows: [{ account: '34', counterAccount: '34', addition: 5 }] },
     message: 'حساب الإضافة والحساب المقابل يجب أن يكونا مختلفين',
+    place: { list: 'adjustmentRows', line: 1, field: 'counterAccount' },
   },
   {
     name: 'more discount than invoice',
@@ -136,9 +147,11 @@ const refusals: { name: string; form: InvoiceOfTest; message: string }[] = [
   { name: 'notes that are too long', form: { notes: 'ن'.repeat(2101) }, message: 'truncated' },
 ];
 
-test.each(refusals)('refused, and nothing saved: $name', async ({ form, message }) => {
+test.each(refusals)('refused, and nothing saved: $name', async ({ form, message, place }) => {
   const before = await readInvoices(company.databaseName, 'sales-invoice');
-  await expect(saveInvoiceOf('sales-invoice', form)).rejects.toThrow(message);
+  const saving = saveInvoiceOf('sales-invoice', form);
+  await expect(saving).rejects.toThrow(message);
+  expect(placeOfRefusal(await saving.catch((error: unknown) => error))).toEqual(place);
   expect(await readInvoices(company.databaseName, 'sales-invoice')).toEqual(before);
 });
 

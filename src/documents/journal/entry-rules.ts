@@ -5,6 +5,7 @@ import type {
   PostingStatus,
   VoucherLineDetails,
 } from '../../contract/journal-records.ts';
+import { placeIn, refusalAt } from '../../data/saving/refused-places.ts';
 import { isEntryBalanced, isSameCurrency } from '../../shared/currencies/currency-rates.ts';
 import type { VoucherPropertyId } from '../../shared/documents/voucher-properties.ts';
 import { cleanNumber, parseRate, wholeNumber } from '../../shared/numbers.ts';
@@ -105,7 +106,7 @@ export function getVoucherPatternSavePolicy(
     headerDetails,
     cashAccountName,
   }: Pick<OpeningEntryForm, 'patternSnapshot' | 'headerDetails'> & { cashAccountName?: string },
-  lines: readonly Pick<PreparedEntryLine, 'account' | 'costCenterId' | 'costCenter'>[],
+  lines: readonly Pick<PreparedEntryLine, 'lineNo' | 'account' | 'costCenterId' | 'costCenter'>[],
 ): { patternSnapshot: string; headerDetails: string; postingStatus: PostingStatus } {
   const properties = new Set<string>(patternSnapshot?.invoiceProperties);
   const has = (property: VoucherPropertyId) => properties.has(property);
@@ -114,8 +115,9 @@ export function getVoucherPatternSavePolicy(
   }
   // Nobody types the line of the money.
   const typed = lines.filter(({ account }) => account !== cleanText(cashAccountName));
-  if (has('requireCostCenter') && typed.some((line) => !line.costCenterId && !line.costCenter)) {
-    throw new Error('مركز الكلفة مطلوب في جميع أسطر السند');
+  const open = typed.find((line) => !line.costCenterId && !line.costCenter);
+  if (has('requireCostCenter') && open) {
+    throw refusalAt(placeIn(open, 'costCenter'), 'مركز الكلفة مطلوب في جميع أسطر السند');
   }
   return {
     patternSnapshot: JSON.stringify(patternSnapshot ?? {}),

@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
+import type { RefusedPlace } from '../../contract/forms.ts';
 import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
 import { saveCostCenter } from '../../masters/cost-centers.ts';
 import { saveCurrency } from '../../masters/testing/cards.ts';
+import { placeOfRefusal } from '../../data/saving/refused-places.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { breakEverywhere } from '../testing/break-everywhere.ts';
 import { credit, debit, entryForm, prepareEntries, saveEntry, type EntryOfTest } from '../testing/entries.ts';
@@ -117,7 +119,7 @@ test('where the pattern wants cost centres, the line of the money needs none', a
   expect((await readOne('receipt', id))?.rows.map((row) => row.costCenter)).toEqual(['', 'A1 - تسويق']);
 });
 
-const refusals: { name: string; form: EntryOfTest; message: string }[] = [
+const refusals: { name: string; form: EntryOfTest; message: string; place?: RefusedPlace }[] = [
   {
     name: 'one line',
     form: { rows: [debit('131', 5), credit('', 5)] },
@@ -136,13 +138,27 @@ const refusals: { name: string; form: EntryOfTest; message: string }[] = [
   { name: 'no real day', form: { entryDate: '2026-02-30' }, message: 'التاريخ غير صالح' },
   {
     name: 'an unknown account',
-    form: { rows: [debit('999', 5), credit('41', 5)] },
+    form: { rows: [debit('131', 5), credit('999', 5)] },
     message: 'Select account from the account directory',
+    place: { line: 2, field: 'account' },
   },
   {
     name: 'an unknown counter account',
     form: { rows: [debit('131', 5, { counterAccount: 'غريب' }), credit('41', 5)] },
     message: 'Select counter account from the account directory',
+    place: { line: 1, field: 'counterAccount' },
+  },
+  {
+    name: 'an unknown account for the money',
+    form: { voucherType: 'payment', cashAccountName: '999' },
+    message: 'Select cash account from the account directory',
+    place: { field: 'cashAccountName' },
+  },
+  {
+    name: 'a cost centre that nobody knows, below an empty line',
+    form: { rows: [debit('', ''), debit('131', 5), credit('41', 5, { costCenter: 'غريب' })] },
+    message: 'اختر مركز كلفة فعالا من الدليل',
+    place: { line: 3, field: 'costCenter' },
   },
   {
     name: 'no signature where the pattern wants one',
@@ -156,6 +172,7 @@ const refusals: { name: string; form: EntryOfTest; message: string }[] = [
       rows: [debit('131', 5, { costCenter: 'A1' }), credit('41', 5)],
     },
     message: 'مركز الكلفة مطلوب في جميع أسطر السند',
+    place: { line: 2, field: 'costCenter' },
   },
   {
     name: 'a payment without a cash account',
@@ -188,10 +205,12 @@ const refusals: { name: string; form: EntryOfTest; message: string }[] = [
   },
 ];
 
-test.each(refusals)('refused, and nothing saved: $name', async ({ form, message }) => {
+test.each(refusals)('refused, and nothing saved: $name', async ({ form, message, place }) => {
   const stored = () => company.query('SELECT * FROM journal_entry_lines ORDER BY id');
   const before = await stored();
-  await expect(saveEntry(form)).rejects.toThrow(message);
+  const saving = saveEntry(form);
+  await expect(saving).rejects.toThrow(message);
+  expect(placeOfRefusal(await saving.catch((error: unknown) => error))).toEqual(place);
   expect(await stored()).toEqual(before);
 });
 

@@ -1,6 +1,7 @@
 /** What an operation spends beside its materials: labour, energy, services. Each is charged to an account of its own. */
 import type { ManufacturingExtraCostForm } from '../../contract/manufacturing-records.ts';
 import type { AccountCard } from '../../contract/records.ts';
+import { refusalAt } from '../../data/saving/refused-places.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getBaseCurrencyName } from '../../data/session.ts';
 import { resolveDocumentRate } from '../../masters/day-rates.ts';
@@ -34,11 +35,14 @@ export const prepareExtraCosts = (costs: readonly ManufacturingExtraCostForm[] =
     }))
     .filter(({ amount }) => amount > 0);
 
+const placeOf = ({ lineNo }: PreparedCost, field: string) => ({ list: 'extraCosts', line: lineNo, field });
+
 async function toRow(client: SqlServerClient, cost: PreparedCost, account: AccountCard, day: string) {
   const currencyName = cost.currencyName || cleanText(account.currencyName) || getBaseCurrencyName();
   const { equivalentRate, exchangeRate } = await resolveDocumentRate(client, {
     ...{ currencyName, date: day },
     ...{ equivalentRate: cost.equivalentRate, exchangeRate: cost.exchangeRate },
+    place: placeOf(cost, 'amount'),
   });
   const amountBase = round(cost.amount * rateToBaseFromStored(equivalentRate, exchangeRate));
   return {
@@ -63,13 +67,19 @@ export async function resolveExtraCosts(
 ) {
   const accounts = await resolveRequiredAccounts(
     client,
-    costs.map(({ account }) => ({ reference: account, label: 'additional-cost account' })),
+    costs.map((cost) => ({
+      ...{ reference: cost.account, label: 'additional-cost account' },
+      place: placeOf(cost, 'account'),
+    })),
   );
   const rows: Awaited<ReturnType<typeof toRow>>[] = [];
   for (const [index, cost] of costs.entries()) {
     const row = await toRow(client, cost, accounts[index]!, day);
     if (rows.some(({ account_id }) => account_id === row.account_id)) {
-      throw new Error(`الحساب ${row.account_label} مضاف مسبقاً في التكاليف الإضافية`);
+      throw refusalAt(
+        placeOf(cost, 'account'),
+        `الحساب ${row.account_label} مضاف مسبقاً في التكاليف الإضافية`,
+      );
     }
     rows.push(row);
   }

@@ -40,9 +40,9 @@ import { amountOf } from './typed-values.ts';
 
 // ── saving ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-function prepareLines(items: readonly ManufacturingMaterialLineForm[], refusal: string) {
+function prepareLines(list: string, items: readonly ManufacturingMaterialLineForm[], refusal: string) {
   const lines = items
-    .map((item, index) => prepareManufacturingMaterialLine(item, index + 1))
+    .map((item, index) => ({ ...prepareManufacturingMaterialLine(item, index + 1), list }))
     .filter(({ itemName, unitName, quantity }) => itemName || unitName || quantity > 0);
   if (!lines.length || lines.some(({ itemName, quantity }) => !itemName || quantity <= 0)) {
     throw new Error(refusal);
@@ -52,8 +52,16 @@ function prepareLines(items: readonly ManufacturingMaterialLineForm[], refusal: 
 
 /** Without a look at the company file. */
 function prepareOperation(form: ManufacturingOperationForm) {
-  const consumed = prepareLines(consumedItemsOf(form), 'أدخل المادة الأولى والكمية المستخدمة منها');
-  const produced = prepareLines(producedItemsOf(form), 'أدخل المادة المصنعة والكمية الناتجة منها');
+  const consumed = prepareLines(
+    'consumedItems',
+    consumedItemsOf(form),
+    'أدخل المادة الأولى والكمية المستخدمة منها',
+  );
+  const produced = prepareLines(
+    'producedItems',
+    producedItemsOf(form),
+    'أدخل المادة المصنعة والكمية الناتجة منها',
+  );
   return {
     materials: [...consumed, ...produced],
     isProduct: (index: number) => index >= consumed.length,

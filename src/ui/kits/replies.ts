@@ -1,6 +1,6 @@
 /** Answers of the host in the one form that the kits take, whatever key their records stand under. */
 
-import type { StockShortage } from '../../contract/forms.ts';
+import type { RefusedPlace, StockShortage } from '../../contract/forms.ts';
 
 export interface Reply<Value> {
   ok: boolean;
@@ -10,6 +10,7 @@ export interface Reply<Value> {
   /** Others have saved or deleted the record since it was read: nothing was saved. */
   changedByOthers?: 'changed' | 'deleted';
   shortage?: StockShortage;
+  place?: RefusedPlace;
   value?: Value | null;
 }
 
@@ -19,6 +20,7 @@ interface Answer {
   nativeAlertShown?: boolean;
   changedByOthers?: 'changed' | 'deleted';
   shortage?: StockShortage;
+  place?: RefusedPlace;
 }
 
 /** `replyOf(ask('listWarehouseCards'), 'warehouses')` */

@@ -445,7 +445,11 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
   };
 
   /** Once the page has been drawn: the cell may not be among the rows in view. */
-  const showProblem = useEffectEvent((place: CellPlace) => focusPlace(place));
+  /** Where its column isn't shown, the line is mended in the cell that names its record. */
+  const showProblem = useEffectEvent(({ rowId, columnId }: CellPlace) => {
+    const column = columns.find(({ id }) => id === columnId) ?? columns.find(({ open }) => open);
+    if (column) focusPlace({ rowId, columnId: column.id });
+  });
   useEffect(() => {
     if (!problem) return;
     const timer = setTimeout(() => showProblem(problem));

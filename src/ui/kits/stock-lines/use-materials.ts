@@ -1,7 +1,6 @@
 /** The company's materials for as long as a document's window is shown. */
 
 import { useRef, useState } from 'react';
-import type { StockShortage } from '../../../contract/forms.ts';
 import type { MaterialCard } from '../../../contract/records.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { findUnit, unitNames } from '../../../shared/stock/units.ts';
@@ -12,7 +11,6 @@ import { windowIsShown } from '../../page-start.ts';
 import { tellRenamed } from '../../renamed-cards.ts';
 import { UNKNOWN_MATERIAL, WRONG_UNIT } from '../../refusals.ts';
 import { useFollowedRead } from '../followed-read.ts';
-import type { DocumentProblem } from '../document/use-document.ts';
 import type { MaterialLine } from './stock-line.ts';
 
 /** Empty until they are there, and when they can't be read. */
@@ -63,24 +61,4 @@ export function findMaterialFault<Line extends MaterialLine>(
     return { line, columnId: 'unit', message };
   }
   return undefined;
-}
-
-/** Refusals of the host name the material that is missing or unknown. Of one that is missing the name is known exactly. */
-export function blameLine(
-  error: string,
-  lines: readonly MaterialLine[],
-  shortage?: StockShortage,
-): Omit<DocumentProblem, 'message'> | undefined {
-  const isNamed = (item: string) =>
-    shortage ? normalizeKey(item) === normalizeKey(shortage.itemName) : error.includes(item);
-  const named = lines.filter(({ item }) => item.trim() !== '' && isNamed(item.trim()));
-  // "زيت" also stands in "زيت زيتون".
-  const [line] = named.toSorted((one, other) => other.item.trim().length - one.item.trim().length);
-  if (!line) return undefined;
-  const columnId = error.startsWith(WRONG_UNIT)
-    ? 'unit'
-    : error.startsWith(UNKNOWN_MATERIAL)
-      ? 'item'
-      : 'quantity';
-  return { grid: 'lines', cell: { rowId: line.id, columnId } };
 }

@@ -25,7 +25,7 @@ import {
   withMaterial,
 } from '../../kits/stock-lines/line-materials.ts';
 import { hasProperty, isFilled } from '../../kits/stock-lines/stock-line.ts';
-import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { useScans } from '../../kits/stock-lines/use-scans.ts';
 import { inOnlyWarehouse } from '../../lookups.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
@@ -117,7 +117,7 @@ export function useOpening(): OpeningWork {
         const answer = await ask('deleteBeginningInventory', { id, updatedAt });
         return { ...answer, value: answer.ok ? { ...answer.entry, number: answer.entry.entryNumber } : null };
       },
-      blame: (error, form, shortage) => blameLine(error, form.lines, shortage),
+      sentLines: ({ lines }) => ({ rows: { grid: 'lines', lines: lines.filter(isFilled) } }),
       staysOnSaved: 'edited',
       onShown: (entry) => void (entry ? loadPatternOf(entry) : pattern.follow()),
     },

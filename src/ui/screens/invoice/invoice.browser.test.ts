@@ -1225,7 +1225,11 @@ test('an invoice is of the day on which its first key is typed, however long its
 
 test('a customer whom the company no longer has is named, with the cursor in his field', async () => {
   const { page } = await openInvoices([stored(1, 'مطبعة الأمل')], '&invoiceId=1', 1000, {
-    saveSalesInvoice: { ok: false, error: 'Select customer account from the account directory' },
+    saveSalesInvoice: {
+      ok: false,
+      error: 'Select customer account from the account directory',
+      place: { field: 'supplier' },
+    },
   });
   await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
   await confirm(page, 'تأكيد التعديل');

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { findAccessibilityFaults, openPage } from '../../../../tests/open-page.ts';
 import { printPage, wordsOf } from '../../../../tests/printed-page.ts';
+import type { RefusedPlace } from '../../../contract/forms.ts';
 import type {
   ManufacturingOperation,
   ManufacturingOperationForm,
@@ -44,7 +45,11 @@ const order: ManufacturingOrder = {
   ...{ plannedStartDate: null, completedDate: null, updatedAt: '' },
 };
 
-async function openOperations(address = '', stored: ManufacturingOperation[] = []) {
+async function openOperations(
+  address = '',
+  stored: ManufacturingOperation[] = [],
+  refusal?: { error: string; place: RefusedPlace },
+) {
   const opened = await openPage(
     `manufacturing-operation${address}`,
     {
@@ -71,6 +76,7 @@ async function openOperations(address = '', stored: ManufacturingOperation[] = [
         return { ok: true, count: stored.length, position, operations: stored.slice(index, index + 1) };
       },
       saveManufacturingOperation: ({ id }) => {
+        if (refusal) return { ok: false, ...refusal };
         const operation = {
           ...{ id: Number(id) || 9, operationNumber: 'MF-0009', count: 9, position: 9 },
           ...{ warehouseName: '', outputWarehouseId: 1, outputWarehouseName: '' },
@@ -148,6 +154,29 @@ test('an account stands once among the costs, and Enter in an empty cell asks fo
   await cell(page, 'إدخال مواد جاهزة', 'المادة').click();
   await type(page, 'سمسم');
   expect(lastArgument('openMaterialPickerWindow')).toEqual({ search: 'سمسم', warehouseName: '' });
+});
+
+test.each<[string, RefusedPlace, grid: string, name: string, row: number]>([
+  ['a cost', { list: 'extraCosts', line: 1, field: 'amount' }, 'تكاليف إضافية', 'المبلغ', 0],
+  ['a material', { item: 'سمسم محمص', field: 'quantity' }, 'إخراج مواد أولية', 'الكمية', 1],
+  [
+    'a unit, which comes with its material',
+    { list: 'producedItems', line: 1, field: 'unit' },
+    ...(['إدخال مواد جاهزة', 'المادة', 0] as const),
+  ],
+])('the cursor goes to what the host refuses: %s', async (_, place, grid, name, row) => {
+  const refusal = { error: 'راجع هذه الخانة', place };
+  const { page } = await openOperations('&documentId=1', [manufacturingOperation(1)], refusal);
+  await expect.poll(() => cell(page, 'إخراج مواد أولية', 'المادة').inputValue()).toBe('سماق');
+  await page.getByRole('button', { name: 'حفظ', exact: true }).click();
+  await page
+    .getByRole('alertdialog')
+    .getByRole('button', { name: /^تأكيد/ })
+    .click();
+  await expect.poll(() => status(page)).toBe('راجع هذه الخانة');
+  await expect
+    .poll(() => cell(page, grid, name, row).evaluate((input) => input === document.activeElement))
+    .toBe(true);
 });
 
 test('an order or a model fills the operation, but typed materials are not replaced unasked', async () => {

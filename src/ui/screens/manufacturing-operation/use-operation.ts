@@ -19,8 +19,9 @@ import { useChangedRecords } from '../../kits/followed-read.ts';
 import { useDocument, type DocumentProblem, type OpenDocument } from '../../kits/document/use-document.ts';
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { needsShares, SHARES_NEEDED, withoutWorkedOutShares } from '../../kits/stock-lines/product-lines.ts';
+import { isCostBegun } from '../../kits/stock-lines/cost-lines.ts';
 import { isFilled } from '../../kits/stock-lines/stock-line.ts';
-import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { inOnlyWarehouse } from '../../lookups.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import { withCardIds } from '../../renamed-cards.ts';
@@ -133,18 +134,11 @@ export function useOperation(): OperationWork {
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },
-      blame: (error, form, shortage) => {
-        for (const grid of materialGrids) {
-          const place = blameLine(error, form[grid], shortage);
-          if (place) return { ...place, grid };
-        }
-        if (shortage) return undefined;
-        // A currency without a rate for that day.
-        const cost = form.costs.find(
-          ({ currencyName }) => currencyName && error.includes(` ${currencyName} `),
-        );
-        return cost && { grid: 'costs', cell: { rowId: cost.id, columnId: 'amount' } };
-      },
+      sentLines: ({ consumed, produced, costs }) => ({
+        consumedItems: { grid: 'consumed', lines: consumed.filter(isFilled) },
+        producedItems: { grid: 'produced', lines: produced.filter(isFilled) },
+        extraCosts: { grid: 'costs', lines: costs.filter(isCostBegun) },
+      }),
       staysOnSaved: 'never',
     },
     toDocumentTarget(request),

@@ -19,7 +19,7 @@ import {
   stockPlace,
 } from '../../kits/stock-lines/line-materials.ts';
 import { isFilled, isMaterialBegun, type MaterialLine } from '../../kits/stock-lines/stock-line.ts';
-import { blameLine, findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
+import { findMaterialFault, useMaterials } from '../../kits/stock-lines/use-materials.ts';
 import { useScans } from '../../kits/stock-lines/use-scans.ts';
 import { readStockDocumentParams } from '../../window-params.ts';
 import { withCardIds } from '../../renamed-cards.ts';
@@ -102,7 +102,7 @@ export function useTransfer(): TransferWork {
         const value = answer.ok ? { ...answer.operation, number: answer.operation.operationNumber } : null;
         return { ...answer, value };
       },
-      blame: (error, form, shortage) => blameLine(error, form.lines, shortage),
+      sentLines: ({ lines }) => ({ rows: { grid: 'lines', lines: lines.filter(isFilled) } }),
       staysOnSaved: 'edited',
       onShown: (transfer) => void rates.show(transfer && { ...transfer, day: transfer.operationDate }),
     },

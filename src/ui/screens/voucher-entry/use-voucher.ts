@@ -49,6 +49,7 @@ import type { LineWork } from './voucher-lines.ts';
 import { useVoucherRates } from './use-voucher-rates.ts';
 import { hasRate, type RatedCurrency } from './voucher-rates.ts';
 import { idInJournal, readVouchers, sourceOf } from './voucher-records.ts';
+import { rowsToSave } from './voucher-rows.ts';
 import { isComplete, type VoucherLine, type VoucherState } from './voucher-state.ts';
 import { voucherVariants } from './voucher-variants.ts';
 
@@ -149,7 +150,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
         const { entryNumber, count } = answer.entry;
         return { ok: true, value: { number: entryNumber, ...(kind !== 'journal' && { count }) } };
       },
-      blame: (error, form) => blameLine(error, form),
+      sentLines: (form) => ({ rows: { grid: 'lines', lines: rowsToSave(form, cash).sources } }),
+      explain: (refusal, form) => tellGone(refusal, form),
       staysOnSaved: 'edited',
       describe: ({ isAutomatic, sourceLabel, sourceNumber, entryNumber, postingStatus }) => {
         if (isAutomatic) return `${`${sourceLabel || 'قيد آلي'} ${sourceNumber}`.trim()} — للعرض فقط`;
@@ -369,26 +371,12 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   };
 
   /** An account that others have deleted since it was typed. */
-  const blameAccount = ({ lines, cashAccountName }: VoucherState): DocumentProblem | undefined => {
-    const tell = (account: string) => `${account} لم يعد في دليل الحسابات. اختر غيره.`;
-    if (cash && accounts.isGone(cashAccountName)) {
-      return { message: tell(cashAccountName), field: 'cashAccountName' };
-    }
-    for (const columnId of ['account', 'counterAccount'] as const) {
-      const line = lines.find((one) => accounts.isGone(one[columnId]));
-      if (line) return { message: tell(line[columnId]), grid: 'lines', cell: { rowId: line.id, columnId } };
-    }
-    return undefined;
-  };
-
-  /** Where the host misses an account or a cost centre. */
-  const blameLine = (error: string, form: VoucherState): Partial<DocumentProblem> | undefined => {
-    if (error.endsWith('دليل الحسابات')) return blameAccount(form);
-    if (!error.includes('مركز الكلفة')) return undefined;
-    const open = form.lines.filter((line) => isComplete(line, cash?.side) && line.costCenterId === '');
-    const named = open.find(({ account }) => error.includes(` ${account.split(' - ')[0]!} `));
-    const line = named ?? open[0];
-    return line && { grid: 'lines', cell: { rowId: line.id, columnId: 'costCenter' } };
+  const tellGone = ({ field, cell }: DocumentProblem, { lines, cashAccountName }: VoucherState) => {
+    const line = lines.find(({ id }) => id === cell?.rowId);
+    const columnId = cell?.columnId;
+    const isOfAccount = columnId === 'account' || columnId === 'counterAccount';
+    const account = isOfAccount ? line?.[columnId] : field && cashAccountName;
+    return account && accounts.isGone(account) ? `${account} لم يعد في دليل الحسابات. اختر غيره.` : undefined;
   };
 
   // ── other windows ──────────────────────────────────────────────────────────────────────────────────────────

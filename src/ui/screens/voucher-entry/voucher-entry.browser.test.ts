@@ -76,6 +76,11 @@ async function openEntries(
   size = { width: 780, height: 560 },
 ) {
   const save = (form: JournalEntryForm) => {
+    const open = form.rows.findIndex((line) => line.account?.startsWith('501') && !line.costCenterId);
+    if (open >= 0) {
+      const place = { line: open + 1, field: 'costCenter' };
+      return { ok: false as const, error: 'الحساب 501 يفرض تحديد مركز الكلفة', place };
+    }
     const id = Number(form.id) || entries.length + 1;
     entries[id - 1] = stored(id);
     // As the host does, it counts vouchers of the same type alone.
@@ -218,6 +223,26 @@ test('Enter stops at the cost centre of an account that needs one', async () => 
   await cell(page, 'الحساب', 1).click();
   await type(page, '131');
   await hasCursor('مدين', 1);
+});
+
+test.each(['journal-entry', 'receipt-voucher'])('a refused line of a %s gets the cursor', async (route) => {
+  const center = { costCenter: '12 - فرع الساحل', costCenterId: 5 };
+  const rows = [
+    row(1, '131 - الصندوق', { debit: '100' }),
+    row(2, '501 - رواتب', { credit: '60', ...center }),
+    row(3, '501 - رواتب', { credit: '40' }),
+  ];
+  const { page } = await openEntries(`${route}&entryId=1`, [
+    stored(1, { rows, cashAccountName: '131 - الصندوق' }),
+  ]);
+  // The money of a receipt is a row, but no line.
+  const line = route === 'journal-entry' ? 2 : 1;
+  await expect.poll(() => cell(page, 'الحساب', line).inputValue()).toBe('501 - رواتب');
+  await save(page, 'تأكيد التعديل');
+  await expect.poll(() => status(page)).toBe('الحساب 501 يفرض تحديد مركز الكلفة');
+  await expect
+    .poll(() => cell(page, 'مركز الكلفة', line).evaluate((input) => input === document.activeElement))
+    .toBe(true);
 });
 
 test('walking through a stored entry changes nothing, and it is saved as it was', async () => {
