@@ -17,7 +17,7 @@ import { session } from '../src/data/session.ts';
 import { finishReceipts } from '../src/data/saving/save-path.ts';
 import { startDataAccess, stopDataAccess } from '../src/data/start.ts';
 import { useTemporaryLocalPlace } from '../src/local/testing.ts';
-import { sharedTestServer, type TestServer } from '../platform/sqlserver/testing.ts';
+import { serverElsewhere, sharedTestServer, type TestServer } from '../platform/sqlserver/testing.ts';
 
 export interface TestCompany {
   server: TestServer;
@@ -32,7 +32,12 @@ export interface TestCompany {
 export async function connectToTestServer(port: number | string, { force = false } = {}): Promise<void> {
   const status = await initializeLocalSqlServerRuntime({
     force,
-    settings: { server: `127.0.0.1,${port}`, database: 'master' },
+    settings: {
+      database: 'master',
+      ...(serverElsewhere
+        ? { ...serverElsewhere, authMode: 'sql' as const }
+        : { server: `127.0.0.1,${port}` }),
+    },
     runSqlCmd: () => Promise.resolve({ stdout: '', stderr: '' }),
   });
   if (!status.ok) throw new Error(status.error);
@@ -68,7 +73,8 @@ export async function openTestCompany({ complete = false, large = false } = {}):
   });
   await connectToTestServer(server.port);
 
-  const databaseName = `MorDb${String((last += 1)).padStart(3, '0')}`;
+  const ofProcess = serverElsewhere ? process.pid : '';
+  const databaseName = `MorDb${ofProcess}${String((last += 1)).padStart(3, '0')}`;
   if (large) {
     const { restoreLargeCompany } = await import('./large-company.ts');
     await restoreLargeCompany(server, databaseName);
