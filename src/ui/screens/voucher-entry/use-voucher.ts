@@ -365,7 +365,8 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     const isCashKnown = await readCashCurrency();
     const { form } = latest();
     if (cash && !isCashKnown) {
-      return blameAccount(form) ?? { message: cash.missing, field: 'cashAccountName' };
+      const problem = { message: cash.missing, field: 'cashAccountName' };
+      return { ...problem, message: tellGone(problem, form) || problem.message };
     }
     return checkVoucher(form, traits, company.current.baseCurrency);
   };
