@@ -106,6 +106,8 @@ export interface InvoiceState {
   /** Of that record, by other returns. */
   left: LeftOfInvoice | undefined;
   supplier: string;
+  /** Tells customers of one name apart. */
+  partyAccountId: string;
   currencyName: string;
   equivalentRate: string;
   exchangeRate: string;
@@ -425,6 +427,7 @@ export function blankInvoice(
     sourceNumber: '',
     left: undefined,
     supplier: '',
+    partyAccountId: '',
     currencyName: cleanText(pattern?.defaultCurrency) || currencyName,
     ...PAR,
     paymentType: cleanText(pattern?.defaultPaymentType) || 'نقدي',
@@ -475,6 +478,7 @@ export function invoiceState(
     sourceNumber: '',
     left: undefined,
     supplier: invoice.supplier,
+    partyAccountId: cleanText(invoice.partyAccountId),
     currencyName: invoice.currencyName,
     ...rateTexts(invoice),
     paymentType: invoice.paymentType || 'نقدي',

@@ -29,7 +29,7 @@ export const PartyField = ({ invoice, traits }: InvoiceHeaderProps) => {
       <Field label={traits.party} inline>
         <LookupInput
           value={form.supplier}
-          onText={(supplier) => set({ supplier })}
+          onText={(supplier) => set({ supplier, partyAccountId: '' })}
           onFind={invoice.party.find}
           onPick={invoice.party.pick}
           onEnter={goOnFrom}

@@ -18,7 +18,7 @@ import { formatRateText } from '../../../shared/formats.ts';
 import { normalizeKey } from '../../../shared/lookup.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { toBaseUnits } from '../../../shared/stock/units.ts';
-import { round } from '../../../shared/values.ts';
+import { cleanText, round } from '../../../shared/values.ts';
 import { rateTexts } from '../../kits/document/rate-texts.ts';
 import { findMaterialOfLine } from '../../kits/stock-lines/line-materials.ts';
 import { fixedWarehouse, showingAll, type InvoicePattern } from '../../kits/stock-lines/stock-line.ts';
@@ -223,6 +223,7 @@ export function returnOf(
     sourceUpdatedAt: source.updatedAt,
     sourceNumber: source.invoiceNumber,
     supplier: source.supplier,
+    partyAccountId: cleanText(source.partyAccountId),
     paymentType: source.paymentType,
     // What one branch has taken isn't given back by another.
     ...(cashOfPattern(ownPattern) ?? paidCash(source)),

@@ -280,16 +280,14 @@ export function useInvoice(variant: InvoiceVariant): InvoiceWork {
 
   // ── other windows ──────────────────────────────────────────────────────────────────────────────────────────
 
-  const renameParty = (before: readonly string[], name: string) => {
-    if (name) fill(({ supplier }) => (before.includes(supplier) ? { supplier: name } : {}));
-  };
   /** Of this desktop. Those of others show in the list of accounts. */
-  useHostEvent('onAccountPartyRenamed', ({ oldAccountNames, oldAccountName, accountName }) =>
-    renameParty(
-      [...(oldAccountNames ?? []), oldAccountName].map(cleanText).filter(Boolean),
-      cleanText(accountName),
-    ),
-  );
+  useHostEvent('onAccountPartyRenamed', ({ accountId, oldAccountNames, oldAccountName, accountName }) => {
+    const before = [...(oldAccountNames ?? []), oldAccountName].map(cleanText).filter(Boolean);
+    const name = cleanText(accountName);
+    const isMeant = ({ supplier, partyAccountId }: InvoiceState) =>
+      before.includes(supplier) && (partyAccountId === '' || partyAccountId === String(accountId));
+    if (name) fill((form) => (isMeant(form) ? { supplier: name } : {}));
+  });
   useHostEvent('onInvoiceOpenRequested', (wanted) => {
     if (traits.orders && wanted[traits.orders.request]) return void orders.open(wanted);
     const { invoiceId: id, invoiceNumber: number, invoicePosition, patternId } = wanted;

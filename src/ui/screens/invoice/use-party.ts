@@ -28,7 +28,7 @@ export function useParty(
   readRates: () => Promise<void>,
 ): Party {
   const take = (
-    account: Pick<AccountCard, 'accountName' | 'accountNumber' | 'currencyName'>,
+    account: Pick<AccountCard, 'id' | 'accountName' | 'accountNumber' | 'currencyName'>,
     held: string,
   ) => {
     const { form } = latest();
@@ -41,7 +41,8 @@ export function useParty(
     // The same party again: the invoice may have been given another currency than his since.
     const ofAccount = (supplier !== held && cleanText(account.currencyName)) || form.currencyName;
     const isOtherCurrency = ofAccount !== form.currencyName;
-    set({ supplier, currencyName: isPriced ? form.currencyName : ofAccount });
+    const partyAccountId = String(account.id);
+    set({ supplier, partyAccountId, currencyName: isPriced ? form.currencyName : ofAccount });
     setStatus(
       isOtherCurrency && isPriced && !isLocked && !form.orderId
         ? {
