@@ -90,6 +90,7 @@ export interface JournalEntryForm extends OpeningEntryForm {
   voucherType?: JournalVoucherType;
   /** Payments and receipts need one. */
   cashAccountName?: string;
+  cashAccountId?: string | number;
   /** Of a record that was read: entries that other documents have made can't be saved. */
   isAutomatic?: boolean;
   sourceType?: string;

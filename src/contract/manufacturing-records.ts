@@ -126,6 +126,7 @@ export interface ManufacturingExtraCostForm {
   description?: string;
   /** The account that it is charged to, by label, number or name. */
   account: string;
+  accountId?: string | number;
   /** In the currency of the cost. */
   amount: string | number;
   /** Without one, the account's. */

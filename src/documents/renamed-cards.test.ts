@@ -131,9 +131,8 @@ test('documents, stock and costs follow cards to their new names, and can be sav
   });
 
   const before = await read();
-  // Also where a window still has the old names. Costs of a production go by the account's alone.
-  const known = open.filter(([kind]) => kind !== 'manufacturing-operation');
-  for (const [kind, documents] of [...known, ...Object.entries(before)]) {
+  // Also where a window still has the old names.
+  for (const [kind, documents] of [...open, ...Object.entries(before)]) {
     expect(documents, kind).toHaveLength(1);
     await saveSqlServerDocument(
       kind as keyof typeof before,

@@ -57,7 +57,7 @@ const fields: Record<string, { kind: RenamedCard['kind']; id?: string }> = {
   supplier: { kind: 'account', id: 'partyAccountId' },
   account: { kind: 'account', id: 'accountId' },
   counterAccount: { kind: 'account', id: 'counterAccountId' },
-  cashAccountName: { kind: 'account' },
+  cashAccountName: { kind: 'account', id: 'cashAccountId' },
   cashAccount: { kind: 'account', id: 'cashAccountId' },
   warehouseName: { kind: 'warehouse', id: 'warehouseId' },
   fromWarehouseName: { kind: 'warehouse', id: 'fromWarehouseId' },

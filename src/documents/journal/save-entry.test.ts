@@ -3,7 +3,7 @@ import { openTestCompany, type TestCompany } from '../../../tests/company.ts';
 import type { RefusedPlace } from '../../contract/forms.ts';
 import type { JournalVoucherType } from '../../shared/documents/document-kinds.ts';
 import { saveCostCenter } from '../../masters/cost-centers.ts';
-import { saveCurrency } from '../../masters/testing/cards.ts';
+import { saveAccount, saveCurrency } from '../../masters/testing/cards.ts';
 import { placeOfRefusal } from '../../data/saving/refused-places.ts';
 import { deleteSqlServerDocument, saveSqlServerDocument } from '../../data/saving/save-path.ts';
 import { breakEverywhere } from '../testing/break-everywhere.ts';
@@ -110,6 +110,19 @@ test('the journal window hears of payments and receipts, and of nothing else', a
     { payload: { action: 'save', ...change } },
     { payload: { action: 'delete', ...change } },
   ]);
+});
+
+test('money goes to the box that was chosen, though another one has got its name since', async () => {
+  const name = 'صندوق الفرع';
+  const box = await saveAccount({ accountNumber: '1319', accountName: name });
+  await saveAccount({ ...box, accountName: 'صندوق قديم' });
+  await saveAccount({ accountNumber: '1320', accountName: name });
+  const cashAccountName = `1319 - ${name}`;
+  const { id } = await saveEntry({
+    ...{ voucherType: 'receipt', cashAccountName, cashAccountId: box.id },
+    rows: [debit(cashAccountName, 60, { accountId: box.id }), credit('121', 60)],
+  });
+  expect(await readOne('receipt', id)).toMatchObject({ cashAccountName: '1319 - صندوق قديم' });
 });
 
 test('where the pattern wants cost centres, the line of the money needs none', async () => {

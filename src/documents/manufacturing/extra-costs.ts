@@ -15,6 +15,7 @@ interface PreparedCost {
   lineNo: number;
   description: string;
   account: string;
+  accountId: unknown;
   amount: number;
   currencyName: string;
   equivalentRate: unknown;
@@ -28,6 +29,7 @@ export const prepareExtraCosts = (costs: readonly ManufacturingExtraCostForm[] =
       lineNo: index + 1,
       description: cleanText(cost.description),
       account: cleanText(cost.account),
+      accountId: cost.accountId,
       amount: round(cleanNumber(cost.amount)),
       currencyName: cleanText(cost.currencyName),
       equivalentRate: cost.equivalentRate,
@@ -68,7 +70,7 @@ export async function resolveExtraCosts(
   const accounts = await resolveRequiredAccounts(
     client,
     costs.map((cost) => ({
-      ...{ reference: cost.account, label: 'additional-cost account' },
+      ...{ reference: cost.account, id: cost.accountId, label: 'additional-cost account' },
       place: placeOf(cost, 'account'),
     })),
   );

@@ -290,6 +290,6 @@ export function operationToSave(form: OperationState): ManufacturingOperationFor
       ...material(line),
       allocationPercent: sentShare(line, products),
     })),
-    extraCosts: costs.filter(isCostBegun).map(({ id: _, accountId: __, ...cost }) => cost),
+    extraCosts: costs.filter(isCostBegun).map(({ id: _, ...cost }) => cost),
   };
 }

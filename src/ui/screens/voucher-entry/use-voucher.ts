@@ -33,6 +33,7 @@ import { useFollowedPattern, useOwnPattern } from '../../kits/document/use-patte
 import type { EntryGridHandle } from '../../kits/entry-grid/entry-grid.tsx';
 import { useChangedRecords } from '../../kits/followed-read.ts';
 import { pick } from '../../pick.ts';
+import { withCardIds } from '../../renamed-cards.ts';
 import { readEntryWindowParams } from '../../window-params.ts';
 import {
   blankVoucher,
@@ -129,7 +130,7 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
         const names = identity
           ? { id: identity.id, entryNumber: identity.number, updatedAt: identity.updatedAt }
           : {};
-        const answer = await ask(traits.saves, { ...voucherToSave(form, traits), ...names });
+        const answer = await ask(traits.saves, { ...withCardIds(voucherToSave(form, traits)), ...names });
         if (!answer.ok) return answer;
         const saved = { ...answer.entry, number: answer.entry.entryNumber };
         // The answer counts vouchers of its own type, the journal all.
