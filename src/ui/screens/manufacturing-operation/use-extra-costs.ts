@@ -8,6 +8,7 @@ import { PAR } from '../../kits/document/rate-texts.ts';
 import { useAccounts } from '../../kits/document/use-accounts.ts';
 import { askDayRates } from '../../kits/document/use-day-rates.ts';
 import type { OpenDocument } from '../../kits/document/use-document.ts';
+import { useChangedRecords } from '../../kits/followed-read.ts';
 import type { Answered } from '../../kits/entry-grid/entry-grid.tsx';
 import { pick } from '../../pick.ts';
 import {
@@ -29,7 +30,7 @@ export interface ExtraCosts {
 }
 
 export function useExtraCosts(
-  { set, setStatus, latest, forShown }: OpenDocument<OperationState>,
+  { set, fill, setStatus, latest, forShown }: OpenDocument<OperationState>,
   /** What the books are kept in. */
   readBaseCurrency: () => Promise<string>,
 ): ExtraCosts {
@@ -59,14 +60,18 @@ export function useExtraCosts(
 
   const rating = useRef<Promise<void> | null>(null);
   /** Where a day has no rate, the line keeps its own. */
-  const readAllRates = async () => {
+  const readAllRates = async (take = set) => {
     const { operationDate, costs } = latest().form;
     const currencies = [...new Set(costs.map(({ currencyName }) => currencyName).filter(Boolean))];
     const read = currencies.map(async (name) => [name, await readRates(name)] as const);
     const rates = new Map(await forShown(Promise.all(read)));
     if (rates.size === 0 || latest().form.operationDate !== operationDate) return;
-    set((form) => ({ costs: form.costs.map((cost) => ({ ...cost, ...rates.get(cost.currencyName) })) }));
+    take((form) => ({ costs: form.costs.map((cost) => ({ ...cost, ...rates.get(cost.currencyName) })) }));
   };
+  // Nobody types rates here, so a new operation has those of its day. A stored one keeps its own.
+  useChangedRecords(['currency', 'currency-bulletin'], () => {
+    if (latest().id === null) rating.current = readAllRates(fill);
+  });
 
   return {
     find: async (line, text) => {
