@@ -85,7 +85,11 @@ export function useFollowedPattern<Form>(
   const follow = async () => {
     if (latest().id === null && !isChanged()) await readAgain();
   };
-  useChangedRecords(['company-setting'], () => void (own.isRead() ? follow() : readMissing()));
+  // It no longer proposes a warehouse or cost centre that was stopped.
+  useChangedRecords(
+    ['company-setting', 'warehouse-card', 'cost-center'],
+    () => void (own.isRead() ? follow() : readMissing()),
+  );
   return {
     follow,
     readMissing,
