@@ -1,5 +1,7 @@
 /** The lines of an invoice as they are stored: what the calculation gave, with the cards that they name. */
+import type { RefusedPlace } from '../../contract/forms.ts';
 import type { InvoiceLineForm } from '../../contract/invoice-records.ts';
+import { placeIn } from '../../data/saving/refused-places.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { getAverageCost, readBalancesAt } from '../../inventory/valuation.ts';
 import { resolveRequiredWarehouse, type MayBeStopped } from '../../masters/resolve-references.ts';
@@ -23,16 +25,17 @@ export async function resolveInvoicePolicyWarehouse(
   inventoryMode: string,
   warehouseId?: unknown,
   mayBeStopped?: MayBeStopped,
+  place: RefusedPlace = { field: 'warehouseName' },
 ): Promise<StockPlace> {
   if (inventoryMode === 'none' && !cleanText(warehouseName)) return NOWHERE;
-  const found = await resolveRequiredWarehouse(client, warehouseName, warehouseId, mayBeStopped);
+  const found = await resolveRequiredWarehouse(client, warehouseName, warehouseId, mayBeStopped, place);
   const { id, warehouse_name: name } = found;
   return { id, name };
 }
 
 /** Lines that name no warehouse of their own lie in that of the document. */
 export async function resolveInvoiceLineWarehouses<
-  Line extends { warehouse?: unknown; warehouseId?: unknown },
+  Line extends { warehouse?: unknown; warehouseId?: unknown; lineNo?: number },
 >(
   client: SqlServerClient,
   lines: readonly Line[],
@@ -46,7 +49,9 @@ export async function resolveInvoiceLineWarehouses<
     const key = name && `${id} ${name}`;
     const place =
       places.get(key) ??
-      (name ? await resolveInvoicePolicyWarehouse(client, name, '', id, mayBeStopped) : ofDocument);
+      (name
+        ? await resolveInvoicePolicyWarehouse(client, name, '', id, mayBeStopped, placeIn(line, 'warehouse'))
+        : ofDocument);
     places.set(key, place);
     located.push({ ...line, lineWarehouseId: place.id, lineWarehouseName: place.name });
   }

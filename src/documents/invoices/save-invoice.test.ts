@@ -110,11 +110,17 @@ const refusals: { name: string; form: InvoiceOfTest; message: string; place?: Re
     form: { currencyName: 'TRY' },
     message: 'لا يوجد سعر صرف مسجل للعملة TRY في تاريخ 2026-05-14 أو قبله',
   },
-  { name: 'no warehouse', form: { warehouseName: '' }, message: 'اختر مستودعاً من بطاقة المستودعات' },
+  {
+    name: 'no warehouse',
+    form: { warehouseName: '' },
+    message: 'اختر مستودعاً من بطاقة المستودعات',
+    place: { field: 'warehouseName' },
+  },
   {
     name: 'an unknown warehouse on a line',
     form: { rows: [line('شاي', 1, 5, { warehouse: 'غيره' })] },
     message: 'اختر مستودعاً فعالاً من بطاقة المستودعات',
+    place: { line: 1, field: 'warehouse' },
   },
   {
     name: 'an unknown material',

@@ -127,7 +127,12 @@ const refusals: { name: string; form: Partial<TransferForm>; message: string; pl
     message: 'مقلوب الآخر',
   },
   { name: 'no warehouse', form: { toWarehouseName: ' ' }, message: 'اختر المستودع من بطاقة مستودع' },
-  { name: 'a closed warehouse', form: { toWarehouseName: 'المغلق' }, message: 'اختر مستودعاً فعالاً' },
+  {
+    name: 'a closed warehouse',
+    form: { toWarehouseName: 'المغلق' },
+    message: 'اختر مستودعاً فعالاً',
+    place: { field: 'toWarehouseName' },
+  },
   {
     name: 'one warehouse by two names',
     form: { fromWarehouseName: '2 - المعرض' },

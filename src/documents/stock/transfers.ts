@@ -120,8 +120,12 @@ export async function saveTransferOperation(form: TransferForm): Promise<SavedTr
     );
     const { currencyName, operationDate } = prepared;
     const [from, to, lines, rates] = await together([
-      resolveRequiredWarehouse(client, form.fromWarehouseName, form.fromWarehouseId, goodsLeave),
-      resolveRequiredWarehouse(client, form.toWarehouseName, form.toWarehouseId, isStored),
+      resolveRequiredWarehouse(client, form.fromWarehouseName, form.fromWarehouseId, goodsLeave, {
+        field: 'fromWarehouseName',
+      }),
+      resolveRequiredWarehouse(client, form.toWarehouseName, form.toWarehouseId, isStored, {
+        field: 'toWarehouseName',
+      }),
       resolveMaterialRows(client, prepared.lines),
       resolveDocumentRate(client, { ...prepared, date: operationDate }),
     ]);
