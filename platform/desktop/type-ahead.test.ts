@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createTypeAhead, type Press } from './surface/type-ahead.ts';
+import { createTypeAhead, type Press, type TypedAhead } from './surface/type-ahead.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -70,4 +70,28 @@ test('a key that is held down while its window is at work is typed as often, and
   void typeAhead.give(1, ({ key }) => given.push(key) > 0);
   await vi.runAllTimersAsync();
   expect(given.join('')).toBe('5000');
+});
+
+test('tells when keys have waited for long, that they have arrived, and what has got lost but for an Enter', () => {
+  const told: TypedAhead[] = [];
+  const typeAhead = createTypeAhead(
+    () => null,
+    (what) => what === told.at(-1) || told.push(what),
+  );
+  typeAhead.hold(press('7'), 1);
+  vi.advanceTimersByTime(900);
+  expect(told).toEqual([]);
+  vi.advanceTimersByTime(600);
+  expect(told).toEqual(['waits']);
+  void typeAhead.give(1, () => true);
+  vi.advanceTimersByTime(300);
+  expect(told).toEqual(['waits', 'arrived']);
+
+  typeAhead.hold(press('Enter'), 1);
+  typeAhead.drop();
+  vi.advanceTimersByTime(400);
+  expect(told).toEqual(['waits', 'arrived']);
+  typeAhead.hold(press('8'), 1);
+  typeAhead.drop();
+  expect(told.at(-1)).toBe('lost');
 });
