@@ -363,6 +363,24 @@ it.each([0, 1200])(
   },
 );
 
+it('gives no key to a window that is closing while an earlier request is still answered', async () => {
+  const one = await open2('one');
+  const two = await open2('two', { owner: one.window });
+  await two.frame.evaluate(() => {
+    const { morvaneWindow } = window as unknown as {
+      morvaneWindow: { openLate(): void; leave(late: number): void };
+    };
+    addEventListener('keydown', ({ key }) => {
+      if (key !== 'Escape') return;
+      morvaneWindow.openLate();
+      morvaneWindow.leave(800);
+    });
+  });
+  await surface.keyboard.press('Escape');
+  await surface.keyboard.type('57');
+  await expect.poll(() => valueOf(one.frame)).toBe('57');
+});
+
 it('lets a click wait for the keys that were typed before it, in whatever window', async () => {
   const one = await open2('one', { x: 0, y: 0 });
   const two = await open2('two', { x: 500, y: 0 });

@@ -94,14 +94,16 @@ export async function startDesktop(
           ['setDirty', 1, 'boolean'],
           ['fail', 0],
           ['leave', 1],
+          ['openLate', 0],
         ],
-        opens: ['askNothing'],
+        opens: ['askNothing', 'openLate'],
         closes: ['leave'],
         events: [['onNotice'], ['onState', 'boolean'], ['onClosed', 'none']],
       },
       answer(from, name, argument) {
         requests.push({ from, name, argument });
         if (name === 'fail') throw Object.assign(new Error('لا يمكن'), { code: 'refused' });
+        if (name === 'openLate') return new Promise((done) => setTimeout(done, 200));
         if (name === 'leave')
           return new Promise((done) => setTimeout(done, Number(argument))).then(() => from?.close());
         return argument;

@@ -47,8 +47,16 @@ const typeAhead = createTypeAhead(() => {
   if (pane) giveTyped(pane);
   return pane?.id ?? null;
 }, typedNote.tell);
-/** Requests that open or close windows, and answers to questions: the host has not yet said where the keyboard is next. */
-const underWay = new Set<string>();
+/**
+ * The last request that opens or closes a window, or answer to a question: the host has not yet said where the keyboard is next.
+ * What is still to come of earlier ones, such as the opening of a picker that is closing again, says nothing of it.
+ */
+let underWay = '';
+const settle = (what: string): boolean => {
+  const isLast = underWay === what;
+  if (isLast) underWay = '';
+  return isLast;
+};
 const pointer = { x: innerWidth / 2, y: innerHeight / 2 };
 
 const { strip, showStrip } = createStrip((window) => link.say({ say: 'restore', window }));
@@ -91,7 +99,7 @@ function obey(command: Command, data: string) {
       const view = createPanel(panel, pointer, (answer) => {
         say(answer);
         if (active !== window || (answer && 'look' in answer)) return;
-        underWay.add(`answer ${window}`);
+        underWay = `answer ${window}`;
         typeAhead.leave(window);
       });
       panels.set(window, { ...view, owner, pass });
@@ -100,14 +108,14 @@ function obey(command: Command, data: string) {
       return placePanels();
     }
     case 'folder':
-      if (underWay.delete(`answer ${command.window}`)) typeAhead.answered();
+      if (settle(`answer ${command.window}`)) typeAhead.answered();
       return panels.get(command.window)?.showFolder(command.view);
     case 'expect':
       return typeAhead.expect(command.window);
     case 'gone':
       typeAhead.gone(command.window);
       // What follows from the answer stands in the same message.
-      if (underWay.delete(`answer ${command.window}`)) setTimeout(typeAhead.answered);
+      if (settle(`answer ${command.window}`)) setTimeout(typeAhead.answered);
       panes.get(command.window)?.element.remove();
       panes.get(command.window)?.veil.remove();
       panes.delete(command.window);
@@ -147,7 +155,7 @@ function obey(command: Command, data: string) {
       return pane?.joined === command.page ? pane.page?.event(command.event, data) : undefined;
     }
     case 'answer': {
-      if (underWay.delete(`${command.window} ${command.page} ${command.request}`)) typeAhead.answered();
+      if (settle(`${command.window} ${command.page} ${command.request}`)) typeAhead.answered();
       const pane = panes.get(command.window);
       return pane?.joined === command.page
         ? pane.page?.answer(command.request, command.failed, data)
@@ -452,10 +460,10 @@ function placeOf(pane: Pane, load: number): Place {
     },
     request(request, name, data) {
       if (bridge.opens?.includes(name)) {
-        underWay.add(`${window} ${load} ${request}`);
+        underWay = `${window} ${load} ${request}`;
         typeAhead.ask();
       } else if (active === id && bridge.closes?.includes(name)) {
-        underWay.add(`${window} ${load} ${request}`);
+        underWay = `${window} ${load} ${request}`;
         typeAhead.leave(id);
       }
       link.say({ say: 'request', window, page: load, request, name }, data);
