@@ -9,6 +9,7 @@ import { session } from '../data/session.ts';
 import { addDays, todayIsoDate } from '../shared/dates.ts';
 import { answerRequest } from './requests/index.ts';
 import { startTestDesktop, type TestDesktop } from './testing.ts';
+import { signOut } from './signing-out.ts';
 import { getOpenWindow } from './windows/children.ts';
 import { openWindow } from './windows/open.ts';
 import { confirmFileYear, tellYearEnd } from './year-end.ts';
@@ -49,6 +50,12 @@ test('a year that is over is told at each sign-in, and begins the reports', asyn
   const address = host.address(getOpenWindow('trial-balance-selector')!);
   expect(address).toMatchObject({ yearFrom: '2020-01-01' });
   expect(address).not.toHaveProperty('yearTo');
+
+  // Signed out while this window is open, he has other news to read.
+  const before = host.questions.length;
+  signOut();
+  await tellYearEnd(database, ['app_settings']);
+  expect(titlesFrom(before)).toEqual([]);
   getOpenWindow('trial-balance-selector')!.destroy();
 });
 
