@@ -227,6 +227,23 @@ it('refuses a file that was copied while others wrote it', async () => {
     await expect(openConnection(server.config('books'))).rejects.toThrow('Login failed');
 });
 
+it('opens what a killed server has left without reading all of it', async () => {
+  await leaveLog();
+  server = await startProcess(program, folder);
+  const books = await openConnection(server.config('books'));
+  await run(books, 'CREATE TABLE texts (text NVARCHAR(4000))');
+  await run(books, "INSERT INTO texts VALUES (REPLICATE(N'x', 4000))");
+  for (let i = 0; i < 7; i++) await run(books, 'INSERT INTO texts SELECT text FROM texts');
+  await server.kill('SIGTERM');
+  server = await startProcess(program, folder);
+  await run(await openConnection(server.config('books')), 'INSERT INTO notes VALUES (4)');
+  await server.kill();
+  const { size } = statSync(join(folder, 'books.mdf'));
+  spoil('books.mdf', Math.floor(size / 2 / 4096) * 4096, 4096);
+  server = await startProcess(program, folder);
+  expect(await countNotes()).toEqual(['4']);
+});
+
 it('writes the key again whose file a crash or a full disk has emptied', async () => {
   const path = join(folder, 'local.key');
   writeFileSync(path, '');
