@@ -607,7 +607,7 @@ it('carries requests and events as copies of plain data', async () => {
     list: [{ name: 'مادة', price: 1.5 }],
     isArray: true,
     failure: ['لا يمكن', 'refused'],
-    members: 8,
+    members: 9,
     unknown: undefined,
   });
   expect(test.requests.slice(2).map(({ from, argument }) => [from, argument])).toEqual([
