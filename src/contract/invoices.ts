@@ -31,6 +31,8 @@ export interface SuggestedPriceRequest extends Partial<PriceTax> {
   materialId: string | number;
   /** "sales" or "purchase" */
   documentType?: string;
+  /** Where the name is that of a card. */
+  partyAccountId?: string | number;
   partyName?: string;
   unitName?: string;
   /** Of the invoice: the price comes in its currency, at the rates of its day. */

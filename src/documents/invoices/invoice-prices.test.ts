@@ -73,6 +73,22 @@ test('the last price for a customer is suggested, or else the last purchase pric
   }
 });
 
+test('of two customers with one name, each gets his own price', async () => {
+  const cards = await company.query(`INSERT INTO account_cards (account_number, account_name)
+    VALUES (N'121701', N'جاد'), (N'121702', N' جاد') RETURNING id`);
+  const properties = ['affectsCustomerPrice' as const];
+  const parties = cards.map(({ id }) => ({
+    partyName: 'جاد',
+    partyAccountId: String(id),
+    price: Number(id),
+  }));
+  for (const { partyName: supplier, partyAccountId, price } of parties) {
+    const rows = [line('شاي', 1, price)];
+    await saveInvoiceOf('sales-invoice', { supplier, partyAccountId, properties, rows });
+  }
+  for (const { price, ...party } of parties) expect(await suggest(party)).toMatchObject({ price });
+});
+
 test('a price is that of the asked unit, in the currency of the invoice, or none', async () => {
   const units = { unitName: 'كغ', unit2Name: 'كيس', unit2Factor: '50' };
   const { id: materialId } = await saveMaterial({ materialNumber: 'R', materialName: 'رز', ...units });

@@ -54,6 +54,7 @@ export function useLineMaterials(
       ask('getInvoiceSuggestedPrice', {
         materialId,
         unitName,
+        partyAccountId: form.partyAccountId,
         partyName: form.supplier,
         documentType: isCustomerSide ? 'sales' : 'purchase',
         currencyName: form.currencyName,
