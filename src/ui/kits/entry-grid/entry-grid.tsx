@@ -444,7 +444,6 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
     take({ ...place, step, text: typed?.text }, column.open(row, typed?.text ?? editedText(column, row)));
   };
 
-  /** Once the page has been drawn: the cell may not be among the rows in view. */
   /** Where its column isn't shown, the line is mended in the cell that names its record. */
   const showProblem = useEffectEvent(({ rowId, columnId }: CellPlace) => {
     const column = columns.find(({ id }) => id === columnId) ?? columns.find(({ open }) => open);
@@ -452,6 +451,7 @@ export function EntryGrid<Row extends EntryRow>(props: EntryGridProps<Row>) {
   });
   useEffect(() => {
     if (!problem) return;
+    // Once the page has been drawn: the cell may not be among the rows in view.
     const timer = setTimeout(() => showProblem(problem));
     return () => clearTimeout(timer);
   }, [problem]);
