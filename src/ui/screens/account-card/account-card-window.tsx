@@ -164,7 +164,8 @@ export default function AccountCardWindow({ onClose }: ScreenProps) {
       parentAccountName: cleanText(parent.accountName),
       ...withParent(parent.accountName),
       ...(parent.finalAccountName && { finalAccountName: parent.finalAccountName }),
-      ...(parent.currencyName && { currencyName: parent.currencyName }),
+      // A stored account has movements in its own.
+      ...(card.id === null && parent.currencyName && { currencyName: parent.currencyName }),
     });
     setStatus({});
   });

@@ -4,7 +4,7 @@ import type { AccountCard } from '../../../contract/records.ts';
 import { accountCard } from '../../testing.ts';
 
 const accounts = [
-  accountCard(1, '2', 'المطاليب'),
+  { ...accountCard(1, '2', 'المطاليب'), currencyName: 'SYP' },
   accountCard(2, '221', 'الموردون', 'المطاليب'),
   accountCard(7, '221001', 'مورد رقم 1', 'الموردون'),
 ];
@@ -89,6 +89,7 @@ test('the parent is found by its name, or chosen in the picker', async () => {
   await parent.press('Enter');
   await expect.poll(() => parent.inputValue()).toBe('المطاليب');
   await page.getByRole('alert').getByText('يبقي الحساب تحت «الموردون»').waitFor();
+  expect(await page.getByRole('combobox', { name: 'العملة' }).innerText()).toContain('USD');
 
   const open = page.getByRole('button', { name: 'اختيار حساب رئيسي' });
   await open.click();
