@@ -9,17 +9,19 @@ export async function answerLate(surface: Page, lateness: () => number): Promise
     let last = 0;
     host.onMessage((message) => {
       const [first, ...lines] = String(message).split('\n');
-      let number = Number(first);
+      last = Number(first) - 1;
+      const atOnce: string[][] = [];
       for (let line = 0; line < lines.length; line += 1) {
         const command = JSON.parse(lines[line]!) as Command;
         const texts = withData(command) ? [lines[line]!, lines[++line]!] : [lines[line]!];
-        const own = number++;
+        last += 1;
         const late = command.do === 'answer' ? lateness() : 0;
-        // What comes late was seen by nobody before: it takes the number of what has come last.
-        const send = () => page.send([(last = Math.max(last, own)), ...texts].join('\n'));
-        if (late > 0) setTimeout(send, late);
-        else send();
+        // It takes the number of what has come last.
+        if (late > 0) setTimeout(() => page.send([last, ...texts].join('\n')), late);
+        else atOnce.push(texts);
       }
+      // The others stay together: no key comes between a message and the keyboard that it takes.
+      if (atOnce.length > 0) page.send([last - atOnce.length + 1, ...atOnce.flat()].join('\n'));
     });
   });
 }

@@ -333,6 +333,8 @@ async function work(program: TestProgram, other: TestProgram, steps: readonly St
     if (!found) return;
     const { page, document } = found;
     const reads = await correctFigure(name, found, random);
+    // Who has changed nothing is asked nothing: his window shows what the colleague has made of it.
+    if (reads === document.reads) return;
     const own = { reads, note: document.note };
     await (random.chance(0.5) ? take(name, document) : note(name, document, random));
     await type(program, save, random.pick(pauses));
