@@ -4,7 +4,7 @@
  */
 import { existsSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
-import type Sqlite from 'better-sqlite3';
+import Sqlite from 'better-sqlite3';
 import { sameName } from '../../check/catalogue.ts';
 import type { OpenDatabase } from '../../context.ts';
 import { localLogin } from '../../place.ts';
@@ -319,7 +319,8 @@ function open(folder: string) {
     for (const file of readdirSync(folder).filter((name) => /(?<!^master)\.mdf$/.test(name))) {
       const name = basename(file, '.mdf');
       try {
-        const sqlite = openFile(join(folder, file));
+        // A log that may not fit stays beside it until somebody opens it.
+        const sqlite = new Sqlite(join(folder, file), { readonly: true });
         try {
           const found = sqlite.prepare<[], { logical: string }>('select logical from "$file"').get();
           const logical = found?.logical ?? name;
