@@ -9,21 +9,8 @@ const controls = 'button,input,select,textarea,a,label,[role="button"],[role="me
 
 const focusable = 'button,input,select,textarea,a,[tabindex],[contenteditable]';
 
-/** In milliseconds. */
-const LONGEST_DOUBLE_CLICK = 500;
-
 export function followPointer(place: Place) {
   let isHeld = false;
-  let last: PointerEvent | undefined;
-  /** Of a double click whose first press has answered a question: what lies there now wasn't meant. */
-  const isSecondAnswer = (press: PointerEvent) => {
-    const before = last;
-    last = press;
-    const question = (before?.target as Element | undefined)?.closest('[aria-modal="true"]');
-    if (!before || !question || question.isConnected) return false;
-    const distance = Math.hypot(press.clientX - before.clientX, press.clientY - before.clientY);
-    return press.timeStamp - before.timeStamp < LONGEST_DOUBLE_CLICK && distance < border;
-  };
   for (const name of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const) {
     addEventListener(
       name,
@@ -35,7 +22,7 @@ export function followPointer(place: Place) {
           const { button, clientX, clientY } = event;
           const isOnControl = !target.closest('[data-window-drag]') || target.closest(controls);
           isHeld =
-            isSecondAnswer(event as PointerEvent) ||
+            place.notePress(event as PointerEvent) ||
             (button === 0 && isOnControl !== null && place.holdClick(() => clickAt(clientX, clientY)));
         }
         if (!isHeld) return;
