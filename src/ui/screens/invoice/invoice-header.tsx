@@ -49,6 +49,8 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
   const has = (property: Parameters<typeof hasProperty>[1]) => hasProperty(form.pattern, property);
   const isLocked = has('lockDefaultValues');
   const isPaymentLocked = isLocked || has('lockPaymentMethod') || has('cashInvoice');
+  // An order brings its own currency: where the company has none of that name, one has to be chosen.
+  const isCurrencyLocked = (isLocked || has('lockCurrency')) && !form.orderId;
 
   const text = (name: TextName) => ({
     value: form[name],
@@ -79,7 +81,7 @@ export function InvoiceHeader({ invoice, traits }: InvoiceHeaderProps) {
           value={form.currencyName}
           options={invoice.currencyOptions}
           optionLabel={currencyOptionLabel}
-          disabled={isLocked || has('lockCurrency')}
+          disabled={isCurrencyLocked}
           onChange={invoice.setCurrency}
         />
       </Field>

@@ -684,6 +684,29 @@ test('an order becomes an invoice, which names it when it is saved, and typed wo
   expect(saved().orderId).toBe('');
 });
 
+test('an order in a currency that the company lacks gets another one, though the pattern fixes it', async () => {
+  const order = {
+    ...{ id: 7, status: 'approved', customerName: 'بقالة الندى', currency: 'GBP' },
+    lines: [{ itemName: 'أرز بسمتي', unit: 'كيس', quantity: 10, unitPrice: 8.4 }],
+  } as unknown as OrderInboxRecord;
+  const invoiceProperties = [...pattern.invoiceProperties, 'lockCurrency'];
+  const { page, saved } = await openInvoices([], '&salesOrderId=7', 1000, {
+    getDocumentPatterns: {
+      ok: true,
+      settings: { version: 7, patterns: [{ ...pattern, invoiceProperties }] },
+    },
+    listSalesOrderInbox: { ok: true, orders: [order] },
+    listCurrencies: { ok: true, loading: false, currencies: [{ currencyName: 'USD' } as Currency] },
+  });
+  await expect.poll(() => status(page)).toContain('العملة GBP في طلب البيع ليست بين عملات الشركة');
+  await page.getByRole('combobox', { name: 'العملة' }).press('U');
+  await page.keyboard.press('Enter');
+  await page.getByRole('textbox', { name: 'المستودع' }).fill('الرئيسي');
+  await page.keyboard.press('Tab');
+  await confirm(page);
+  await expect.poll(() => saved()).toMatchObject({ currencyName: 'USD', orderId: '7' });
+});
+
 test.each([
   { paper: 'A4', sheets: 2, width: 210 },
   { paper: 'a roll', sheets: 1, width: 80 },
