@@ -3,7 +3,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { Field } from '../../controls/field.tsx';
 import { WarehousePickerField } from '../../controls/warehouse-picker-field.tsx';
-import { warehouseNameIn } from '../../lookups.ts';
+import { isActiveWarehouse, warehouseNameIn } from '../../lookups.ts';
 import type { OpenDocument } from './use-document.ts';
 import { goOnFrom } from './use-way-to-lines.ts';
 
@@ -13,7 +13,7 @@ interface WarehouseFieldProps<Form, Name extends keyof Form & string> {
   label: string;
   /** Names of warehouses, as `useWarehouseCards` gives them. */
   options: readonly string[];
-  /** The pattern's own stays. Where it has none, one must be chosen. */
+  /** The pattern's own stays. Where it has none, or that was stopped meanwhile, one must be chosen. */
   isLocked?: boolean;
   /** Without it no document of this kind is saved. */
   isNeeded?: boolean;
@@ -27,6 +27,7 @@ export function WarehouseField<Form, Name extends keyof Form & string>(
   const { document: shown, name, label, options, isLocked = false, isNeeded = true } = props;
   const { proposesOnly = isNeeded } = props;
   const value = shown.form[name] as string;
+  const own = shown.untouched[name] as string;
   const change = (warehouseName: string) => ({ [name]: warehouseName }) as unknown as Partial<Form>;
 
   const [only] = options.length === 1 ? options : [];
@@ -42,7 +43,7 @@ export function WarehouseField<Form, Name extends keyof Form & string>(
           value={warehouseNameIn(value)}
           options={options}
           placeholder=""
-          disabled={isLocked && shown.untouched[name] !== ''}
+          disabled={isLocked && own !== '' && isActiveWarehouse(own)}
           onEnter={goOnFrom}
           onChange={(warehouseName) => shown.set(change(warehouseName))}
         />
