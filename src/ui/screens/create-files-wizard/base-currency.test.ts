@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { typeAhead } from '../../controls/type-ahead.ts';
-import { baseCurrencyOf, findNextCurrencyMatch } from './base-currency.ts';
+import { baseCurrencyOf, completeBaseCurrency, findNextCurrencyMatch } from './base-currency.ts';
 
 const codes = ['EUR', 'USD', 'SYP', 'TRY', 'JPY'];
 
@@ -44,4 +44,10 @@ test('the base currency takes everything from the catalogue', () => {
     currencyPartsPrecision: '1',
     currencyRate: '1',
   });
+});
+
+test('what was emptied comes from the catalogue again, what was typed stays', () => {
+  const dinar = baseCurrencyOf('JOD');
+  const typed = { ...dinar, currencyLatinName: ' ', currencyPartsPrecision: '', currencyPartsName: 'فلس' };
+  expect(completeBaseCurrency(typed)).toEqual({ ...dinar, currencyPartsName: 'فلس' });
 });

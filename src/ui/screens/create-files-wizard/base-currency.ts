@@ -18,6 +18,15 @@ export function baseCurrencyOf(code: string, before?: BaseCurrencyFields): BaseC
   };
 }
 
+/** Fields left empty take what the catalogue says. Sent empty, they would name any currency a dollar. */
+export function completeBaseCurrency(typed: BaseCurrencyFields): BaseCurrencyFields {
+  const complete = baseCurrencyOf(typed.currencyName);
+  for (const [field, text] of Object.entries(typed) as [keyof BaseCurrencyFields, string][]) {
+    if (text.trim()) complete[field] = text;
+  }
+  return complete;
+}
+
 const searchKeys = new Map<string, string[]>();
 
 /** A currency is found by its code, its symbol and every word of its names. */

@@ -18,7 +18,7 @@ import { NumberInput, TextInput } from '../../controls/inputs.tsx';
 import { Window } from '../../controls/window.tsx';
 import { describeFailure } from '../../failures.ts';
 import type { ScreenProps } from '../../routes.ts';
-import { baseCurrencyOf, findNextCurrencyMatch } from './base-currency.ts';
+import { baseCurrencyOf, completeBaseCurrency, findNextCurrencyMatch } from './base-currency.ts';
 import { CREATE_FILES_WIZARD_STEPS, type StepId } from './wizard-steps.ts';
 
 const ADMINISTRATOR = 'مدير';
@@ -95,7 +95,7 @@ export default function CreateFilesWizard({ onClose }: ScreenProps) {
       adminUser: ADMINISTRATOR,
       adminPassword,
       adminPasswordCheck,
-      currencyData,
+      currencyData: completeBaseCurrency(currencyData),
     });
     if (!answer.ok) return fail(describeFailure(answer.error, 'تعذر إنشاء قاعدة البيانات'));
     setCreation({
