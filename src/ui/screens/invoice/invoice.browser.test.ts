@@ -1269,6 +1269,29 @@ test('what a scanner reads becomes a line wherever the cursor stands, and answer
   expect(await hasCursor(customer)).toBe(true); // whoever has answered types on there
 });
 
+test('goods that are scanned after a look at a stored invoice begin the next one', async () => {
+  const { page } = await openInvoices([stored(1, 'بقالة الندى'), stored(2, 'بقالة الندى')], '', 1000, {
+    confirmUnsavedInvoiceLeave: { ok: true, action: 'discard' },
+  });
+  const box = page.getByRole('textbox', { name: 'رقم السجل' });
+  const lookUps = [
+    () => box.fill('2').then(() => box.press('Enter')),
+    () => page.getByRole('button', { name: 'السابق', exact: true }).click(),
+  ];
+  for (const lookUp of lookUps) {
+    await expect.poll(() => box.inputValue()).toBe('3');
+    await lookUp();
+    await expect.poll(() => box.inputValue()).toBe('2');
+    await expect.poll(() => cell(page, 'الكمية').inputValue()).toBe('2.00');
+    await page.keyboard.type('1');
+    await page.evaluate(() => dispatchEvent(new CustomEvent('scan', { detail: '1', cancelable: true })));
+    await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('زيت زيتون');
+    expect([await box.inputValue(), await cell(page, 'الكمية').inputValue()]).toEqual(['3', '1']);
+    await page.keyboard.press('Control+n');
+    await expect.poll(() => cell(page, 'المادة').inputValue()).toBe('');
+  }
+});
+
 test('an invoice is of the day on which its first key is typed, however long its window has stood open', async () => {
   const { page, requests } = await openInvoices([]);
   const day = page.getByRole('combobox', { name: 'التاريخ' });
