@@ -253,6 +253,10 @@ test('a question holds the keyboard, and gives it back', async () => {
     await page.keyboard.press('Tab');
     expect(await focused()).toBe(name);
   }
+  await page.keyboard.press('ArrowRight');
+  expect(await focused()).toBe('إلغاء');
+  await page.keyboard.press('ArrowLeft');
+  expect(await focused()).toBe('تأكيد الحذف');
   await page.keyboard.press('Enter');
   expect(await status(page).innerText()).toBe('حذفت');
 });

@@ -3,6 +3,7 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { SAVE_KEYS } from './button.tsx';
+import { readingStep } from './keys.ts';
 import { returnToField } from './press-by-key.ts';
 
 /** From the last button on to the first, and back: Tab would leave for the next window. */
@@ -15,6 +16,14 @@ function keepTabInside(event: KeyboardEvent, modal: HTMLElement): void {
   const next = stops.indexOf(document.activeElement as HTMLElement) + (event.shiftKey ? -1 : 1);
   event.preventDefault();
   stops.at(next % stops.length)?.focus();
+}
+
+/** As in the questions of the desktop, which look alike. */
+function stepToButton(step: number): void {
+  const now = document.activeElement as HTMLElement;
+  const row = now.closest('.dialog__buttons');
+  const buttons = [...(row?.querySelectorAll<HTMLElement>('button:enabled') ?? [])];
+  buttons.at((buttons.indexOf(now) + step) % buttons.length)?.focus();
 }
 
 interface ModalProps {
@@ -56,6 +65,7 @@ export function Modal({ onLeave, onEscape = onLeave, children }: ModalProps) {
         if (event.key === 'Enter' && event.repeat) event.preventDefault();
         if (event.key === 'Escape') onEscape?.();
         if (event.key === 'Tab') keepTabInside(event, event.currentTarget);
+        if (readingStep(event.key)) stepToButton(readingStep(event.key));
         if (event.code === 'KeyS' && event.ctrlKey && !event.altKey && !event.shiftKey) {
           event.preventDefault();
           const save = `[aria-keyshortcuts="${SAVE_KEYS}"]`;
