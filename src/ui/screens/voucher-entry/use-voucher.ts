@@ -48,7 +48,7 @@ import {
 } from './voucher-form.ts';
 import type { LineWork } from './voucher-lines.ts';
 import { useVoucherRates } from './use-voucher-rates.ts';
-import { hasRate, type RatedCurrency } from './voucher-rates.ts';
+import { hasRate, ratedCurrency, type RatedCurrency } from './voucher-rates.ts';
 import { idInJournal, readVouchers, sourceOf } from './voucher-records.ts';
 import { rowsToSave } from './voucher-rows.ts';
 import { isComplete, type VoucherLine, type VoucherState } from './voucher-state.ts';
@@ -106,7 +106,13 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   });
   const [currencyOptions, setCurrencyOptions] = useState<readonly string[]>([]);
   const [entry, setEntry] = useState<JournalEntry | null>(null);
-  const blank = () => blankVoucher(ownPattern.latest(), company.current, cash);
+  const blank = () => {
+    const form = blankVoucher(ownPattern.latest(), company.current, cash);
+    // Of a cash account that the pattern names the card alone says the currency.
+    const card = cash && !form.cashCurrency && accounts.findNow(form.cashAccountName);
+    const currency = card && ratedCurrency(company.current.currencies, card.currencyName);
+    return currency ? { ...form, ...withCash(form, currency, cash) } : form;
+  };
 
   const shown = useDocument<JournalEntry, VoucherState>(
     {

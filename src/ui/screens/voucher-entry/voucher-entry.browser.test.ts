@@ -69,6 +69,19 @@ function listOf<Entry extends { id: number | string; entryNumber: string }>(
   };
 }
 
+const patterns = systemDocumentPatterns();
+/** Its box counts in pounds. */
+const branch = {
+  ...patterns.find(({ documentType }) => documentType === 'receipt')!,
+  ...{ id: 'branch', isSystem: false, nameAr: 'قبض الفرع' },
+  accounts: {
+    main: '',
+    discount: '',
+    addition: '',
+    cash: '1212 - متجر بيت الزعتر البري في سوق الجمعة القديم',
+  },
+};
+
 /** The host of a company with these entries. */
 async function openEntries(
   address: string,
@@ -93,7 +106,7 @@ async function openEntries(
     address,
     {
       getActiveDatabase: { currencyName: 'USD' } as never,
-      getDocumentPatterns: { ok: true, settings: { version: 7, patterns: systemDocumentPatterns() } },
+      getDocumentPatterns: { ok: true, settings: { version: 7, patterns: [...patterns, branch] } },
       listCurrencies: {
         ...{ ok: true, loading: false },
         currencies: [currency(1, 'USD', '1.0000000000', true), currency(2, 'TRY', '40.0000000000')],
@@ -455,4 +468,14 @@ test('who goes on to the lines with Enter leaves the money of a stored payment a
   await save(page, 'تأكيد التعديل');
   await expect.poll(() => saved()?.rows).toHaveLength(2);
   expect(saved().rows.find(({ account }) => account === cash)).toMatchObject({ ...inLira, credit: '350' });
+});
+
+test('every receipt of a pattern begins in the currency of its cash account, the next ones too', async () => {
+  const { page } = await openEntries('receipt-voucher&patternId=branch');
+  const currency = page.getByRole('combobox', { name: 'العملة' });
+  await expect.poll(() => currency.textContent()).toContain('TRY');
+  await type(page, '1211', '20', '');
+  await save(page);
+  await expect.poll(() => cell(page, 'الحساب').inputValue()).toBe('');
+  expect(await currency.textContent()).toContain('TRY');
 });
