@@ -246,6 +246,12 @@ it('opens what a killed server has left without reading all of it', async () => 
   spoil('books.mdf', Math.floor(size / 2 / 4096) * 4096, 4096);
   server = await startProcess(program, folder);
   expect(await countNotes()).toEqual(['4']);
+
+  // Nor where the register of all databases was lost.
+  await server.kill('SIGTERM');
+  rmSync(join(folder, 'master.mdf'));
+  server = await startProcess(program, folder);
+  expect(await countNotes()).toEqual(['4']);
 });
 
 it('writes the key again whose file a crash or a full disk has emptied', async () => {
