@@ -171,7 +171,7 @@ test('orders that came in thousands are listed before they are read', async () =
 test('an order with a photo that is too large holds up no list, and says so', async () => {
   const content = form();
   const id = await receive(JSON.stringify({ ...content, photoDataUrl: photo + 'A'.repeat(6_000_000) }));
-  expect(await find(id)).toMatchObject({ id, isBrief: true });
+  expect(await find(id)).toMatchObject({ id }); // it is read beside the list, and may be there already
   await expect.poll(() => find(id)).toMatchObject({ total: 80, hasPhoto: true, isPhotoTooLarge: true });
   const [alone] = await list('sales', { id });
   expect(alone).toMatchObject({ hasPhoto: true, isPhotoTooLarge: true, customerName: content.customerName });
