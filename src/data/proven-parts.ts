@@ -82,7 +82,7 @@ WHERE v.table_name IN (${allTables});`;
  * The number of the rules by which rows are derived. Raise it with each change of what is derived from stored documents: what was
  * proven under another number counts for nothing, and the next report looks at everything once.
  */
-const RULES = 6;
+const RULES = 7;
 
 /** The next year's file has opened with the rows of this one. */
 const IS_ENDED = `EXISTS (SELECT 1 FROM dbo.year_closing_runs WHERE status = N'completed')`;
