@@ -21,7 +21,7 @@ interface OwnPatternOptions {
   /** For which the window was opened. */
   patternId: string;
   /** The company's, as the host has handed it to the window. */
-  given?: DocumentPattern | null;
+  given?: LoadedPattern | null;
   /** Holds until the company's is read. */
   usual?: DocumentPattern | null;
   /** The window asked for one that is gone. */
