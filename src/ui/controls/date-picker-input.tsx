@@ -146,6 +146,7 @@ export function DatePickerInput({
         disabled={disabled}
         ref={field}
         onClick={() => (isOpen ? setOpen(false) : open())}
+        data-field="day"
         {...attributes}
         {...(mistyped && { ...mistypedAttributes(mistyped), 'aria-invalid': typed.isLeft })}
       >
