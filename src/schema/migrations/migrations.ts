@@ -85,7 +85,7 @@ function migration(
   return { version, key, description, sql: [...structure, ...indexes, ...statements].join('\n\n') };
 }
 
-const schemaVersions = table('morvane_schema_versions', {
+export const schemaVersions = table('morvane_schema_versions', {
   version: int().primaryKey(),
   migration_key: text(100).required().unique(),
   description: text(500).required(),
