@@ -52,6 +52,7 @@ export async function connectSecondDesktop(): Promise<void> {
       isAvailable: () => true,
       protect: (text) => Buffer.from(text),
       unprotect: (bytes) => bytes.toString(),
+      openTogether: () => undefined,
     },
     sendEvent: () => undefined,
     localSignIn: () => ({ user: TEST_USER, password: TEST_PASSWORD }),

@@ -53,6 +53,7 @@ test('where the system protects, the key never stands in the file, and its refus
       asked += 1;
       return flip(bytes);
     },
+    unprotectAll: (values) => values.map(flip),
   };
   const storage = createProtectedStorage(folder, system);
   const bytes = storage.protect('text');

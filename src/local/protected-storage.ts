@@ -6,7 +6,12 @@ export interface ProtectedStorage {
   isAvailable(): boolean;
   protect(text: string): Buffer;
   unprotect(bytes: Buffer): string;
+  /** Said before many are opened: what an earlier release left to Windows itself takes half a second, one or all. */
+  openTogether(values: readonly Buffer[]): void;
 }
+
+/** How that begins in base64. */
+export const BY_WINDOWS = 'AQAAANCMnd8B';
 
 export interface LocalPlace {
   userDataFolder: string;
@@ -60,12 +65,19 @@ export function serializeStoredJson(value: unknown): string {
   return PROTECTED_PREFIX + protectedStorage.protect(JSON.stringify(value)).toString('base64');
 }
 
+const protectedBytes = (text: string): Buffer => Buffer.from(text.slice(PROTECTED_PREFIX.length), 'base64');
+
 /** Texts of earlier releases are plain JSON. */
 export function readStoredJson(text: string): unknown {
   if (!text.startsWith(PROTECTED_PREFIX)) return JSON.parse(text);
-  const bytes = Buffer.from(text.slice(PROTECTED_PREFIX.length), 'base64');
-  return JSON.parse(getLocalPlace().protectedStorage.unprotect(bytes));
+  return JSON.parse(getLocalPlace().protectedStorage.unprotect(protectedBytes(text)));
 }
+
+/** Before each of them is read. */
+export const openStoredJson = (texts: readonly string[]): void =>
+  getLocalPlace().protectedStorage.openTogether(
+    texts.filter((text) => text.startsWith(PROTECTED_PREFIX)).map(protectedBytes),
+  );
 
 export function parseStoredJson<Fallback>(text: unknown, fallback: Fallback): unknown {
   try {

@@ -1,6 +1,12 @@
 /** The tables of the local store, and what every write to them needs. */
 import type Database from 'better-sqlite3';
-import { parseStoredJson, PROTECTED_PREFIX, serializeStoredJson } from './protected-storage.ts';
+import {
+  BY_WINDOWS,
+  openStoredJson,
+  parseStoredJson,
+  PROTECTED_PREFIX,
+  serializeStoredJson,
+} from './protected-storage.ts';
 
 export type LocalDatabase = Database.Database;
 
@@ -93,15 +99,19 @@ const protectedColumns = [
   ['local_id_mappings', 'mapping_json'],
 ] as const;
 
-/** Earlier releases stored plain JSON. */
+/** Earlier releases stored plain JSON, or left its protection to Windows itself. */
 function protectPlainValues(store: LocalDatabase): void {
-  for (const [table, column] of protectedColumns) {
-    const rows = store
+  const found = protectedColumns.map(([table, column]) => ({
+    update: store.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`),
+    rows: store
       .prepare(
-        `SELECT rowid, ${column} AS text FROM ${table} WHERE ${column} NOT LIKE '${PROTECTED_PREFIX}%' AND ${column} <> ''`,
+        `SELECT rowid, ${column} AS text FROM ${table} WHERE ${column} <> ''
+           AND (${column} NOT LIKE '${PROTECTED_PREFIX}%' OR ${column} LIKE '${PROTECTED_PREFIX}${BY_WINDOWS}%')`,
       )
-      .all() as { rowid: number; text: string }[];
-    const update = store.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);
+      .all() as { rowid: number; text: string }[],
+  }));
+  openStoredJson(found.flatMap(({ rows }) => rows.map(({ text }) => text)));
+  for (const { update, rows } of found) {
     for (const { rowid, text } of rows) {
       const value = parseStoredJson(text, undefined);
       // What can't be read stays for someone who can.

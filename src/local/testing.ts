@@ -18,6 +18,7 @@ export function useTemporaryLocalPlace(given: Partial<LocalPlace> = {}) {
         if (!text.startsWith('locked:')) throw new Error('Not protected here');
         return text.slice('locked:'.length);
       },
+      openTogether: () => undefined,
     },
     getRuntimeUrl: () => 'mssql://localhost/MorConfig?server=SOMEWHERE',
     now: () => new Date(),

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SqlServerSettings } from '../../contract/sql-server.ts';
 import { replaceFile } from '../../local/files.ts';
-import type { ProtectedStorage } from '../../local/protected-storage.ts';
+import { BY_WINDOWS, type ProtectedStorage } from '../../local/protected-storage.ts';
 import { cleanText, isRecord } from '../../shared/values.ts';
 import { readFlag } from './connection-url.ts';
 import { hasConnectionStringSyntax } from './odbc-driver.ts';
@@ -96,7 +96,9 @@ function readPassword(path: string, protectedStorage: ProtectedStorage): string 
 function writePassword(folder: string, name: string, protectedStorage: ProtectedStorage, text: string): void {
   assertAvailable(protectedStorage);
   const path = join(folder, name);
-  if (!holds(text, () => readPassword(path, protectedStorage)))
+  // Each start would take longer by the time in which Windows opens what an earlier release has left to it.
+  const isLeftToWindows = () => readFileSync(path, 'base64').startsWith(BY_WINDOWS);
+  if (!holds(text, () => readPassword(path, protectedStorage)) || isLeftToWindows())
     replaceFile(path, protectedStorage.protect(text));
 }
 
