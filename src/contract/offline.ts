@@ -15,6 +15,9 @@ export interface OfflineSyncQueueRow {
   status: 'pending' | 'syncing' | 'failed' | 'conflict';
   reference: string;
   name: string;
+  /** What the document comes to in its currency. 0 for a card. */
+  amount: number;
+  currencyName: string;
   documentDate: string;
   createdAt: string;
   updatedAt: string;

@@ -57,6 +57,25 @@ describe('rows of the queue window', () => {
       },
     ],
     [
+      'an invoice with a discount',
+      {
+        payload: {
+          ...{ supplier: 'أحمد', warehouseName: 'الرئيسي', currencyName: 'USD' },
+          rows: [{ item: 'رز', quantity: '10', price: '3' }],
+          adjustmentRows: [{ discount: '5' }],
+        },
+      },
+      { name: 'أحمد', amount: 10 * 3 - 5, currencyName: 'USD' },
+    ],
+    [
+      'money of a customer',
+      {
+        documentType: 'journal-entry',
+        payload: { description: 'دفعة', rows: [{ account: '121001 - أحمد', credit: '1,000' }] },
+      },
+      { name: '121001 - أحمد', amount: 1000 },
+    ],
+    [
       'a payment voucher',
       { documentType: 'journal-entry', payload: { voucherType: 'payment' } },
       { documentLabel: 'سند دفع', reference: '7' },

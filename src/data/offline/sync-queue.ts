@@ -26,8 +26,9 @@ import {
   getOfflineDocumentDescriptor,
   isStockDocument,
 } from '../../shared/documents/document-kinds.ts';
-import { storedNumber } from '../../shared/numbers.ts';
-import { cleanText, compareTexts, isRecord } from '../../shared/values.ts';
+import { calculateInvoiceDocument } from '../../shared/documents/invoice-calculation.ts';
+import { cleanNumber, storedNumber } from '../../shared/numbers.ts';
+import { cleanText, compareTexts, isRecord, round } from '../../shared/values.ts';
 import {
   notifyCurrencyRatesChanged,
   notifyJournalEntriesChanged,
@@ -78,18 +79,45 @@ export const getOfflineOperationReference = (operation: OfflineOutboxOperation):
   cleanText(operation.targetId) ||
   cleanText(operation.localId);
 
-export const getOfflineOperationName = (operation: OfflineOutboxOperation): string =>
-  firstText(getOfflineOperationDisplayRecord(operation), [
+const rowsOf = ({ rows }: StoredRecord): StoredRecord[] => (Array.isArray(rows) ? rows.filter(isRecord) : []);
+
+/** Whom it concerns, before its warehouse and its remarks: a voucher names him on its lines. */
+export function getOfflineOperationName(operation: OfflineOutboxOperation): string {
+  const record = getOfflineOperationDisplayRecord(operation);
+  const accounts = new Set(rowsOf(record).map(({ account }) => cleanText(account)));
+  return firstText({ ...record, accounts: [...accounts].filter(Boolean).join('، ') }, [
     'accountName',
     'materialName',
     'groupName',
-    'warehouseName',
     'supplier',
     'customer',
+    'accounts',
+    'warehouseName',
     'description',
     'notes',
     'currencyName',
   ]);
+}
+
+/** In the currency of the document. 0: it comes to nothing, or its lines are in several currencies. */
+function getOfflineOperationAmount(operation: OfflineOutboxOperation): number {
+  const record = getOfflineOperationDisplayRecord(operation);
+  const rows = rowsOf(record);
+  if (operation.documentType.endsWith('invoice')) {
+    const { adjustmentRows, patternSnapshot, taxRate } = record;
+    const adjustments = rowsOf({ rows: adjustmentRows });
+    return calculateInvoiceDocument({
+      rows,
+      adjustmentRows: adjustments,
+      patternSnapshot,
+      taxRate,
+      today: '',
+    }).total;
+  }
+  const isInOne = rows.every(({ currencyName = '' }) => ['', record.currencyName].includes(currencyName));
+  const sumOf = (side: string) => rows.reduce((sum, row) => sum + cleanNumber(row[side]), 0);
+  return isInOne ? round(Math.max(sumOf('debit'), sumOf('credit'))) : 0;
+}
 
 export const getOfflineOperationDate = (operation: OfflineOutboxOperation): string =>
   firstText(getOfflineOperationDisplayRecord(operation), [
@@ -130,6 +158,8 @@ function describeOperation(operation: OfflineOutboxOperation): OfflineSyncQueueR
     status,
     reference: getOfflineOperationReference(operation),
     name: getOfflineOperationName(operation),
+    amount: getOfflineOperationAmount(operation),
+    currencyName: cleanText(getOfflineOperationDisplayRecord(operation).currencyName),
     documentDate: getOfflineOperationDate(operation),
     createdAt: cleanText(operation.createdAt),
     updatedAt: cleanText(operation.updatedAt),
@@ -150,6 +180,8 @@ function describeUnreadable(operation: UnreadableOperation): OfflineSyncQueueRow
     status: 'failed',
     reference: isOfflineLocalId(localId) ? '' : localId,
     name: '',
+    amount: 0,
+    currencyName: '',
     documentDate: operation.createdAt,
     updatedAt: '',
     lastError: UNREADABLE,

@@ -5,6 +5,7 @@ import type { OfflineSyncQueueRow } from '../../../contract/offline.ts';
 const row = (id: string, more: Partial<OfflineSyncQueueRow> = {}): OfflineSyncQueueRow => ({
   ...{ id, databaseName: 'MorDb001', documentType: 'sales-invoice', documentLabel: 'فاتورة مبيعات' },
   ...{ kind: 'save', actionLabel: 'إضافة', status: 'pending', reference: `LOCAL-SI-${id}`, name: '' },
+  ...{ amount: 0, currencyName: 'USD' },
   ...{ documentDate: '2026-05-14', createdAt: new Date(2026, 4, 14, 9, 3).toISOString(), updatedAt: '' },
   ...{ lastError: '', canCancel: true, canRetry: true, cancelBlockedReason: '' },
   ...more,
@@ -16,7 +17,7 @@ const status = (more = {}) => ({
   ...more,
 });
 
-const size = { width: 1366, height: 768 };
+const size = { width: 980, height: 640 };
 const shoot = async (page: { screenshot: (options: { path: string }) => Promise<unknown> }, name: string) =>
   process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/queue-${name}.png` });
 
@@ -34,12 +35,14 @@ test('an empty queue says so, and fills when something is queued', async () => {
   expect(await findAccessibilityFaults(page)).toEqual([]);
   await shoot(page, 'none');
 
-  operations = [row('AB12CD', { name: 'شركة الأمل للتجارة العامة' })];
+  operations = [row('AB12CD', { name: 'شركة الأمل للتجارة العامة', amount: 1250.5 })];
   await emit('onOfflineSyncStatus', status());
   await page.getByRole('row', { name: 'LOCAL-SI-AB12CD' }).waitFor();
   const summary = page.getByRole('group', { name: 'ملخص عمليات المزامنة' });
   expect(await summary.innerText()).toMatch(/1 الكل\s+1 معلقة\s+0 تحتاج مراجعة/);
   expect(await retryAll.isEnabled()).toBe(true);
+  await page.getByRole('row', { name: 'شركة الأمل' }).getByText('1,250.50').waitFor();
+  await page.getByRole('status').getByText('أدخلها من جديد').waitFor();
   await shoot(page, 'one');
 
   readOnly = true;
@@ -59,7 +62,9 @@ test('one operation is tried again, another taken back: by mouse and by keyboard
       name: 'شركة الشرق الأوسط لاستيراد وتصدير المواد الغذائية والمعدات الصناعية المحدودة المسؤولية',
     }),
     row('3', { status: 'conflict', canRetry: false, documentType: 'currency', documentLabel: 'عملة' }),
-    ...Array.from({ length: 60 }, (_, index) => row(`${index + 4}`, { name: `زبون ${index + 4}` })),
+    ...Array.from({ length: 60 }, (_, index) =>
+      row(`${index + 4}`, { name: `زبون ${index + 4}`, amount: 1_234_567.5 * index }),
+    ),
   ];
   const answer = () =>
     ({ ok: true, status: status({ failedCount: 2, pendingCount: 61 }), operations }) as const;

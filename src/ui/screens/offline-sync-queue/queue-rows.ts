@@ -3,7 +3,9 @@
 import type { OfflineSyncStatus } from '../../../contract/events.ts';
 import type { OfflineSyncQueueRow } from '../../../contract/offline.ts';
 import { formatDateTimeShort, isoToDisplayDate } from '../../../shared/dates.ts';
+import { formatAmount } from '../../../shared/formats.ts';
 import type { IconName } from '../../controls/icon.tsx';
+import { apart } from '../../controls/reading-direction.ts';
 import type { Column } from '../../controls/table.tsx';
 import { describeFailure } from '../../failures.ts';
 
@@ -78,7 +80,12 @@ export const queueColumns: readonly Column<OfflineSyncQueueRow>[] = [
     ...{ id: 'reference', label: 'المرجع', kind: 'code', width: 156, isStrong: true },
     value: ({ reference }) => reference || '—',
   },
-  { id: 'name', label: 'الاسم / البيان', value: ({ name }) => name || '—' },
+  {
+    ...{ id: 'name', label: 'الاسم / البيان' },
+    value: ({ name }) => name || '—',
+    note: ({ amount, currencyName }) =>
+      amount ? apart(`${formatAmount(amount, currencyName)} ${currencyName}`) : '',
+  },
   {
     ...{ id: 'date', label: 'تاريخ المستند', kind: 'code', width: 100 },
     value: ({ documentDate }) => formatQueueDate(documentDate),
