@@ -95,7 +95,7 @@ function payDebt(
 ): void {
   const { payment } = money;
   const { currencyName } = debt.obligation;
-  if (isSettled(debt)) return;
+  if (isSettled(debt) || money.left < leastOf(payment.currencyName)) return;
   const isSame = isSameCurrency(currencyName, payment.currencyName);
   const [ofDebt, ofPayment] = isSame
     ? [Math.min(debt.remaining, money.left), Math.min(debt.remaining, money.left)]
