@@ -6,6 +6,7 @@ import type {
   MaterialProfitRow,
 } from '../contract/stock-reports.ts';
 import type { SqlRow, SqlServerClient } from '../data/server/client.ts';
+import { roundToBase } from '../shared/currencies/decimals.ts';
 import { documentKinds } from '../shared/documents/document-kinds.ts';
 import { toIsoDate } from '../shared/dates.ts';
 import { storedNumber, wholeNumber } from '../shared/numbers.ts';
@@ -102,7 +103,8 @@ export const toInvoiceProfit = (row: SqlRow): InvoiceProfitRow => ({
   customerName: cleanText(row.customer_name) || '-',
   partyAccountId: row.party_account_id as string | null,
   warehouseName: cleanText(row.warehouse_name) || '-',
-  ...readProfit(row),
+  // As it is printed: the rows add up to what stands below them.
+  ...readProfit({ ...row, revenue: roundToBase(storedNumber(row.revenue)) }),
 });
 
 export const toMaterialProfit = (row: SqlRow): MaterialProfitRow => ({
