@@ -2,8 +2,20 @@
 import { normalizeCurrencyCode } from '../shared/currencies/currencies.ts';
 import { todayIsoDate } from '../shared/dates.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
-import { bit, date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
-import { reciprocalRates } from './older-rows.ts';
+import {
+  bit,
+  date,
+  identity,
+  int,
+  now,
+  numeric,
+  references,
+  table,
+  text,
+  timestamp,
+  type Table,
+} from './engine/form.ts';
+import { reciprocalRates, unlessEnded } from './older-rows.ts';
 
 const nameKey = (column: string): string => `UPPER(LTRIM(RTRIM(${column})))`;
 
@@ -52,6 +64,22 @@ export const currencies = table(
     ],
   },
 );
+
+/** Whether a column names a currency. */
+export const isCurrencyName = (column: string): boolean =>
+  /(^|_)currency_name$/.test(column) || column === 'last_purchase_currency';
+
+/** Dollars that kept their older name would be paid, filtered and revalued as another currency than USD. */
+export function withDollarsRenamed(made: Table): Table {
+  // Rows whose key names a currency may stand there under both names already.
+  const keys = Object.values(made.unique).flat();
+  const columns = Object.keys(made.columns).filter((name) => isCurrencyName(name) && !keys.includes(name));
+  if (columns.length === 0) return made;
+  const changes = columns.map((column) => `${column} = IIF(${column} = N'Dollar', N'USD', ${column})`);
+  const isNamed = columns.map((column) => `${column} = N'Dollar'`).join(' OR ');
+  const rename = `UPDATE dbo.${made.name} SET ${changes.join(', ')} WHERE ${isNamed};`;
+  return { ...made, clean: [...made.clean, unlessEnded(rename)] };
+}
 
 /**
  * Earlier versions wrote a row at every sign-in, with a rate that they had worked out from the other: 14849.9928 pounds for
