@@ -26,6 +26,14 @@ WHERE c.is_base = 0 AND r.base_currency_name = ${baseCurrency} AND r.source <> N
     WHERE b.currency_id = c.id AND b.rate_date <= r.rate_date AND (b.rate_date = r.rate_date OR r.source = N'currency-bulletin')
   );`;
 
+/** "Dollar" is an older name of USD. A rate that stands under both stays as it is. */
+const renameDollars = (column: string, other: string): string =>
+  `UPDATE r SET ${column} = N'USD' FROM dbo.accounting_currency_rates AS r
+WHERE r.${column} = N'Dollar' AND NOT EXISTS (
+  SELECT 1 FROM dbo.accounting_currency_rates AS n
+  WHERE n.${column} = N'USD' AND n.${other} = r.${other} AND n.rate_date = r.rate_date
+);`;
+
 /** Written by earlier versions alone. */
 export const accountingCurrencyRates = table(
   'accounting_currency_rates',
@@ -42,6 +50,10 @@ export const accountingCurrencyRates = table(
   {
     unique: { uq_accounting_currency_rates_day: ['currency_name', 'base_currency_name', 'rate_date'] },
     checks: { ck_accounting_currency_rates_rate: 'rate_to_base > 0' },
+    clean: [
+      renameDollars('currency_name', 'base_currency_name'),
+      renameDollars('base_currency_name', 'currency_name'),
+    ],
     fill: [ratesOfOlderFiles],
   },
 );

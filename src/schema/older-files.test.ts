@@ -338,7 +338,7 @@ describe('a file of a recent version', () => {
       SELECT id, day, rate, COALESCE(typed, 1 / rate) FROM currencies CROSS JOIN (VALUES ('2024-01-01', 14850), ('2024-01-02', NULL)) AS days (day, typed)
       WHERE currency_name = N'KWD';
       INSERT INTO accounting_currency_rates (currency_name, base_currency_name, rate_date, rate_to_base)
-      VALUES (N'GBP', N'USD', '2024-01-03', 1.25);
+      VALUES (N'GBP', N'Dollar', '2024-01-03', 1.25);
       INSERT INTO journal_entries (entry_number, entry_date, currency_name, equivalent_rate, exchange_rate)
       VALUES (N'JE-PAR', '2024-01-01', N'USD', 15000, 0.0000666667);`);
     await forgetVersions();
