@@ -86,7 +86,7 @@ const firstVersion = [
 
 const firstVersionRows = [
   `INSERT INTO currencies (currency_name, rate, is_base) VALUES (N'ليرة', 1, 1), (N'USD', 3, 0)`,
-  `INSERT INTO account_cards (account_number, account_name) VALUES (N'121', N' Ahmad '), (N'55', N'أجور')`,
+  `INSERT INTO account_cards (account_number, account_name) VALUES (N'121001', N' Ahmad '), (N'55', N'أجور')`,
   `INSERT INTO warehouses (warehouse_number, warehouse_name) VALUES (N'1', N'الرئيسي'), (N'2', N'الفرع')`,
   `INSERT INTO materials (material_number, material_name) VALUES (N'100', N'طحين'), (N'200', N'خبز'), (N'201', N'كعك')`,
   `INSERT INTO sales_invoices (invoice_number, customer_name, currency_name, equivalent_rate, exchange_rate, payment_type, invoice_date, warehouse_name, total)
@@ -127,6 +127,11 @@ const expected: { what: string; select: string; rows: unknown[] }[] = [
       [5, 5, '2', 60],
       [0, 0, '3', 0],
     ],
+  },
+  {
+    what: 'customers who can be chosen again',
+    select: 'party_type FROM account_cards',
+    rows: [['customer'], [null]],
   },
   {
     what: 'a rate that was never set is 1',
