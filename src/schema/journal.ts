@@ -14,7 +14,7 @@ import {
   timestamp,
 } from './engine/form.ts';
 import type { Table } from './engine/form.ts';
-import { baseAtPar, linkAccounts, reciprocalRates } from './older-rows.ts';
+import { baseAtPar, linkAccounts, nameBaseCurrency, reciprocalRates } from './older-rows.ts';
 
 const ratePair = {
   currency_name: text().default('USD'),
@@ -52,7 +52,17 @@ const entryLines = (name: string, entries: Table): Table =>
         [`${name}_account_entry_idx`]: ['account_id', 'entry_id'],
         [`${name}_entry_order_idx`]: ['entry_id', 'line_no', 'id'],
       },
-      fill: [baseAtPar(name), reciprocalRates(name), ...linkAccounts(name, 'account_id', 'account_name')],
+      fill: [
+        // Whoever has chosen a currency has left a text here, too, if an empty one.
+        nameBaseCurrency(name, 'exchange_rate = 1 AND counter_account_name IS NULL'),
+        nameBaseCurrency(
+          entries.name,
+          `exchange_rate = 1 AND id NOT IN (SELECT entry_id FROM dbo.${name} WHERE currency_name = N'USD')`,
+        ),
+        baseAtPar(name),
+        reciprocalRates(name),
+        ...linkAccounts(name, 'account_id', 'account_name'),
+      ],
     },
   );
 

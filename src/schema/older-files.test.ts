@@ -76,6 +76,11 @@ const firstVersion = [
     'journal_entries',
     `entry_number NVARCHAR(255) NOT NULL UNIQUE, entry_date DATE NOT NULL, source_type NVARCHAR(255), source_id BIGINT`,
   ],
+  [
+    'journal_entry_lines',
+    `entry_id BIGINT NOT NULL REFERENCES journal_entries (id) ON DELETE CASCADE, line_no INT NOT NULL,
+    account_name NVARCHAR(255), debit NUMERIC(18,4) NOT NULL DEFAULT 0, credit NUMERIC(18,4) NOT NULL DEFAULT 0`,
+  ],
   ['inventory_cost_balances', null],
 ].map(([name, columns]) =>
   columns === null
@@ -106,6 +111,7 @@ const firstVersionRows = [
             (3, N'output', 1, N'خبز', 0), (3, N'output', 2, N'كعك', 0), (3, N'output', 3, N'خبز', 0)`,
   `INSERT INTO manufacturing_operation_extra_costs (operation_id, line_no, account_label, amount) VALUES (1, 1, N'55 - أجور', 12.5)`,
   `INSERT INTO journal_entries (entry_number, entry_date, source_type, source_id) VALUES (N'JV-1', '2024-01-02', N'manufacturing', 1)`,
+  `INSERT INTO journal_entry_lines (entry_id, line_no, account_name, debit) VALUES (1, 1, N'55 - أجور', 12.5)`,
   `INSERT INTO inventory_cost_balances (warehouse_key, material_key, quantity, base_currency_name) VALUES (N'id:1', N'id:1', 7, N'ليرة')`,
 ];
 
@@ -129,14 +135,22 @@ const expected: { what: string; select: string; rows: unknown[] }[] = [
     ],
   },
   {
-    what: 'customers who can be chosen again',
-    select: 'party_type FROM account_cards',
-    rows: [['customer'], [null]],
+    what: 'accounts in the currency of the books, and customers who can be chosen again',
+    select: 'currency_name, party_type FROM account_cards',
+    rows: [
+      ['ليرة', 'customer'],
+      ['ليرة', null],
+    ],
   },
   {
-    what: 'a rate that was never set is 1',
+    what: 'entries in the currency of the books',
+    select: 'currency_name, (SELECT currency_name FROM journal_entry_lines) AS of_line FROM journal_entries',
+    rows: [['ليرة', 'ليرة']],
+  },
+  {
+    what: 'a rate that was never set is 1, and amounts without a currency are in that of the books',
     select: 'exchange_rate, currency_name, document_status, warehouse_id FROM beginning_inventory_entries',
-    rows: [[1, 'USD', 'posted', '2']],
+    rows: [[1, 'ليرة', 'posted', '2']],
   },
   {
     what: 'opening stock',

@@ -46,6 +46,14 @@ FROM dbo.${rows} AS r
 WHERE r.${id} IS NULL AND CHARINDEX(N' - ', LTRIM(r.${label})) > 1;`,
 ];
 
+/**
+ * The earliest files named no currency: all their amounts were in the base currency. The column that came later says USD in
+ * their rows, which `isOlder` tells from those of people who have chosen dollars.
+ */
+export const nameBaseCurrency = (tableName: string, isOlder: string): string =>
+  unlessEnded(`UPDATE dbo.${tableName} SET currency_name = ${baseCurrency}
+WHERE currency_name = N'USD' AND ${isOlder} AND ${baseCurrency} <> N'USD';`);
+
 /** Earlier versions let people type a rate for the base currency. */
 export const baseAtPar = (tableName: string): string =>
   `UPDATE dbo.${tableName} SET equivalent_rate = 1, exchange_rate = 1

@@ -2,7 +2,7 @@
 import { date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { fillStockQuantity, patternHeader, patternLine } from './invoices.ts';
-import { linkMaterials, linkWarehouses, reciprocalRates } from './older-rows.ts';
+import { linkMaterials, linkWarehouses, nameBaseCurrency, reciprocalRates } from './older-rows.ts';
 
 export const transferOperations = table(
   'transfer_operations',
@@ -24,6 +24,7 @@ export const transferOperations = table(
   {
     indexes: { transfer_operations_report_date_idx: ['operation_date', 'id'] },
     fill: [
+      nameBaseCurrency('transfer_operations', 'exchange_rate = 1'),
       reciprocalRates('transfer_operations'),
       ...linkWarehouses('transfer_operations', 'from_'),
       ...linkWarehouses('transfer_operations', 'to_'),
@@ -71,7 +72,10 @@ export const beginningInventoryEntries = table(
     checks: { ck_beginning_inventory_entries_rate: 'exchange_rate > 0' },
     indexes: { beginning_inventory_entries_report_date_idx: ['entry_date', 'id'] },
     clean: ['UPDATE dbo.beginning_inventory_entries SET exchange_rate = 1 WHERE exchange_rate <= 0;'],
-    fill: linkWarehouses('beginning_inventory_entries'),
+    fill: [
+      nameBaseCurrency('beginning_inventory_entries', 'exchange_rate = 1'),
+      ...linkWarehouses('beginning_inventory_entries'),
+    ],
   },
 );
 
