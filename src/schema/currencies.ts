@@ -29,6 +29,10 @@ const sameCurrencies = `SELECT c.id, (
     ORDER BY k.is_base DESC, CASE ${nameKey('k.currency_name')} WHEN N'DOLLAR' THEN 1 ELSE 0 END, k.id
   ) AS kept FROM dbo.currencies AS c`;
 
+/** One of them is the currency of the books: the first, where no card says so. */
+const firstIsBase = `UPDATE dbo.currencies SET is_base = 1
+WHERE id = (SELECT MIN(id) FROM dbo.currencies) AND NOT EXISTS (SELECT 1 FROM dbo.currencies WHERE is_base = 1);`;
+
 export const currencies = table(
   'currencies',
   {
@@ -61,6 +65,7 @@ export const currencies = table(
   );`,
       `DELETE FROM dbo.currencies WHERE id IN (SELECT same.id FROM (${sameCurrencies}) AS same WHERE same.id <> same.kept);`,
       `UPDATE dbo.currencies SET currency_name = N'USD' WHERE ${nameKey('currency_name')} = N'DOLLAR';`,
+      firstIsBase,
     ],
   },
 );
@@ -123,8 +128,7 @@ export async function ensureBaseCurrency(client: SqlServerClient, baseCurrencyNa
     `IF NOT EXISTS (SELECT 1 FROM dbo.currencies)
   INSERT INTO dbo.currencies (currency_name, latin_name, symbol, parts_name, latin_parts_name, parts_precision, rate, is_base)
   VALUES ($1, $2, $3, $4, $5, 100, 1, 1);
-ELSE IF NOT EXISTS (SELECT 1 FROM dbo.currencies WHERE is_base = 1)
-  UPDATE dbo.currencies SET is_base = 1 WHERE id = (SELECT MIN(id) FROM dbo.currencies);`,
+ELSE ${firstIsBase}`,
     [name, latinName, symbol, partsName, latinPartsName],
   );
 }

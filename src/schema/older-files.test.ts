@@ -14,10 +14,7 @@ const bringUpToDate = (): Promise<boolean> => bringCompanyFileUpToDate(company.d
 
 /** The tables that the first version had, with the columns that it gave them. */
 const firstVersion = [
-  [
-    'currencies',
-    'currency_name NVARCHAR(255) NOT NULL, rate NUMERIC(18,6) NOT NULL DEFAULT 1, is_base BIT NOT NULL DEFAULT 0',
-  ],
+  ['currencies', 'currency_name NVARCHAR(255) NOT NULL, rate NUMERIC(18,6) NOT NULL DEFAULT 1'],
   ['account_cards', 'account_number NVARCHAR(255) NOT NULL UNIQUE, account_name NVARCHAR(255) NOT NULL'],
   ['warehouses', 'warehouse_number NVARCHAR(255) NOT NULL UNIQUE, warehouse_name NVARCHAR(255) NOT NULL'],
   [
@@ -90,7 +87,7 @@ const firstVersion = [
 );
 
 const firstVersionRows = [
-  `INSERT INTO currencies (currency_name, rate, is_base) VALUES (N'ليرة', 1, 1), (N'USD', 3, 0)`,
+  `INSERT INTO currencies (currency_name, rate) VALUES (N'ليرة', 1), (N'USD', 3)`,
   `INSERT INTO account_cards (account_number, account_name) VALUES (N'121001', N' Ahmad '), (N'55', N'أجور')`,
   `INSERT INTO warehouses (warehouse_number, warehouse_name) VALUES (N'1', N'الرئيسي'), (N'2', N'الفرع')`,
   `INSERT INTO materials (material_number, material_name) VALUES (N'100', N'طحين'), (N'200', N'خبز'), (N'201', N'كعك')`,
