@@ -86,8 +86,10 @@ test('an order asks for what is left of it, or for all once more', () => {
   expect(applyProductionOrder({ ...order, actualQuantity: 100 }, model).plannedOutputQuantity).toBe(100);
 });
 
-test('a model keeps its own order, and leaves that of another one', () => {
-  expect(applyManufacturingBom(model, order)).not.toHaveProperty('productionOrderId');
+test('a model keeps its own order and plans the cost of one batch, and leaves the order of another one', () => {
+  const plan = applyManufacturingBom(model, { ...order, plannedQuantity: 150 });
+  expect(plan).not.toHaveProperty('productionOrderId');
+  expect(plan).toMatchObject({ plannedOutputQuantity: 100, plannedCost: (500 * 100) / 150 });
   expect(applyManufacturingBom(model, { ...order, bomId: 7 })).toMatchObject({
     productionOrderId: '',
     plannedCost: 0,

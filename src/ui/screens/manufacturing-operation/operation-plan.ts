@@ -50,28 +50,36 @@ function plannedLines(model: ManufacturingBom, quantity?: number): Partial<Opera
   };
 }
 
+/** What so much of an order was to cost. */
+const plannedCostOf = ({ plannedQuantity, plannedCost }: PlannedOrder, quantity: number): number =>
+  plannedQuantity > 0 ? (plannedCost * quantity) / plannedQuantity : plannedCost;
+
 /** An order of another model is left, and what it was to cost with it. */
-export const applyManufacturingBom = (
+export function applyManufacturingBom(
   model: ManufacturingBom,
   order: PlannedOrder | undefined,
-): Partial<OperationState> => ({
-  bomId: String(model.id),
-  ...(order && order.bomId !== model.id && { productionOrderId: '', plannedCost: 0 }),
-  ...plannedLines(model),
-});
+): Partial<OperationState> {
+  const lines = plannedLines(model);
+  const isItsModel = order?.bomId === model.id;
+  return {
+    bomId: String(model.id),
+    ...(order && !isItsModel && { productionOrderId: '', plannedCost: 0 }),
+    ...(order && isItsModel && { plannedCost: plannedCostOf(order, lines.plannedOutputQuantity ?? 0) }),
+    ...lines,
+  };
+}
 
 /** What is left to produce; where nothing is left, the whole quantity once more. */
 export function applyProductionOrder(
   order: PlannedOrder,
   model: ManufacturingBom | undefined,
 ): Partial<OperationState> {
-  const { plannedQuantity, plannedCost } = order;
-  const target = remainingOf(order) || plannedQuantity;
+  const target = remainingOf(order) || order.plannedQuantity;
   const warehouse = cleanText(order.warehouseName);
   return {
     productionOrderId: String(order.id),
     ...(warehouse && { outputWarehouseName: warehouse, inputWarehouseName: warehouse }),
-    plannedCost: plannedQuantity > 0 ? (plannedCost * target) / plannedQuantity : plannedCost,
+    plannedCost: plannedCostOf(order, target),
     ...(model && { bomId: String(model.id), ...plannedLines(model, target) }),
   };
 }
