@@ -56,8 +56,8 @@ export const INVOICE_ACCOUNT_LINE_LIMIT = 900;
 
 export interface GridLine extends StockLine {
   price: string;
-  /** What the window has put there. Another one follows it when unit, material or currency change. */
-  suggestedPrice?: number;
+  /** The window has put the price there, and nobody has typed one since: it follows unit, material, customer and currency. */
+  isSuggested?: boolean;
   /** It is what the goods cost: nobody has paid another price yet. */
   isPurchasePrice?: boolean;
   sourceLineId: string;
@@ -72,9 +72,8 @@ export interface GridLine extends StockLine {
   };
 }
 
-/** Nobody has typed it: it is empty, or still what the window has suggested. */
-export const isPriceOpen = ({ price, suggestedPrice }: GridLine): boolean =>
-  price.trim() === '' || (suggestedPrice !== undefined && cleanNumber(price) === suggestedPrice);
+export const isPriceOpen = ({ price, isSuggested = false }: GridLine): boolean =>
+  price.trim() === '' || isSuggested;
 
 export interface AccountLine {
   id: number;
@@ -522,9 +521,9 @@ function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
   const isCash = isCashPayment(state.paymentType);
   return totalsOf(state)
     .rows.filter(isComplete)
-    .map(({ taxAmount: _, whole: __, suggestedPrice, isPurchasePrice, ...line }) => ({
+    .map(({ taxAmount: _, whole: __, isSuggested, isPurchasePrice, ...line }) => ({
       ...line,
-      ...(isPurchasePrice && cleanNumber(line.price) === suggestedPrice && { isPurchasePrice }),
+      ...(isSuggested && isPurchasePrice && { isPurchasePrice }),
       remainingValue: isCash ? 0 : line.itemTaxNet,
       remainingValuePercent: isCash ? 0 : 100,
     }));

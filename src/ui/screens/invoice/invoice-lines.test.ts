@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { InvoiceLine } from '../../../contract/invoice-records.ts';
-import { blankLine, gridLines, returnedLines, totalsOf, type GridLine } from './invoice-form.ts';
+import { blankLine, gridLines, isPriceOpen, returnedLines, totalsOf, type GridLine } from './invoice-form.ts';
 import { lineColumns, withQuantity } from './invoice-lines.ts';
 import { findCounted, withMaterial } from '../../kits/stock-lines/line-materials.ts';
 import { withScanned } from '../../kits/stock-lines/scanned-lines.ts';
@@ -57,6 +57,18 @@ test.each([
   expect(totalsOf({ lines: [changed], accountLines: [], pattern: null, currencyName: 'SYP' }).subtotal).toBe(
     expected,
   );
+});
+
+test.each([
+  ['unitPrice', '10'],
+  ['total', '30'],
+])('a price that is typed stays, also where it is the one that was suggested: %s', (columnId, text) => {
+  const line = { ...blankLine(1), item: 'أرز', quantity: '3', price: '10.00', isSuggested: true };
+  expect(isPriceOpen(line)).toBe(true);
+  const { type, leave } = lineColumns(null, work).find(({ id }) => id === columnId)!;
+  const changed = { ...line, ...((type ?? leave)!(line, text) as Partial<GridLine>) };
+  expect(changed.price).toMatch(/^10/);
+  expect(isPriceOpen(changed)).toBe(false);
 });
 
 test('a part of a returned line brings back its part of discount and addition, and whole gifts', () => {

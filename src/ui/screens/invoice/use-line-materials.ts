@@ -70,7 +70,7 @@ export function useLineMaterials(
     const price = suggestion?.price ?? 0;
     const suggested = {
       price: price > 0 ? String(price) : '',
-      suggestedPrice: price > 0 ? price : undefined,
+      isSuggested: price > 0,
       isPurchasePrice: suggestion?.isPurchasePrice,
     };
     const isMeant = (row: GridLine) =>
