@@ -516,16 +516,20 @@ export const signatureOf = ({ lines, accountLines, ...header }: InvoiceState): s
     adjustmentRows: accountLines,
   });
 
+/** With what is still owed for it. */
+export const withRemaining = <Row extends { itemTaxNet: number }>(row: Row, paymentType: string) => ({
+  ...row,
+  remainingValue: isCashPayment(paymentType) ? 0 : row.itemTaxNet,
+  remainingValuePercent: isCashPayment(paymentType) ? 0 : 100,
+});
+
 /** The rows that are saved, with what the window has worked out for each. */
 function rowsToSend(state: InvoiceState): InvoiceForm['rows'] {
-  const isCash = isCashPayment(state.paymentType);
   return totalsOf(state)
     .rows.filter(isComplete)
     .map(({ taxAmount: _, whole: __, isSuggested, isPurchasePrice, ...line }) => ({
-      ...line,
+      ...withRemaining(line, state.paymentType),
       ...(isSuggested && isPurchasePrice && { isPurchasePrice }),
-      remainingValue: isCash ? 0 : line.itemTaxNet,
-      remainingValuePercent: isCash ? 0 : 100,
     }));
 }
 

@@ -179,10 +179,12 @@ test('a line of its own warehouse names it by a part of its name', async () => {
 test('in a wide grid the goods stay in sight, and what a total is made of is shown though the pattern hides it', async () => {
   const visibleFields = ['item', 'quantity', 'unitPrice', 'total', 'secondQuantity', 'secondUnit'] as never[];
   visibleFields.push(...(['productionDate', 'statement', 'category', 'count', 'expiryDate'] as never[]));
+  visibleFields.push('remainingValue' as never);
   const invoice = stored(1, 'بقالة الندى');
   const own = { id: 'custom-1', nameAr: 'فاتورة خدمات', visibleFields };
   invoice.patternSnapshot = { ...invoice.patternSnapshot, ...own };
-  invoice.rows = [{ ...(rice('2', '8.4') as object), discountPercent: '10', discountValue: 1.68 } as never];
+  const amounts = { discountPercent: '10', discountValue: 1.68, remainingValue: 15.12 };
+  invoice.rows = [{ ...(rice('2', '8.4') as object), ...amounts } as never];
   const { page } = await openInvoices([invoice], '&invoiceId=1');
   await page.getByRole('heading', { name: 'فاتورة خدمات' }).waitFor();
   await expect.poll(() => cell(page, '% حسم').inputValue()).toBe('10');
@@ -193,6 +195,9 @@ test('in a wide grid the goods stay in sight, and what a total is made of is sho
   const [item, expiry] = [await boxOf('المادة'), await boxOf('تاريخ الصلاحية')];
   expect(item.x + item.width).toBeLessThanOrEqual(960);
   expect(expiry.x + expiry.width).toBeLessThanOrEqual(item.x + 1);
+  expect(await cell(page, 'القيمة المتبقية').inputValue()).toBe('15.12');
+  await cell(page, 'الكمية').fill('5');
+  await expect.poll(() => cell(page, 'القيمة المتبقية').inputValue()).toBe((5 * 8.4 * 0.9).toFixed(2));
 });
 
 test('slips of the keyboard do no harm: Enter once too often, a save too early, a line taken away', async () => {
