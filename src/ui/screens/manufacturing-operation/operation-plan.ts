@@ -54,19 +54,17 @@ function plannedLines(model: ManufacturingBom, quantity?: number): Partial<Opera
 const plannedCostOf = ({ plannedQuantity, plannedCost }: PlannedOrder, quantity: number): number =>
   plannedQuantity > 0 ? (plannedCost * quantity) / plannedQuantity : plannedCost;
 
-/** An order of another model is left, and what it was to cost with it. */
+/** Of its own order one batch is planned. An order of another model is left, and what it was to cost with it. */
 export function applyManufacturingBom(
   model: ManufacturingBom,
   order: PlannedOrder | undefined,
 ): Partial<OperationState> {
   const lines = plannedLines(model);
-  const isItsModel = order?.bomId === model.id;
-  return {
-    bomId: String(model.id),
-    ...(order && !isItsModel && { productionOrderId: '', plannedCost: 0 }),
-    ...(order && isItsModel && { plannedCost: plannedCostOf(order, lines.plannedOutputQuantity ?? 0) }),
-    ...lines,
-  };
+  const ofOrder =
+    order?.bomId === model.id
+      ? { plannedCost: plannedCostOf(order, lines.plannedOutputQuantity ?? 0) }
+      : { productionOrderId: '', plannedCost: 0 };
+  return { bomId: String(model.id), ...(order && ofOrder), ...lines };
 }
 
 /** What is left to produce; where nothing is left, the whole quantity once more. */
