@@ -2,7 +2,6 @@
 
 import {
   isSystemPatternId,
-  withoutStopped,
   type DocumentPattern,
   type DocumentPatternType,
 } from '../shared/documents/document-patterns.ts';
@@ -12,7 +11,7 @@ import {
   type CurrencyOptions,
 } from '../shared/currencies/currencies.ts';
 import { learnDecimals } from '../shared/currencies/decimals.ts';
-import { findDocumentPattern } from '../shared/documents/pattern-settings.ts';
+import { findWindowPattern, type LoadedPattern } from '../shared/documents/pattern-settings.ts';
 import { ask, bridge } from './bridge.ts';
 import { noteLookup } from './controls/lookups-under-way.ts';
 import { useChangedRecords } from './kits/followed-read.ts';
@@ -36,26 +35,13 @@ export async function loadCurrencyOptions(fallback = 'USD'): Promise<CurrencyOpt
 export const useChangedCurrencies = (take: (options: CurrencyOptions) => void): void =>
   useChangedRecords(['currency'], () => void loadCurrencyOptions().then(take));
 
-export type PatternAccountRefs = Pick<DocumentPattern, 'accounts' | 'accountIds'>;
-
-/** With the accounts of the program's own pattern, for where this one names none. */
-export type LoadedPattern = DocumentPattern & { usual?: PatternAccountRefs };
-
-const accountsOf = ({ accounts, accountIds }: DocumentPattern): PatternAccountRefs => ({
-  accounts,
-  accountIds,
-});
-
 /** Null when the pattern is gone or belongs to another type, undefined when the patterns can't be read. */
 export async function loadDocumentPattern(
   documentType: DocumentPatternType,
   patternId = '',
 ): Promise<LoadedPattern | null | undefined> {
   const answer = await noteLookup(ask('getDocumentPatterns'));
-  if (!answer.ok) return undefined;
-  const pattern = findDocumentPattern(answer.settings, documentType, patternId);
-  const usual = findDocumentPattern(answer.settings, documentType);
-  return pattern && { ...withoutStopped(pattern), ...(usual && { usual: accountsOf(usual) }) };
+  return answer.ok ? findWindowPattern(answer.settings, documentType, patternId) : undefined;
 }
 
 /** A firm's own pattern names its windows: what is sold under "عرض سعر" is no sale. What customers get is called as usual. */

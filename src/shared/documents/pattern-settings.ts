@@ -21,6 +21,7 @@ import {
   type DocumentPatternSettings,
   type DocumentPatternType,
   type PatternAccounts,
+  withoutStopped,
 } from './document-patterns.ts';
 
 const LONGEST_OPTION_ID = 80;
@@ -193,4 +194,20 @@ export function findDocumentPattern(
     id === '' ? pattern.isSystem : pattern.id === id && pattern.isActive;
   const { patterns } = migrateDocumentPatternsSettings(settings);
   return patterns.find((pattern) => pattern.documentType === documentType && isWanted(pattern)) ?? null;
+}
+
+export type PatternAccountRefs = Pick<DocumentPattern, 'accounts' | 'accountIds'>;
+
+/** With the accounts of the program's own pattern, for where this one names none. */
+export type LoadedPattern = DocumentPattern & { usual?: PatternAccountRefs };
+
+/** As a window takes it for its documents. Null when it is gone or belongs to another type. */
+export function findWindowPattern(
+  settings: unknown,
+  documentType: DocumentPatternType,
+  patternId = '',
+): LoadedPattern | null {
+  const pattern = findDocumentPattern(settings, documentType, patternId);
+  const { accounts, accountIds } = findDocumentPattern(settings, documentType)!;
+  return pattern && { ...withoutStopped(pattern), usual: { accounts, accountIds } };
 }

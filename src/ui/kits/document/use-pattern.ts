@@ -2,8 +2,9 @@
 
 import { useRef } from 'react';
 import type { DocumentPattern, DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
+import type { LoadedPattern } from '../../../shared/documents/pattern-settings.ts';
 import { cleanText } from '../../../shared/values.ts';
-import { loadDocumentPattern, type LoadedPattern } from '../../documents.ts';
+import { loadDocumentPattern } from '../../documents.ts';
 import { useChangedRecords } from '../followed-read.ts';
 import type { OpenDocument } from './use-document.ts';
 

@@ -8,9 +8,9 @@ import {
   type InvoicePatternSnapshot,
 } from '../../../shared/documents/invoice-calculation.ts';
 import type { InvoiceFieldId, InvoicePropertyId } from '../../../shared/documents/invoice-properties.ts';
+import type { LoadedPattern } from '../../../shared/documents/pattern-settings.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText, round } from '../../../shared/values.ts';
-import type { LoadedPattern } from '../../documents.ts';
 
 /** The pattern of the company, or the copy that a stored document was saved with. */
 export type InvoicePattern = (DocumentPattern | InvoicePatternSnapshot) & Pick<LoadedPattern, 'usual'>;

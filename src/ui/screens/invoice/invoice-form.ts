@@ -25,6 +25,7 @@ import {
   type InvoicePatternSnapshot,
   type InvoiceTotals,
 } from '../../../shared/documents/invoice-calculation.ts';
+import type { PatternAccountRefs } from '../../../shared/documents/pattern-settings.ts';
 import { snapshotInvoicePattern } from '../../../shared/documents/pattern-snapshots.ts';
 import {
   leftFor,
@@ -39,7 +40,6 @@ import { formatRate10, formatRateText } from '../../../shared/formats.ts';
 import { numberInLabel } from '../../../shared/lookup.ts';
 import { cleanNumber } from '../../../shared/numbers.ts';
 import { cleanText, round } from '../../../shared/values.ts';
-import type { PatternAccountRefs } from '../../documents.ts';
 import { PAR, rateTexts } from '../../kits/document/rate-texts.ts';
 import {
   blankMaterialLine,
