@@ -1,12 +1,48 @@
-/** The pattern under which a window begins new documents: the company's, as it is when somebody begins to type. */
+/**
+ * The pattern under which a window begins new documents: the company's, as it is when somebody begins to type. Stored ones bring
+ * a copy of theirs, or are lent one.
+ */
 
 import { useRef } from 'react';
 import type { DocumentPattern, DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
-import type { LoadedPattern } from '../../../shared/documents/pattern-settings.ts';
+import { findWindowPattern, type LoadedPattern } from '../../../shared/documents/pattern-settings.ts';
 import { cleanText } from '../../../shared/values.ts';
+import { ask } from '../../bridge.ts';
 import { loadDocumentPattern } from '../../documents.ts';
 import { useChangedRecords } from '../followed-read.ts';
-import type { OpenDocument } from './use-document.ts';
+import type { ListReply, OpenDocument } from './use-document.ts';
+
+interface Stored {
+  patternId?: string;
+  patternSnapshot?: { id?: string };
+  /** Posted by another document. */
+  isAutomatic?: boolean;
+}
+
+/** Where the document has no copy of its pattern. */
+export interface Lent {
+  lentPattern?: LoadedPattern;
+}
+
+const TAXES = ['useVat', 'useTtc', 'useSalesTax'];
+
+/**
+ * What older releases have stored, and what a year's end carries over, has no copy of its pattern. It goes by the one that it
+ * names, or by the ordinary one: under that of the window a sale might become an offer. And it was never taxed.
+ */
+export async function lendPattern<Item extends Stored>(
+  type: DocumentPatternType,
+  reply: ListReply<Item>,
+): Promise<ListReply<Item & Lent>> {
+  const item = reply.value?.[0];
+  if (!reply.ok || !item || item.patternSnapshot?.id || item.isAutomatic) return reply;
+  const answer = await ask('getDocumentPatterns');
+  if (!answer.ok) return answer;
+  const found = findWindowPattern(answer.settings, type, item.patternId);
+  const pattern = found ?? findWindowPattern(answer.settings, type)!;
+  const invoiceProperties = pattern.invoiceProperties.filter((property) => !TAXES.includes(property));
+  return { ...reply, value: [{ ...item, lentPattern: { ...pattern, invoiceProperties } }] };
+}
 
 export interface OwnPattern {
   /** A stored document brings its own. */

@@ -436,13 +436,14 @@ test.each([
   if (cell) expect(problem?.cell).toEqual(cell);
 });
 
-test('correcting a draft of an older release, which has no pattern of its own, does not post it', () => {
+test('correcting an entry without a copy of its pattern neither posts a draft nor makes one of it', () => {
   const stored = store(typeVoucher({ currency: 'USD', cash: 'USD', lines: [['USD', '5']] }));
   const [pattern] = systemDocumentPatterns().filter(({ documentType }) => documentType === 'payment');
-  const saveAgain = (postingStatus: PostingStatus) => {
+  const drafts = { ...pattern!, invoiceProperties: [] };
+  const saveAgain = (postingStatus: PostingStatus, pattern: DocumentPattern) => {
     const record = { ...stored, postingStatus, patternSnapshot: {} as JournalEntry['patternSnapshot'] };
-    return voucherToSave(voucherState(record, pattern!, payment.cash), payment).patternSnapshot;
+    return voucherToSave(voucherState(record, pattern, payment.cash), payment).patternSnapshot;
   };
-  expect(saveAgain('draft')?.invoiceProperties).not.toContain('autoPostAccounts');
-  expect(saveAgain('posted')?.invoiceProperties).toContain('autoPostAccounts');
+  expect(saveAgain('draft', pattern!)?.invoiceProperties).not.toContain('autoPostAccounts');
+  expect(saveAgain('posted', drafts)?.invoiceProperties).toContain('autoPostAccounts');
 });

@@ -105,17 +105,15 @@ const textsOfLine = (row: EntryLine): Omit<VoucherLine, keyof RatedCurrency | 'd
   costCenterId: cleanText(row.costCenterId),
 });
 
-/** For an entry of an older release, which has no copy of its own. Correcting a draft doesn't post it. */
-export const lendPattern = (
+/** For an entry without a copy of its own. Its correction neither posts a draft nor takes out of the books what stands there. */
+const asPosted = (
   { postingStatus }: Pick<JournalEntry, 'postingStatus'>,
   pattern: VoucherPattern | null,
-): VoucherPattern | null =>
-  pattern && postingStatus === 'draft'
-    ? {
-        ...pattern,
-        invoiceProperties: pattern.invoiceProperties.filter((property) => property !== 'autoPostAccounts'),
-      }
-    : pattern;
+): VoucherPattern | null => {
+  const others = pattern?.invoiceProperties.filter((property) => property !== 'autoPostAccounts') ?? [];
+  const invoiceProperties = postingStatus === 'draft' ? others : [...others, 'autoPostAccounts'];
+  return pattern && { ...pattern, invoiceProperties };
+};
 
 export function voucherState(
   record: JournalEntry,
@@ -151,9 +149,7 @@ export function voucherState(
         credit: row.credit,
       }));
   return {
-    pattern: patternSnapshot?.id
-      ? (patternSnapshot as VoucherPatternSnapshot)
-      : lendPattern(record, ownPattern),
+    pattern: patternSnapshot?.id ? (patternSnapshot as VoucherPatternSnapshot) : asPosted(record, ownPattern),
     ...entry,
     entryDate: record.entryDate || todayIsoDate(),
     description: record.description,
