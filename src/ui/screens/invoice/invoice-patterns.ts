@@ -53,8 +53,13 @@ const MODES = {
  */
 export function patternOfReturn(own: InvoicePattern, source: InvoiceRecord): InvoicePattern {
   const { patternSnapshot, taxRate, journalMode, inventoryMode, partyAccountId } = source;
+  // Their profit counts all the same, with what was given off and added.
+  const formerly = source.affectsProfit ? propertiesOf('profit') : [];
+  const taken: readonly InvoicePropertyId[] = patternSnapshot.id
+    ? patternSnapshot.invoiceProperties
+    : formerly;
   const ofSource = [
-    ...patternSnapshot.invoiceProperties.filter((property) => TAKEN_BACK.includes(property)),
+    ...taken.filter((property) => TAKEN_BACK.includes(property)),
     ...[MODES.journal[journalMode], MODES.inventory[inventoryMode]],
     partyAccountId ? '' : 'hideCustomerAccount',
   ];

@@ -240,6 +240,8 @@ test('a return is booked, moved and named as its sale was, and keeps to its own 
   expect(patternOfReturn(own, source).invoiceProperties).toEqual([
     ...['printReceipt', 'useVat', 'noJournalEntry', 'autoWarehouseTransfer', 'hideCustomerAccount'],
   ]);
+  const former = { ...source, patternSnapshot: { invoiceProperties: [] } as never, affectsProfit: true };
+  expect(patternOfReturn(own, former).invoiceProperties).toContain('affectsProfit');
   const left = linesLeft(source, [], []).map((line) => ({ ...line, warehouse: 'حلب' }));
   const take = (more: string[]) =>
     returnOf(source, [], left, { ...own, invoiceProperties: [...properties, ...more] as never }, true);
