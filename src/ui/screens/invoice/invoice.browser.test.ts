@@ -118,6 +118,7 @@ test('an invoice is typed and saved by keyboard alone, and a whole number means 
   const tabTo = async (field: Locator) => {
     while (!(await hasCursor(field))) await page.keyboard.press('Tab');
   };
+  await page.waitForFunction(() => !document.querySelector('[data-keys-wait]')); // as the desktop does
   await type(page, 'ندى');
   await expect.poll(() => hasCursor(cell(page, 'المادة'))).toBe(true);
   await page.keyboard.press('Control+Enter');
