@@ -94,4 +94,6 @@ test('of cost and total the one that was typed last decides', () => {
   const early = { ...typed({}), ...withTotal(typed({}), '120') };
   const counted = ['1', '12'].reduce((row, quantity) => ({ ...row, ...withQuantity(row, quantity) }), early);
   expect(getOpeningPrice(counted)).toBe(10);
+  // Only the total is stored: 2.333 * 33.333, rounded.
+  expect(getOpeningPrice({ quantity: '2.333', cost: '', total: '77.7659' })).toBe(33.333);
 });
