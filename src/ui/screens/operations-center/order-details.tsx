@@ -6,8 +6,16 @@ import { isOrderPhoto, orderLineAmount, parseOrderNumber } from '../../../shared
 import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
 import { Button } from '../../controls/button.tsx';
+import { Num } from '../../controls/number.tsx';
 import { InvoiceStateChip, Money, OrderStatusBadge } from './order-parts.tsx';
-import { connectorLabel, formatOrderDate, hasInvoice, KIND_WORDS } from './order-values.ts';
+import {
+  connectorLabel,
+  formatOrderAmount,
+  formatOrderDate,
+  formatOrderPrice,
+  hasInvoice,
+  KIND_WORDS,
+} from './order-values.ts';
 import type { Review } from './use-review.ts';
 
 interface OrderDetailsProps {
@@ -68,10 +76,10 @@ const Content = ({ kind, order }: Omit<OrderDetailsProps, 'review'>) => (
         <p className="order-line" key={index}>
           {line.itemName}
           <small>
-            {parseOrderNumber(line.quantity)} {line.unit} ×{' '}
-            <Money amount={line.unitPrice} currency={order.currency} />
+            {parseOrderNumber(line.quantity)} {line.unit} × <Num>{formatOrderPrice(line.unitPrice)}</Num>{' '}
+            {order.currency}
           </small>
-          <Money amount={orderLineAmount(line)} />
+          <Num>{formatOrderAmount(orderLineAmount(line), order.currency)}</Num>
         </p>
       ))}
     </section>

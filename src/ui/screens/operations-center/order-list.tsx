@@ -38,8 +38,8 @@ const columnsOf = (kind: OrderInboxKind): Column<OrderInboxRecord>[] => [
     label: 'الإجمالي',
     kind: 'num',
     width: 122,
-    value: ({ total, isBrief, isUnreadable }) =>
-      isBrief ? '…' : isUnreadable ? '—' : formatOrderAmount(total),
+    value: ({ total, currency, isBrief, isUnreadable }) =>
+      isBrief ? '…' : isUnreadable ? '—' : formatOrderAmount(total, currency),
     note: ({ currency }) => currency,
   },
   {

@@ -7,7 +7,7 @@ import { formatOrderAmount, invoiceSign, statusSign } from './order-values.ts';
 
 export const Money = ({ amount, currency }: { amount: unknown; currency?: string }) => (
   <span className="num money">
-    <Num>{formatOrderAmount(amount)}</Num>
+    <Num>{formatOrderAmount(amount, currency)}</Num>
     {currency && <span className="quiet"> {currency}</span>}
   </span>
 );

@@ -8,7 +8,7 @@ import type {
   OrderInboxStatus,
 } from '../../../contract/order-inbox.ts';
 import { parseOrderNumber, readOrderNumber } from '../../../shared/documents/orders.ts';
-import { formatAmountFixed2 } from '../../../shared/formats.ts';
+import { formatAmountFixed2, formatRateText, withThousands } from '../../../shared/formats.ts';
 import { foldText } from '../../../shared/lookup.ts';
 import { cleanText } from '../../../shared/values.ts';
 import type { IconName } from '../../controls/icon.tsx';
@@ -29,7 +29,12 @@ export const KIND_WORDS: Record<OrderInboxKind, KindWords> = {
 
 // ── amounts ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const formatOrderAmount = (amount: unknown): string => formatAmountFixed2(parseOrderNumber(amount));
+export const formatOrderAmount = (amount: unknown, currency?: string): string =>
+  formatAmountFixed2(parseOrderNumber(amount), currency);
+
+/** With its decimals, as the invoice will show it: 0.125 is no 0.13. */
+export const formatOrderPrice = (price: unknown): string =>
+  withThousands(formatRateText(parseOrderNumber(price), 5));
 
 // ── dates and names ──────────────────────────────────────────────────────────────────────────────────────────
 
