@@ -116,7 +116,6 @@ export const PeriodFields = ({ period, onChange }: PeriodFieldsProps) => (
       <DatePickerInput
         externalWindow
         value={period.toDate}
-        since={period.fromDate}
         onChange={(toDate) => onChange({ ...period, toDate })}
       />
     </Field>
