@@ -60,9 +60,12 @@ test('the first read of a new company stores the patterns of the program, with t
   const opening = settings.patterns.find(({ id }) => id === 'beginning-inventory')!;
   expect(opening).toMatchObject({ abbreviationAr: '', accounts: { main: '71 - بضاعة اول المدة' } });
   expect(Number(opening.accountIds.main)).toBeGreaterThan(0);
-  expect(company.events).toMatchObject([{ name: 'onDocumentPatternsChanged', payload: { settings } }]);
+  expect(company.events).toMatchObject([
+    { name: 'onAccountingDocumentsChanged', payload: { documentType: 'company-setting' } },
+    { name: 'onDocumentPatternsChanged', payload: { settings } },
+  ]);
   expect(await getDocumentPatterns()).toMatchObject(settings);
-  expect(company.events).toHaveLength(1);
+  expect(company.events).toHaveLength(2);
 });
 
 test('patterns follow their cards to new names and numbers, and hold back their deletion', async () => {

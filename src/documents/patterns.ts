@@ -1,7 +1,7 @@
 /** The document patterns of a company: one setting, which desktops read and write as a whole. */
 import { createHash } from 'node:crypto';
 import { withCompanyClient, withCompanyTransaction } from '../data/clients.ts';
-import { sendEvent } from '../data/notices.ts';
+import { broadcastAccountingDocumentChange, sendEvent } from '../data/notices.ts';
 import type { SqlServerClient } from '../data/server/client.ts';
 import { requireActiveDatabaseName } from '../data/session.ts';
 import { writeCompanySetting, type SettingValue } from '../settings/company-settings.ts';
@@ -104,6 +104,12 @@ export async function persistDocumentPatternsSettings(value: unknown): Promise<D
     const legacy = withoutPatterns(stored.legacy, missingIds(current.patterns, patterns));
     if (legacy) await writeCompanySetting(client, LEGACY_DOCUMENT_PATTERNS_SETTING_KEY, legacy);
     return normalizeDocumentPatternsSettings(written);
+  });
+  // Open documents follow them, as those of other desktops do.
+  broadcastAccountingDocumentChange({
+    documentType: 'company-setting',
+    database: databaseName,
+    action: 'update',
   });
   sendEvent('onDocumentPatternsChanged', { settings });
   return settings;
