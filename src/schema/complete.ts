@@ -30,6 +30,7 @@ import {
   FORGET_PROOFS,
   hasAllTriggers,
   runCompanySchemaMigrations,
+  schemaVersions,
 } from './migrations/migrations.ts';
 import { operationalColumns } from './operational-columns.ts';
 import * as orderInbox from './order-inbox.ts';
@@ -60,7 +61,7 @@ export const fileVersions = table('morvane_file_versions', {
 const areas: readonly object[] = [
   users, settings, accounts, inventoryMasters, currencies, fiscalStructure, documentControl, partyRecords, stockControl,
   pricesAndTaxes, commercialDocuments, invoices, stockDocuments, manufacturing, journal, accounting, costing, derivedParts, treasury,
-  fixedAssets, productionControl, closing, orderInbox, { fileVersions, operationalColumns },
+  fixedAssets, productionControl, closing, orderInbox, { schemaVersions, fileVersions, operationalColumns },
 ];
 
 export const companyTables: readonly Table[] = gatherTables(

@@ -14,7 +14,7 @@ import {
   timestamp,
 } from './engine/form.ts';
 import type { Table } from './engine/form.ts';
-import { baseAtPar, linkAccounts, nameBaseCurrency, reciprocalRates } from './older-rows.ts';
+import { baseAtPar, isEarliest, linkAccounts, nameBaseCurrency, reciprocalRates } from './older-rows.ts';
 
 const ratePair = {
   currency_name: text().default('USD'),
@@ -54,10 +54,13 @@ const entryLines = (name: string, entries: Table): Table =>
       },
       fill: [
         // Whoever has chosen a currency has left a text here, too, if an empty one.
-        nameBaseCurrency(name, 'exchange_rate = 1 AND counter_account_name IS NULL'),
+        nameBaseCurrency(
+          name,
+          `exchange_rate = 1 AND counter_account_name IS NULL AND entry_id IN (SELECT id FROM dbo.${entries.name} WHERE ${isEarliest})`,
+        ),
         nameBaseCurrency(
           entries.name,
-          `exchange_rate = 1 AND id NOT IN (SELECT entry_id FROM dbo.${name} WHERE currency_name = N'USD')`,
+          `exchange_rate = 1 AND ${isEarliest} AND id NOT IN (SELECT entry_id FROM dbo.${name} WHERE currency_name = N'USD')`,
         ),
         baseAtPar(name),
         reciprocalRates(name),

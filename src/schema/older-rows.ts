@@ -46,6 +46,9 @@ FROM dbo.${rows} AS r
 WHERE r.${id} IS NULL AND CHARINDEX(N' - ', LTRIM(r.${label})) > 1;`,
 ];
 
+/** Rows from before the first numbered change of their file. */
+export const isEarliest = `NOT EXISTS (SELECT 1 FROM dbo.morvane_schema_versions WHERE [version] = 1 AND applied_at < created_at)`;
+
 /**
  * The earliest files named no currency: all their amounts were in the base currency. The column that came later says USD in
  * their rows, which `isOlder` tells from those of people who have chosen dollars.

@@ -2,7 +2,13 @@
 import { date, identity, int, now, numeric, references, table, text, timestamp } from './engine/form.ts';
 import { materials, unlinkedLinesIndex, warehouses } from './inventory-masters.ts';
 import { fillStockQuantity, patternHeader, patternLine } from './invoices.ts';
-import { linkMaterials, linkWarehouses, nameBaseCurrency, reciprocalRates } from './older-rows.ts';
+import {
+  isEarliest,
+  linkMaterials,
+  linkWarehouses,
+  nameBaseCurrency,
+  reciprocalRates,
+} from './older-rows.ts';
 
 export const transferOperations = table(
   'transfer_operations',
@@ -24,7 +30,7 @@ export const transferOperations = table(
   {
     indexes: { transfer_operations_report_date_idx: ['operation_date', 'id'] },
     fill: [
-      nameBaseCurrency('transfer_operations', 'exchange_rate = 1'),
+      nameBaseCurrency('transfer_operations', `exchange_rate = 1 AND ${isEarliest}`),
       reciprocalRates('transfer_operations'),
       ...linkWarehouses('transfer_operations', 'from_'),
       ...linkWarehouses('transfer_operations', 'to_'),
@@ -73,7 +79,7 @@ export const beginningInventoryEntries = table(
     indexes: { beginning_inventory_entries_report_date_idx: ['entry_date', 'id'] },
     clean: ['UPDATE dbo.beginning_inventory_entries SET exchange_rate = 1 WHERE exchange_rate <= 0;'],
     fill: [
-      nameBaseCurrency('beginning_inventory_entries', 'exchange_rate = 1'),
+      nameBaseCurrency('beginning_inventory_entries', `exchange_rate = 1 AND ${isEarliest}`),
       ...linkWarehouses('beginning_inventory_entries'),
     ],
   },
