@@ -10,7 +10,7 @@ export interface ProtectedStorage {
   openTogether(values: readonly Buffer[]): void;
 }
 
-/** How that begins in base64. */
+/** How whatever Windows itself has protected begins, in base64. */
 export const BY_WINDOWS = 'AQAAANCMnd8B';
 
 export interface LocalPlace {

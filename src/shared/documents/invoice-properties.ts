@@ -109,6 +109,9 @@ export const INVOICE_PROPERTY_IDS: readonly InvoicePropertyId[] = INVOICE_PATTER
   (group) => group.properties.map((property) => property.id),
 );
 
+/** What makes a document taxed. */
+export const TAXES: readonly InvoicePropertyId[] = ['useVat', 'useTtc', 'useSalesTax'];
+
 export const INVOICE_FIELDS = [
   { id: 'item', label: 'اسم المادة' },
   { id: 'quantity', label: 'الكمية' },

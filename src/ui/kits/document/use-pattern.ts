@@ -5,6 +5,7 @@
 
 import { useRef } from 'react';
 import type { DocumentPattern, DocumentPatternType } from '../../../shared/documents/document-patterns.ts';
+import { TAXES } from '../../../shared/documents/invoice-properties.ts';
 import { findWindowPattern, type LoadedPattern } from '../../../shared/documents/pattern-settings.ts';
 import { cleanText } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
@@ -24,8 +25,6 @@ export interface Lent {
   lentPattern?: LoadedPattern;
 }
 
-const TAXES = ['useVat', 'useTtc', 'useSalesTax'];
-
 /**
  * What older releases have stored, and what a year's end carries over, has no copy of its pattern. It goes by the one that it
  * names, or by the ordinary one: under that of the window a sale might become an offer. And it was never taxed.
@@ -40,7 +39,9 @@ export async function lendPattern<Item extends Stored>(
   if (!answer.ok) return answer;
   const found = findWindowPattern(answer.settings, type, item.patternId);
   const pattern = found ?? findWindowPattern(answer.settings, type)!;
-  const invoiceProperties = pattern.invoiceProperties.filter((property) => !TAXES.includes(property));
+  const invoiceProperties = pattern.invoiceProperties.filter(
+    (property) => !TAXES.some((tax) => tax === property),
+  );
   return { ...reply, value: [{ ...item, lentPattern: { ...pattern, invoiceProperties } }] };
 }
 
