@@ -118,5 +118,6 @@ function clickAt(press: { clientX: number; clientY: number; detail: number }) {
     target?.dispatchEvent(name === 'mousedown' ? new MouseEvent(name, init) : new PointerEvent(name, init)),
   );
   if (isTaken) target?.closest<HTMLElement>(focusable)?.focus();
-  for (const name of ['mouseup', 'click']) target?.dispatchEvent(new MouseEvent(name, init));
+  const follows = press.detail === 2 ? ['mouseup', 'click', 'dblclick'] : ['mouseup', 'click'];
+  for (const name of follows) target?.dispatchEvent(new MouseEvent(name, init));
 }
