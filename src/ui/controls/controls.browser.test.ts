@@ -261,6 +261,18 @@ test('a question holds the keyboard, and gives it back', async () => {
   expect(await status(page).innerText()).toBe('حذفت');
 });
 
+test('a press beside a question leaves it, but not before anybody can have seen it', async () => {
+  const { page } = await openSheet();
+  await page.getByRole('button', { name: 'حذف', exact: true }).evaluate((remove) => {
+    (remove as HTMLElement).click();
+    document.elementFromPoint(5, 5)!.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  });
+  await page.waitForTimeout(600);
+  expect(await page.getByRole('alertdialog').count()).toBe(1);
+  await page.mouse.click(5, 5);
+  await expect.poll(() => status(page).innerText()).toBe('بقيت');
+});
+
 test('a list that opens from a cell has the arrows for itself', async () => {
   const { page } = await openSheet();
   await combobox(page, 'عملة السطر').nth(1).press('Enter');
