@@ -232,3 +232,19 @@ test('a save keeps what another desktop has changed meanwhile', async () => {
     .toEqual({ ...now, keeperName: 'ليلى' });
   expect(await page.getByLabel('اسم المستودع', { exact: true }).inputValue()).toBe('المستودع الكبير');
 });
+
+test('a second click on «حفظ», while the other cards are still being read, asks nothing more', async () => {
+  let answer = () => {};
+  const line = new Promise<void>((done) => (answer = done));
+  const { page } = await openPage('warehouse-card', {
+    listWarehouseCards: () => line.then(() => listed),
+    saveWarehouseCard: () => new Promise(() => {}),
+  });
+  await page.getByLabel('رقم المستودع', { exact: true }).fill('W-10');
+  await page.getByLabel('اسم المستودع', { exact: true }).fill('المعرض');
+  await page.getByRole('button', { name: 'حفظ' }).dblclick();
+  answer();
+  await page.getByRole('button', { name: 'تأكيد الحفظ' }).click();
+  await page.getByRole('button', { name: 'جاري الحفظ' }).waitFor();
+  expect(await page.getByRole('alertdialog').count()).toBe(0);
+});
