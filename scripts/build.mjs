@@ -36,7 +36,7 @@ const readNote = (part) => (existsSync(noteOf(part)) ? readFileSync(noteOf(part)
 /** Building happens in a process of its own: the program that starts afterwards shares nothing with the tools. */
 export async function build() {
   if (!parts.some(isChanged)) return;
-  // Tests have another one. Pages that they built for themselves would be the slow ones of React's developers, also afterwards.
+  // Tests run under another one, for which React's slow development code would be built, and kept for the users.
   const env = { ...process.env, NODE_ENV: 'production' };
   const { code } = await run(process.execPath, [inProject('scripts/build.mjs')], { env });
   if (code !== 0) throw new Refusal('The program could not be built: the reason stands above.');
