@@ -12,7 +12,9 @@ interface FigureColumn {
 
 const DIGIT_WIDTH = 8.5;
 const SIGN_WIDTH = 5;
-const UNIT_WIDTH = 36;
+/** As `--unit-w` has them. */
+const CURRENCY_WIDTH = 36;
+const UNIT_WIDTH = 62;
 const PADDING = 18;
 
 export function widthOfFigure(figure: string): number {
@@ -41,12 +43,13 @@ export function useFigureWidths<Row, Column extends FigureColumn>(
   for (const column of columns) {
     const { id, kind, width, unit } = column;
     if (kind !== 'num' || typeof width !== 'number') continue;
+    const beside = unit ? (id === 'quantity' ? UNIT_WIDTH : CURRENCY_WIDTH) : 0;
     const before = widened.get(id);
     const isStillSeen = before && id !== typedColumn && drawn.some((row) => keyOf(row) === before.key);
     let widest: Widened | undefined = isStillSeen ? undefined : before;
     for (const row of drawn) {
       const figure = widthOfFigure(String(figureOf(column, row)));
-      const needed = figure + (unit ? UNIT_WIDTH : 0);
+      const needed = figure + beside;
       if (figure > PADDING && needed > (widest?.width ?? width)) widest = { width: needed, key: keyOf(row) };
     }
     if (widest?.width === before?.width) continue;

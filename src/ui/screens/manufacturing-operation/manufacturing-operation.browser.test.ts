@@ -226,6 +226,15 @@ test('an order or a model fills the operation, but typed materials are not repla
   expect(await quantity.inputValue()).toBe('40.00');
 });
 
+test('no digit of a third is cut off beside its unit', async () => {
+  const [line] = manufacturingOperation(1).consumedItems;
+  const stored = manufacturingOperation(27, { consumedItems: [{ ...line!, quantity: '13.333333' }] });
+  const { page } = await openOperations('&documentId=27', [stored]);
+  const quantity = page.getByRole('textbox', { name: 'الكمية', exact: true }).first();
+  await expect.poll(() => quantity.inputValue()).toBe('13.333333');
+  expect(await quantity.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+});
+
 test('a stored operation shows what it cost, and all its words on paper', async () => {
   const stored = manufacturingOperation(27, {
     outputWarehouseName: 'مستودع المواد الأولية في المنطقة الصناعية',

@@ -13,12 +13,7 @@ import type { ExtraCosts } from './use-extra-costs.ts';
 /** The unit stands beside the quantity: it comes with the material. */
 const quantityWithUnit = <Line extends MaterialLine>(
   type?: (line: Line, quantity: string) => Partial<Line>,
-): EntryColumn<Line> => ({
-  ...quantityColumn<Line>(type),
-  width: 148,
-  widest: 190,
-  unit: ({ unit }) => unit,
-});
+): EntryColumn<Line> => ({ ...quantityColumn<Line>(type), width: 148, unit: ({ unit }) => unit });
 
 export const consumedColumns = (
   materials: readonly MaterialCard[],
