@@ -59,6 +59,13 @@ export const proposedPeriod = (): ReportPeriod =>
 /** Of the books. */
 export const readMoneyDecimals = (): number => Number(readWindowParam('moneyDecimals')) || 2;
 
+/** A name of the firm's own doesn't say that its currency has thousandths, and not every page reads the cards. */
+export const readCurrencyParts = () =>
+  [...new URLSearchParams(readWindowParam('currencyParts'))].map(([currencyName, partsPrecision]) => ({
+    currencyName,
+    partsPrecision,
+  }));
+
 /** What was proposed goes on with the days, and needn't be asked for. */
 export const chosenPeriod = ({ fromDate, toDate }: ReportPeriod): Partial<ReportPeriod> => ({
   fromDate,

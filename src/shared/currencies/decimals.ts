@@ -28,6 +28,12 @@ export function decimalsOf(currencyName: string): number {
   return known.get(key) ?? LEAST_DECIMALS;
 }
 
+/** Names and parts of those that have more than hundredths, for pages that read no cards. */
+export const knownParts = (): [currencyName: string, partsPrecision: string][] =>
+  [...known].flatMap(([name, decimals]) =>
+    decimals > LEAST_DECIMALS ? [[name, String(10 ** decimals)]] : [],
+  );
+
 /** What is less than half of the last decimal can neither be paid nor seen. */
 export const halfUnit = (decimals: number): number => 0.5 / 10 ** decimals;
 

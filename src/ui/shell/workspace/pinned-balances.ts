@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import { accountShortcutKey, type AccountRef } from '../../../shared/accounts/accounts.ts';
+import { learnDecimals } from '../../../shared/currencies/decimals.ts';
 import { isRecord } from '../../../shared/values.ts';
 import { ask } from '../../bridge.ts';
 import { useFollowedRead } from '../../kits/followed-read.ts';
@@ -81,7 +82,11 @@ export function usePinnedBalances(
   const [hasFailed, setFailed] = useState(false);
   const readAll = async () => {
     if (!accounts?.length) return;
-    const found = await Promise.all(accounts.map((account) => loadAccountShortcutBalance(account, period)));
+    const [answer, ...found] = await Promise.all([
+      ask('listCurrencies'),
+      ...accounts.map((account) => loadAccountShortcutBalance(account, period)),
+    ]);
+    if (answer.ok) learnDecimals(answer.currencies);
     const hasAll = found.every((balance) => balance !== null);
     setFailed(!hasAll);
     if (!hasAll) return;
