@@ -2,9 +2,10 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../pick.ts';
+import { decimalsOf, setBaseDecimals } from '../../../shared/currencies/decimals.ts';
 import type { ReportPeriod } from '../../../shared/report-period.ts';
 import { describeFailure } from '../../failures.ts';
-import { readReportPeriodParams } from '../../window-params.ts';
+import { readMoneyDecimals, readReportPeriodParams } from '../../window-params.ts';
 
 /** How a report is to be read. */
 export interface Reading {
@@ -40,10 +41,10 @@ const RETRY_DELAY_MS = 250;
 /**
  * `load` throws the sentence that the user reads; `loading` in its answer asks for another try. After a failure nothing is left
  * to show, unless the window has a place of its own for the sentence and `keepsResult`. Another `choice` than before, made in
- * the window itself, is read at once.
+ * the window itself, is read at once. All amounts are shown in the decimals of the result's currency.
  */
 export function useReport<Result extends object>(
-  load: (how: Reading) => Promise<Result & { loading?: boolean }>,
+  load: (how: Reading) => Promise<Result & { loading?: boolean; currencyName?: string }>,
   fallback: string,
   { keepsResult = false, choice = '' }: { keepsResult?: boolean; choice?: string } = {},
 ): Report<Result> {
@@ -75,6 +76,8 @@ export function useReport<Result extends object>(
       try {
         const result = await load({ force: force && retriesLeft === RETRIES, period });
         if (current.run !== run) return;
+        const { currencyName } = result;
+        setBaseDecimals(currencyName ? () => decimalsOf(currencyName) : readMoneyDecimals);
         if (!result.loading || retriesLeft === 0) return end({ result, period, status: 'ready' });
         setState((known) => ({ ...known, result, period }));
         setTimeout(() => current.run === run && void attempt(retriesLeft - 1), RETRY_DELAY_MS);

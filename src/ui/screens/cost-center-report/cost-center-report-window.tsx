@@ -37,7 +37,7 @@ const amount = (id: string, label: string, value: (line: CenterLine) => number):
   label,
   kind: 'num',
   width: 'amount',
-  value: (line) => formatAmountFixed2(value(line)),
+  value: (line) => formatAmountFixed2(value(line), line.currencyName),
 });
 
 const center: Column<CenterLine> = { id: 'center', label: 'مركز الكلفة', value: centerLabel };
@@ -90,10 +90,10 @@ function columnsOf(type: CenterReportType, hasSeveralCurrencies: boolean): Colum
   ];
 }
 
-const sumsOf = ({ debit, credit, balance }: { debit: number; credit: number; balance: number }) => [
-  { label: 'مدين', value: formatAmountFixed2(debit) },
-  { label: 'دائن', value: formatAmountFixed2(credit) },
-  { label: 'الرصيد', value: formatAmountFixed2(balance), emphasis: true },
+const sumsOf = ({ debit, credit, balance, currencyName }: CenterLine) => [
+  { label: 'مدين', value: formatAmountFixed2(debit, currencyName) },
+  { label: 'دائن', value: formatAmountFixed2(credit, currencyName) },
+  { label: 'الرصيد', value: formatAmountFixed2(balance, currencyName), emphasis: true },
 ];
 
 const sourceLabels = { journal: 'سندات القيد واليومية', opening: 'القيد الافتتاحي' };

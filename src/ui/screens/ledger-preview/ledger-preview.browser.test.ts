@@ -66,6 +66,15 @@ test('A balance before the period that comes from other currencies takes the row
   await page.getByText('SYP').first().waitFor();
 });
 
+test('Amounts have the decimals of their currency, also where the books have others', async () => {
+  const address = `${ofBank}&currencyParts=دينار%3D1000`;
+  const { page } = await openPage(address, {
+    getLedgerEntries: { ...ledger, currencyName: 'دينار', rows: balanceInOrder([row(1, 0.625, 0)]) },
+  });
+  const inRowAndTotals = page.getByText('0.625', { exact: true });
+  await expect.poll(() => inRowAndTotals.count()).toBe(2 + 2); // debit and balance
+});
+
 test('A notice reads again behind the shown rows, at once for whoever comes to look, and the button lets the host look through its figures', async () => {
   let answer: typeof ledger | { ok: false; error: string } = ledger;
   const { page, requests, emit } = await openPage(ofBank, {

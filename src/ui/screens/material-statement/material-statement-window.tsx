@@ -45,7 +45,7 @@ const getColumns = (withUnit: boolean): Column<Row>[] => [
     ? [{ id: 'warehouse', label: 'المستودع', width: 150, value: (row: Row) => row.warehouseName || '-' }]
     : []),
   ...(withUnit ? [{ id: 'unit', label: 'الوحدة', width: 80, value: (row: Row) => row.unit || '-' }] : []),
-  amount('price', 'السعر', ({ price }) => (price === null ? '-' : formatAmount(price)), 110),
+  amount('price', 'السعر', ({ price }) => (price === null ? '-' : formatAmount(price, currencyName)), 110),
   amount(
     'cost',
     'متوسط التكلفة',
