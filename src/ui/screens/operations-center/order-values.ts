@@ -117,7 +117,7 @@ export function findOrders(
 /** Numbers from outside stand in their fields as they count. */
 const asCounted = <Fields extends object>(fields: Fields, names: readonly (keyof Fields)[]): Fields => {
   const counted = names.map((name) => {
-    const number = readOrderNumber(fields[name]);
+    const number = parseOrderNumber(fields[name]) || readOrderNumber(fields[name]);
     return [name, Number.isFinite(number) ? number : fields[name]];
   });
   return { ...fields, ...Object.fromEntries(counted) };
