@@ -128,6 +128,7 @@ export function useOpening(): OpeningWork {
       },
       sentLines: ({ lines }) => ({ rows: { grid: 'lines', lines: lines.filter(isFilled) } }),
       staysOnSaved: 'edited',
+      isDraft: ({ documentStatus }) => documentStatus === 'draft',
       onShown: (entry) => {
         if (!entry) void pattern.follow();
       },

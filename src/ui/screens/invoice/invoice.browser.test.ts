@@ -437,6 +437,18 @@ test('a pattern with a cash box of its own proposes that one, and not the one of
   await expect.poll(() => field.inputValue()).toBe('13102 - صندوق الفرع');
 });
 
+test('a draft says so in its window and after its save, and a cost centre that is demanded can be typed though hidden', async () => {
+  const draft = stored(1, 'بقالة الندى');
+  draft.documentStatus = 'draft';
+  draft.patternSnapshot.invoiceProperties = ['hideCostCenter', 'requireCostCenter'];
+  const { page, saved } = await openInvoices([draft], '&invoiceId=1');
+  await page.getByRole('heading', { name: 'SI-0001 — مسودة' }).waitFor();
+  await page.getByRole('textbox', { name: 'مركز الكلفة' }).fill('الفرع');
+  await confirm(page, 'تأكيد التعديل');
+  await expect.poll(() => status(page)).toBe('تم التعديل SI-0001 — مسودة');
+  expect(saved()).toMatchObject({ documentStatus: 'draft', costCenter: 'الفرع' });
+});
+
 test('a cash account found with Enter is asked for once, and a closed picker leaves the cursor where it was asked', async () => {
   const cash = { ...accountCard(7, '131', 'الصندوق'), accountId: 7 };
   const { page, emit, requests, timesAsked } = await openInvoices([], '', 1000, {
