@@ -197,11 +197,13 @@ export function PatternEditor({ pattern, currencyNames, onChange, nameField }: P
           {isInvoice ? 'خصائص الفاتورة' : 'خصائص السند'}
           <span className="panel__aside">{pattern.invoiceProperties.length} خاصية مفعلة</span>
         </h2>
-        <p className="soft">
-          {isInvoice
-            ? 'تُحفظ نسخة تاريخية من هذه الخصائص داخل كل فاتورة وتُطبق على العرض والحساب والقيود والمخزون والطباعة.'
-            : 'تُطبّق هذه الخصائص على السند والحفظ والترحيل والطباعة، وتُحفظ نسخة تاريخية منها داخل كل سند.'}
-        </p>
+        {!isDerived && !isOfManufacturing && (
+          <p className="soft">
+            {isInvoice
+              ? 'تُحفظ نسخة تاريخية من هذه الخصائص داخل كل فاتورة وتُطبق على العرض والحساب والقيود والمخزون والطباعة.'
+              : 'تُطبّق هذه الخصائص على السند والحفظ والترحيل والطباعة، وتُحفظ نسخة تاريخية منها داخل كل سند.'}
+          </p>
+        )}
         {[0, 1].map((column) => (
           <div key={column}>
             {properties
