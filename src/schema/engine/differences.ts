@@ -173,17 +173,21 @@ function addRules(table: Table, stored: StoredTable, batch: Batch): void {
     if (stored.unique.has(table.unique[name]?.join() ?? '')) continue;
     batch.push(`ALTER TABLE ${owner} ADD CONSTRAINT ${quote(name)} ${text};`);
   }
-  for (const [name, index] of Object.entries(table.indexes)) {
-    if (stored.indexes.has(name)) continue;
-    const create = createIndexText(table.name, name, index);
-    const keys = index.columns.map((column) => quote(column.replace(/ DESC$/, ''))).join(', ');
-    batch.push(
-      index.ifRowsAllow
-        ? `IF NOT EXISTS (SELECT 1 FROM ${owner} WHERE ${index.where ?? '1 = 1'} GROUP BY ${keys} HAVING COUNT(*) > 1) ${create}`
-        : create,
-    );
-  }
+  batch.push(...missingIndexes(table, stored));
 }
+
+export const missingIndexes = (
+  { name: owner, indexes }: Table,
+  stored: Pick<StoredTable, 'indexes'>,
+): Batch =>
+  Object.entries(indexes)
+    .filter(([name]) => !stored.indexes.has(name))
+    .map(([name, index]) => {
+      const create = createIndexText(owner, name, index);
+      if (!index.ifRowsAllow) return create;
+      const keys = index.columns.map((column) => quote(column.replace(/ DESC$/, ''))).join(', ');
+      return `IF NOT EXISTS (SELECT 1 FROM ${tableName(owner)} WHERE ${index.where ?? '1 = 1'} GROUP BY ${keys} HAVING COUNT(*) > 1) ${create}`;
+    });
 
 const wholeNumbers = ['SMALLINT', 'INT', 'BIGINT'];
 const isDecimal = ({ name }: ColumnType): boolean => name === 'NUMERIC' || name === 'DECIMAL';

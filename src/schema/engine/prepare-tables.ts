@@ -2,7 +2,7 @@
 import { isCompanyFileComplete, prepareCompanySchema } from '../../data/prepared.ts';
 import type { SqlServerClient } from '../../data/server/client.ts';
 import { readCatalogue, type Catalogue } from './catalogue.ts';
-import { findDifferences, type Differences } from './differences.ts';
+import { findDifferences, missingIndexes, type Differences } from './differences.ts';
 import { gatherTables, type Table } from './form.ts';
 
 /** `refill`: the rows may come from an older version, so they are put right whether or not the tables change. */
@@ -15,6 +15,16 @@ export async function prepareTables(
   const differences = findDifferences(gatherTables(tables), catalogue, options);
   for (const batch of differences.batches) await client.query(batch.join('\n'));
   return differences;
+}
+
+/** Without a look at anything else. */
+export async function addMissingIndexes(
+  client: Pick<SqlServerClient, 'query'>,
+  tables: readonly Table[],
+): Promise<void> {
+  const catalogue = await readCatalogue(client);
+  const missing = tables.flatMap((table) => missingIndexes(table, catalogue.get(table.name)!));
+  if (missing.length) await client.query(missing.join('\n'));
 }
 
 export type EnsureSchema = (client: SqlServerClient, databaseName?: string) => Promise<void>;
