@@ -161,7 +161,7 @@ async function requireDefaultCostCenter(
   return id;
 }
 
-/** The other accounts that the number hangs below, and those that bear the number or one of the names. */
+/** The other accounts that the number hangs below, the final accounts, and those that bear the number or one of the names. */
 async function readRelatedAccounts(
   client: SqlServerClient,
   id: number,
@@ -173,7 +173,7 @@ async function readRelatedAccounts(
     `SELECT ${accountColumns} FROM account_cards
      WHERE id <> $1 AND (account_number = ANY($2::text[]) OR account_name = ANY($3::text[]))
      ORDER BY id`,
-    [id, [...beginnings, '00'], [...names]],
+    [id, [...beginnings, '00', '01', '02'], [...names]],
   );
   return rows.map(mapAccountCardRow);
 }
