@@ -20,7 +20,7 @@ import { withCompanyClient, withCompanyTransaction } from '../src/data/clients.t
 import { clearCompanySchemaState } from '../src/data/prepared.ts';
 import { closeCompanyPool } from '../src/data/server/runtime.ts';
 import { ensureDefaultAccountCards } from '../src/masters/default-chart.ts';
-import { ensureCompleteCompanySchema } from '../src/schema/complete.ts';
+import { currentFingerprint, ensureCompleteCompanySchema } from '../src/schema/complete.ts';
 import { ensureManagedViews } from '../src/schema/managed-views.ts';
 
 const TEMPLATE = 'MorDb000';
@@ -76,7 +76,8 @@ function getFile({ name, folder, makers }: KeptCompany): string {
   const known = found.get(name);
   if (known) return known;
   const root = join(import.meta.dirname, '..');
-  const hash = createHash('sha1');
+  // Benches run the built program, which lists its tables in another order: to tests its file would be an older one.
+  const hash = createHash('sha1').update(currentFingerprint());
   for (const place of makers.map((maker) => join(root, maker)).filter(existsSync)) {
     const files = place.endsWith('.ts')
       ? ['']
