@@ -29,6 +29,7 @@ import {
   type InvoicePattern,
   type StockLine,
 } from '../../kits/stock-lines/stock-line.ts';
+import { patternAsStored } from '../../kits/stock-lines/stored-pattern.ts';
 
 export const OPENING_ROW_LIMIT = 900;
 
@@ -120,7 +121,7 @@ export function openingState(
   const policy = resolveInvoicePatternPolicy(entry.patternSnapshot);
   const lines = entry.rows.map((line) => openingLine(line, entry, policy));
   return {
-    pattern: showingAll(entry.patternSnapshot.id ? entry.patternSnapshot : ownPattern, lines),
+    pattern: showingAll(patternAsStored(entry, ownPattern), lines),
     warehouseName: entry.warehouseName,
     entryDate: entry.entryDate || todayIsoDate(),
     currencyName: entry.currencyName || currencyName,

@@ -240,6 +240,8 @@ test('a return is booked, moved and named as its sale was, and keeps to its own 
   expect(patternOfReturn(own, source).invoiceProperties).toEqual([
     ...['printReceipt', 'useVat', 'noJournalEntry', 'autoWarehouseTransfer', 'hideCustomerAccount'],
   ]);
+  const unnamed = { ...source, patternSnapshot: { ...source.patternSnapshot, id: '' } };
+  expect(patternOfReturn(own, unnamed)).toEqual(patternOfReturn(own, source));
   const former = { ...source, patternSnapshot: { invoiceProperties: [] } as never, affectsProfit: true };
   expect(patternOfReturn(own, former).invoiceProperties).toContain('affectsProfit');
   const left = linesLeft(source, [], []).map((line) => ({ ...line, warehouse: 'حلب' }));
