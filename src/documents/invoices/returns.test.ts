@@ -215,6 +215,28 @@ test('refused: a return that its invoice contradicts', async () => {
   expect(await returnOf(sale.id, 1)).toMatchObject({ total: 3 });
 });
 
+test('a return of the earliest files, which named no invoice, stays as it was booked', async () => {
+  const sale = await saveInvoiceOf('sales-invoice');
+  const { id } = await returnOf(sale.id, 2);
+  await company.query(`UPDATE return_sales_invoices SET source_invoice_id = NULL WHERE id = ${id};
+UPDATE return_sales_invoice_lines SET source_line_id = NULL WHERE invoice_id = ${id}`);
+  const correct = (form: InvoiceOfTest) =>
+    returnOf(0, 0, { id, notes: 'تالف', rows: [line('شاي', 2, 3)], ...form });
+  expect(await correct({})).toMatchObject({ total: 2 * 3 });
+  expect(await readReturn(id)).toMatchObject({ notes: 'تالف', sourceInvoiceId: '' });
+  for (const other of [
+    { id: null },
+    { rows: [line('شاي', 3, 2)] },
+    { rows: [line('شاي', 2, 4)] },
+    { rows: [line('سكر', 2, 3)] },
+    { currencyName: 'TRY', equivalentRate: 40, exchangeRate: 0.025 },
+  ])
+    await expect(correct(other)).rejects.toThrow('اختر الفاتورة الأصلية للمرتجع');
+  expect(await correct({ sourceInvoiceId: sale.id })).toMatchObject({ total: 2 * 3 });
+  // Now it has one, and keeps it.
+  await expect(correct({})).rejects.toThrow('اختر الفاتورة الأصلية للمرتجع');
+});
+
 test('of two lines with the same material the return has to name one', async () => {
   const sale = await saveInvoiceOf('sales-invoice', { rows: [line('شاي', 1, 10), line('شاي', 1, 20)] });
   await expect(returnOf(sale.id, 1)).rejects.toThrow('ليست مرتبطة بسطر واضح');

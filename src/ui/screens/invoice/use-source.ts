@@ -156,8 +156,11 @@ export function useSource(
     load,
     renew,
     complete: async () => {
-      const { sourceInvoiceId, sourceNumber, lines } = latest().form;
-      if (!sourceInvoiceId) return load(sourceNumber);
+      const { id, shown, form } = latest();
+      const { sourceInvoiceId, sourceNumber, lines } = form;
+      // The earliest returns have none. What may change of them without one, the host knows.
+      const hasNone = id !== null && shown !== loaded.current.shown && sourceNumber.trim() === '';
+      if (!sourceInvoiceId) return hasNone ? undefined : load(sourceNumber);
       const isComplete = lines.every(({ item, whole }) => item.trim() === '' || whole);
       return isComplete ? undefined : renew();
     },
