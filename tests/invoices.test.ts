@@ -8,6 +8,7 @@ let program: TestProgram;
 beforeEach(async () => {
   program = await startWithCards([
     ['saveWarehouseCard', { warehouseNumber: '1', warehouseName: 'الرئيسي', isActive: true }],
+    ['saveWarehouseCard', { warehouseNumber: '2', warehouseName: 'المعرض', isActive: true }],
     [
       'saveMaterialCard',
       { materialNumber: '11', materialName: 'أرز بسمتي', groupName: 'عام', unitName: 'كيس' },
@@ -51,6 +52,7 @@ test('goods are bought, sold and taken back', async () => {
 
   await program.ask('openReturnSalesInvoiceWindow');
   const back = await typeIn(program, 'return-sales-invoice', lines);
+  await back.find('المستودع', 'المعرض');
   await back.find('رقم المستند الأصلي', '1');
   await expect.poll(() => back.cell('المادة').inputValue()).toBe('أرز بسمتي');
   // The cursor waits where a part of it is typed.
@@ -63,6 +65,8 @@ test('goods are bought, sold and taken back', async () => {
     totalForeign: 9,
     rows: [{ unitCost: 6 }],
   });
+  const shown = { warehouseName: 'المعرض', materialIds: [1] };
+  expect(await program.ask('getMaterialQuantities', shown)).toMatchObject({ stock: [{ quantity: 1 }] });
   await program.surface.getByRole('alertdialog').getByText('RSI-0001').waitFor();
   await program.surface.keyboard.press('Enter');
   await back.page.getByRole('button', { name: 'السابق', exact: true }).click();

@@ -229,6 +229,19 @@ test('one bottle at a time, a carton comes back to the last one, and its gift wi
   expect(bottles).toMatchObject({ quantity: '1.00', unit: 'علبة', giftQuantity: '12' });
 });
 
+test('returned goods go where their line says by now, and otherwise where they came from', () => {
+  const left = linesLeft({ rows: soldRows as never }, [], []).map((line) => ({ ...line, warehouse: 'حلب' }));
+  const places = (typed: GridLine[]) =>
+    (takeTyped(left, typed, []) as GridLine[]).map(({ warehouse }) => warehouse);
+  const [first, second] = left as [GridLine, GridLine];
+  expect(places([{ ...first, warehouse: 'دمشق' }, second])).toEqual(['دمشق', 'حلب']);
+  expect(places([{ ...first, warehouse: '' }])).toEqual(['']);
+  const scanned = { ...first, sourceLineId: '', warehouse: '' };
+  expect(places([scanned])).toEqual(['حلب']);
+  expect(places([{ ...scanned, warehouse: 'دمشق' }])).toEqual(['دمشق']);
+  expect(places([{ ...first, sourceLineId: '99', warehouse: 'دمشق' }])).toEqual(['حلب']); // of another sale
+});
+
 test('a return is booked, moved and named as its sale was, and keeps to its own warehouse', () => {
   const source = {
     ...saleOf({ properties: ['useVat', 'preventExpiredLots'], taxRate: 11 }),
