@@ -225,7 +225,7 @@ test.each([
 });
 
 test('the answer of the warehouse picker reaches the field that opened it last', async () => {
-  const { page, emit } = await openSheet();
+  const { page, emit, lastArgument } = await openSheet();
   const [from, to] = ['من المستودع', 'إلى المستودع'].map((name) => page.getByLabel(name, { exact: true }));
   await from!.press('ArrowDown');
   await to!.press('ArrowDown');
@@ -233,6 +233,7 @@ test('the answer of the warehouse picker reaches the field that opened it last',
   await emit('onWarehouseSelected', warehouses[2]!);
   await expect.poll(shown).toEqual(['المستودع الرئيسي', 'مستودع الجبل']);
   await to!.press('ArrowDown');
+  expect(lastArgument('openWarehousePickerWindow')).toEqual({ search: '' }); // for another one
   await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });
   await expect.poll(shown).toEqual(['المستودع الرئيسي', 'مستودع الجبل']);
 });

@@ -53,7 +53,8 @@ export function WarehousePickerField({
   const openPicker = async () => {
     if (disabled) return false;
     before.current = null;
-    const warehouse = await pick('warehouse-picker', { search: text.trim() });
+    // Whoever opens the list beside a warehouse wants another one.
+    const warehouse = await pick('warehouse-picker', { search: text === value ? '' : text.trim() });
     const name = cleanText(warehouse?.warehouseName);
     if (warehouse && name !== '') accept(name, warehouse);
     else if (warehouse === null) showValue();

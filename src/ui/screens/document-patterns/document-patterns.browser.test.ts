@@ -26,7 +26,7 @@ const defaultAccounts = [
 test('a firm makes a kind of document of its own, and keeps what others have made', async () => {
   let isConnected = false;
   let stored = withCustom(retail);
-  const { page, timesAsked, emit } = await openPage(
+  const { page, timesAsked, lastArgument, emit } = await openPage(
     'document-patterns',
     {
       getDocumentPatterns: () =>
@@ -74,6 +74,10 @@ test('a firm makes a kind of document of its own, and keeps what others have mad
   await emit('onWarehouseSelected', warehouseCard(1, 'الرئيسي'));
   await page.getByRole('option', { name: 'تصدير' }).click();
   expect(await field('المستودع الافتراضي').inputValue()).toBe('W-1 - الرئيسي');
+  await field('المستودع الافتراضي').press('ArrowDown');
+  await expect.poll(() => timesAsked('openWarehousePickerWindow')).toBe(2);
+  expect(lastArgument('openWarehousePickerWindow')).toEqual({ search: '' }); // for another one
+  await emit('onLookupPickerCanceled', { pickerType: 'warehouse-picker' });
   await field('فاتورة نقدية').check();
   await field('حساب الإضافات').fill('601'); // and straight on to the button
   expect(await field('طريقة الدفع').innerText()).toBe('نقدي');

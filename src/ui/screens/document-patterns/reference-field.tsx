@@ -43,7 +43,8 @@ export function ReferenceField({ label, value, onChange, find, pick }: Reference
   };
   return (
     <Field label={label}>
-      <PickerInput {...attributes} onPick={() => void openPicker(value.label)} />
+      {/* Whoever opens the list beside a card wants another one. */}
+      <PickerInput {...attributes} onPick={() => void openPicker(value.id === '' ? value.label : '')} />
     </Field>
   );
 }

@@ -296,8 +296,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
     };
   };
 
-  const pickCostCenter = async (_: VoucherLine, search: string) => {
-    const center = await pick('cost-center-picker', { search: search.trim() });
+  const pickCostCenter = async ({ costCenterId }: VoucherLine, search: string) => {
+    // Whoever opens the list beside a cost centre wants another one.
+    const center = await pick('cost-center-picker', { search: costCenterId === '' ? search.trim() : '' });
     return center && takeCostCenter(center);
   };
   const takeCostCenter = (center: { id: number; centerCode: string; centerName: string }) => ({
