@@ -282,6 +282,13 @@ test.each([
   },
   { name: 'its branch', offer: {}, warehouseId: '2', taken: 'branch', taxRate: 0 },
   {
+    name: 'no entry where ordinary sales have none',
+    offer: {},
+    of: ['samples', 'branch'],
+    taken: 'samples',
+    taxRate: 0,
+  },
+  {
     name: 'work that leaves no warehouse',
     offer: { invoiceProperties: ['noWarehouseTransfer'] },
     taken: 'work',
