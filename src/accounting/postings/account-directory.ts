@@ -10,6 +10,7 @@ import {
   type AccountDirectory,
   type LedgerAccount,
 } from '../../shared/documents/posting-rules.ts';
+import { numberInLabel } from '../../shared/lookup.ts';
 import { cleanText, parseStoredJsonObject } from '../../shared/values.ts';
 
 type ReadingClient = Pick<SqlServerClient, 'query'>;
@@ -28,7 +29,7 @@ export async function loadAccounts(
 ): Promise<AccountDirectory> {
   const texts = references?.map(cleanText).filter(Boolean);
   const ids = texts?.filter((text) => /^\d{1,15}$/.test(text)).map(Number);
-  const names = texts?.flatMap((text) => [text, text.split(/[\s-]/)[0], text.split(' - ')[0]]);
+  const names = texts?.flatMap((text) => [text, numberInLabel(text)]);
   const { rows } = await (references
     ? client.query(NAMED_CARDS, [JSON.stringify(ids), JSON.stringify(names)])
     : client.query(CARDS));

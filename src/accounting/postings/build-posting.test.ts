@@ -25,6 +25,7 @@ const accounts = createAccountDirectory([
   account(31, '31', 'المشتريات'),
   account(41, '41', 'المبيعات'),
   account(419, '419', 'مبيعات فرع'),
+  account(411, '41-01', 'مبيعات فرع'),
   account(33, '33', 'مصاريف شراء'),
   account(34, '34', 'حسم مكتسب'),
   account(70, '221001', 'المورد'),
@@ -227,6 +228,18 @@ describe('the entry of an invoice', () => {
       rows: [
         ['419', 0, 10, null],
         ['33', 10, 0, null],
+      ],
+    },
+    {
+      name: 'the account of a pattern is known by its whole number',
+      posting: () =>
+        post('sales_invoice', {
+          total: 10,
+          patternSnapshot: { accounts: { main: '41-01 - مبيعات الساحل' } },
+        }),
+      rows: [
+        ['41-01', 0, 10, null],
+        ['121001', 10, 0, 80],
       ],
     },
   ];

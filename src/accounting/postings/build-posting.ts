@@ -353,8 +353,8 @@ export function getPatternAccount(
   fallback: LedgerAccount,
 ): LedgerAccount {
   const label = cleanText(snapshot.accounts[slot]);
-  const number = /^([^\s-]+)\s*(?:-|$)/.exec(label)?.[1] ?? '';
-  const known = accounts.byId.get(cleanText(snapshot.accountIds[slot])) ?? accounts.byNumber.get(number);
+  const known =
+    accounts.byId.get(cleanText(snapshot.accountIds[slot])) ?? accounts.byNumber.get(numberInLabel(label));
   if (known || !label) return known ?? fallback;
   const wanted = label.toLowerCase();
   for (const account of accounts.byId.values()) {
