@@ -66,6 +66,16 @@ test('a cash account is stored, told to every window and read again', async () =
   ]);
 });
 
+test('a cash account that was chosen before its card was corrected counts in the currency of that', async () => {
+  const box = await saveAccount({ accountNumber: '9139', accountName: 'صندوق المطار', currencyName: 'USD' });
+  await saveSqlServerCompanyAccountSetting('payment_voucher_cash_account', box);
+  await saveAccount({ ...box, currencyName: 'EUR' });
+  expect(await getVoucherCashAccountSetting('payment')).toMatchObject({
+    accountNumber: '9139',
+    currencyName: 'EUR',
+  });
+});
+
 test('a cash account needs a number or a name', async () => {
   await expect(saveSqlServerCompanyAccountSetting('cash_account', { accountId: 5 })).rejects.toThrow(
     'اختر حساب النقدية',

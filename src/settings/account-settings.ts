@@ -32,8 +32,13 @@ export function getVoucherCashAccountSettingKey(voucherType: unknown): string {
   return voucherCashAccountSettingKeys[type];
 }
 
-export const getVoucherCashAccountSetting = async (voucherType: unknown): Promise<AccountSetting> =>
-  normalizeAccountSettingPayload(await getCompanySetting(getVoucherCashAccountSettingKey(voucherType)));
+/** In the currency that its card has by now. */
+export async function getVoucherCashAccountSetting(voucherType: unknown): Promise<AccountSetting> {
+  const stored = await getCompanySetting(getVoucherCashAccountSettingKey(voucherType));
+  const account = normalizeAccountSettingPayload(stored);
+  const [card] = await readCards(requireActiveDatabaseName(), [account]);
+  return { ...account, currencyName: card?.currencyName ?? account.currencyName };
+}
 
 /** On the road of documents, so that every desktop hears of it. */
 export async function saveSqlServerCompanyAccountSetting(
@@ -71,10 +76,7 @@ export function normalizeWorkspaceAccountShortcutAccounts(accounts: unknown): Ac
 }
 
 /** As their cards name them now. Accounts that have no card any more are left out. */
-async function readPinnedCards(
-  database: string,
-  accounts: readonly AccountSetting[],
-): Promise<AccountSetting[]> {
+async function readCards(database: string, accounts: readonly AccountSetting[]): Promise<AccountSetting[]> {
   const { rows } = await withCompanyClient(database, (client) =>
     client.query(
       `SELECT id, account_number AS accountNumber, account_name AS accountName, currency_name AS currencyName
@@ -109,7 +111,7 @@ export async function getWorkspaceAccountShortcuts(
   const database = assertWorkspaceAccountShortcutDatabase(requestedDatabaseName);
   const setting = await getCompanySetting(WORKSPACE_ACCOUNT_SHORTCUTS_SETTING_KEY);
   const pinned = normalizeWorkspaceAccountShortcutAccounts(setting?.accounts);
-  const accounts = pinned.length ? await readPinnedCards(database, pinned) : [];
+  const accounts = pinned.length ? await readCards(database, pinned) : [];
   return { database, accounts: normalizeWorkspaceAccountShortcutAccounts(accounts) };
 }
 
