@@ -11,9 +11,12 @@ export const normalizeKeyText = (value: unknown): string => normalizeKey(value).
 export const cardLabel = (number: unknown, name: unknown): string =>
   [cleanText(number), cleanText(name)].filter(Boolean).join(' - ');
 
+/** The hyphen behind which a name begins, not another part of the number. */
+const BEFORE_NAME = /-(?=\s|\p{Script=Arabic}{2})/u;
+
 /** It may have hyphens of its own: "131-01 - صندوق الفرع". Other programs leave out the blanks: "131-الصندوق". */
 export const numberInLabel = (label: string): string =>
-  label.split(label.includes(' - ') ? ' - ' : /-(?!\d)/)[0]!.trim();
+  label.split(BEFORE_NAME.test(label) ? BEFORE_NAME : /-(?!\d)/)[0]!.trim();
 
 /** Letters that people write for one another. */
 const letters: Partial<Record<string, string>> = {
