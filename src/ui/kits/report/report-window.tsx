@@ -2,6 +2,7 @@
 
 import { useDeferredValue, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import type { BridgeResult } from '../../../contract/forms.ts';
+import { baseDecimals } from '../../../shared/currencies/decimals.ts';
 import { foldText } from '../../../shared/lookup.ts';
 import type { ReportPeriod } from '../../../shared/report-period.ts';
 import { Button } from '../../controls/button.tsx';
@@ -262,8 +263,8 @@ function useFoundRows<Row>(
 /** "1,500" and "١٥٠٠" are one amount. */
 const foldFigures = (text: string): string => foldText(text).replaceAll(',', '');
 
-/** What a search finds an amount by. */
-export const amountTexts = (amount: number): string => `${amount}\n${amount.toFixed(2)}`;
+/** What a search finds an amount by: also as it is shown. */
+export const amountTexts = (amount: number): string => `${amount}\n${amount.toFixed(baseDecimals())}`;
 
 interface PrintButtonProps {
   label: string | undefined;

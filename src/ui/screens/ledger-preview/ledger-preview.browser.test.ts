@@ -66,13 +66,16 @@ test('A balance before the period that comes from other currencies takes the row
   await page.getByText('SYP').first().waitFor();
 });
 
-test('Amounts have the decimals of their currency, also where the books have others', async () => {
+test('Amounts have the decimals of their currency, also where the books have others, and are found by them', async () => {
   const address = `${ofBank}&currencyParts=دينار%3D1000`;
   const { page } = await openPage(address, {
-    getLedgerEntries: { ...ledger, currencyName: 'دينار', rows: balanceInOrder([row(1, 0.625, 0)]) },
+    getLedgerEntries: { ...ledger, currencyName: 'دينار', rows: balanceInOrder([row(1, 0.5, 0)]) },
   });
-  const inRowAndTotals = page.getByText('0.625', { exact: true });
+  const inRowAndTotals = page.getByText('0.500', { exact: true });
   await expect.poll(() => inRowAndTotals.count()).toBe(2 + 2); // debit and balance
+  await page.keyboard.type('0.500');
+  await page.getByText('مجموع كل السطور').waitFor();
+  expect(await page.getByRole('row').filter({ hasText: 'JE-1' }).count()).toBe(1);
 });
 
 test('A notice reads again behind the shown rows, at once for whoever comes to look, and the button lets the host look through its figures', async () => {
