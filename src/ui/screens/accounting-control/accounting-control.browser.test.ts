@@ -15,7 +15,12 @@ const settlements = {
   rows: [
     invoice('1', 'partial'),
     invoice('2', 'unpaid', { invoice_number: '', party_name: null }),
-    invoice('3', 'paid'),
+    invoice('3', 'paid', {
+      currency_name: 'KWD',
+      total_foreign: 0.625,
+      paid_foreign: 0.625,
+      remaining_foreign: 0,
+    }),
     invoice('4', 'مؤجل'),
   ],
   settlements: [],
@@ -59,7 +64,7 @@ test('The settlement of invoices, and the figures that stay when a later read fa
     'الفاتورةالطرفالتاريخالعملةالإجماليالمسددالمتبقيالحالة',
     'SI-1شركة الغذاء المتحدة للتجارة14/05/2026SYP1,500,000,000.00250.001,499,999,750.00مسدد جزئياً',
     '2-14/05/2026SYP1,500,000,000.00250.001,499,999,750.00غير مسدد',
-    'SI-3شركة الغذاء المتحدة للتجارة14/05/2026SYP1,500,000,000.00250.001,499,999,750.00مسدد',
+    'SI-3شركة الغذاء المتحدة للتجارة14/05/2026KWD0.6250.6250.000مسدد',
     'SI-4شركة الغذاء المتحدة للتجارة14/05/2026SYP1,500,000,000.00250.001,499,999,750.00مؤجل',
   ]);
   await page.getByRole('button', { name: 'تحديث' }).click();

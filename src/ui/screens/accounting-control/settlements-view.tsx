@@ -30,7 +30,7 @@ const amount = (
   value: (row: InvoiceBalanceRow) => number,
 ): Column<InvoiceBalanceRow> => ({
   ...{ id, label, kind: 'num', width: 150 },
-  value: (row) => formatAmountFixed2(value(row)),
+  value: (row) => formatAmountFixed2(value(row), row.currency_name),
 });
 
 const columns: Column<InvoiceBalanceRow>[] = [
