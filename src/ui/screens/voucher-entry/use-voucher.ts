@@ -122,8 +122,9 @@ export function useVoucher(kind: VoucherKind): VoucherWork {
   };
   const blank = () => {
     const { form, named } = begin();
-    const card = accounts.findNow(named);
-    const currency = card && ratedCurrency(company.current.currencies, currencyOn(card, form));
+    const { currencies } = company.current;
+    const card = currencies.length > 0 ? accounts.findNow(named) : null;
+    const currency = card && ratedCurrency(currencies, currencyOn(card, form));
     if (!cash) return { ...form, ...withFirstAccount(form, currency) };
     return currency ? { ...form, ...withCash(form, currency, cash) } : form;
   };

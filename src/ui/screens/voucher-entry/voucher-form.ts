@@ -65,8 +65,8 @@ export const withCash = (state: VoucherState, cashCurrency: RatedCurrency, cash:
 });
 
 /**
- * An amount beside the dollar box is in dollars, also where the pattern has put that account there. Null: its card can't be read, and
- * the account has to be typed.
+ * An amount beside the dollar box is in dollars, also where the pattern has put that account there. Null: its card or the
+ * rates can't be read, and the account has to be typed.
  */
 export const withFirstAccount = (
   state: VoucherState,
