@@ -512,11 +512,15 @@ test('every receipt of a pattern begins in the currency of its cash account, the
   expect(await currency.textContent()).toContain('TRY');
 });
 
-test('a new receipt keeps its box when others save an account and take money elsewhere', async () => {
-  const { page, renameShop, saved } = await openEntries('receipt-voucher');
+test('a new receipt keeps its box when others save accounts and rates, and take money elsewhere', async () => {
+  const { page, renameShop, correctRate, requests, saved } = await openEntries('receipt-voucher');
   const cash = page.getByRole('textbox', { name: 'حساب القبض' });
   await expect.poll(() => cash.inputValue()).toBe('131 - الصندوق');
   await renameShop('متجر الزعتر');
+  const timesRead = () => requests.filter(({ name }) => name === 'getReceiptVoucherCashAccount').length;
+  const before = timesRead();
+  await correctRate(50);
+  await expect.poll(timesRead).toBeGreaterThan(before);
   await type(page, '1211', '20', '');
   await save(page);
   await expect.poll(() => saved()?.cashAccountName).toBe('131 - الصندوق');
