@@ -20,7 +20,15 @@ import {
 } from './invoice-form.ts';
 import { withQuantity } from './invoice-lines.ts';
 import { patternOfOffer, patternOfReturn } from './invoice-patterns.ts';
-import { explain, linesLeft, returnOf, takeTyped, withAdjustments, withTyped } from './invoice-return.ts';
+import {
+  explain,
+  followSource,
+  linesLeft,
+  returnOf,
+  takeTyped,
+  withAdjustments,
+  withTyped,
+} from './invoice-return.ts';
 
 const [sales, returns] = ['sales', 'salesReturn'].map((type) =>
   systemDocumentPatterns().find(({ documentType }) => documentType === type)!,
@@ -240,6 +248,12 @@ test('returned goods go where their line says by now, and otherwise where they c
   expect(places([scanned])).toEqual(['حلب']);
   expect(places([{ ...scanned, warehouse: 'دمشق' }])).toEqual(['دمشق']);
   expect(places([{ ...first, sourceLineId: '99', warehouse: 'دمشق' }])).toEqual(['حلب']); // of another sale
+
+  const corrected = left.map((line) => ({ ...line, warehouse: 'حمص' }));
+  const shown = [{ ...first, warehouse: 'دمشق' }, second, { ...scanned, warehouse: 'دمشق' }];
+  expect(followSource(shown, left, corrected).map(({ warehouse }) => warehouse)).toEqual([
+    ...['دمشق', 'حمص', 'دمشق'],
+  ]);
 });
 
 test('a return is booked, moved and named as its sale was, and keeps to its own warehouse', () => {
