@@ -26,12 +26,18 @@ const MODES = {
 /** Beside the copy of its pattern a document says this itself. */
 const SAID_ITSELF: readonly InvoicePropertyId[] = [
   ...(['noJournalEntry', 'autoJournalEntry', 'noWarehouseTransfer', 'autoWarehouseTransfer'] as const),
-  ...(['affectsAverageCost', 'affectsProfit'] as const),
+  ...(['showPriceOffer', 'affectsAverageCost', 'affectsProfit'] as const),
 ];
 
 interface StoredDocument extends Pick<
   InvoicePolicyHeader,
-  'patternSnapshot' | 'taxRate' | 'journalMode' | 'inventoryMode' | 'affectsAverageCost' | 'affectsProfit'
+  | 'patternSnapshot'
+  | 'taxRate'
+  | 'documentStatus'
+  | 'journalMode'
+  | 'inventoryMode'
+  | 'affectsAverageCost'
+  | 'affectsProfit'
 > {
   partyAccountId?: number | '';
 }
@@ -40,11 +46,15 @@ interface StoredDocument extends Pick<
 export function propertiesAsStored(document: StoredDocument): string[] {
   const { patternSnapshot, journalMode, inventoryMode, affectsAverageCost, affectsProfit } = document;
   const copied = patternSnapshot.invoiceProperties;
+  const posting =
+    document.documentStatus === 'quotation'
+      ? ['showPriceOffer']
+      : [MODES.journal[journalMode], MODES.inventory[inventoryMode]].filter(Boolean);
   // Before there were patterns, what was given off and added counted in profits, and not in costs.
   const ofProfit = copied.includes('affectsProfit') ? ['affectsProfit'] : profitProperties;
   return [
     ...copied.filter((property) => !SAID_ITSELF.includes(property)),
-    ...[MODES.journal[journalMode], MODES.inventory[inventoryMode]].filter(Boolean),
+    ...posting,
     ...(affectsAverageCost ? ['affectsAverageCost'] : []),
     ...(affectsProfit ? ofProfit : []),
   ];
